@@ -1,12 +1,14 @@
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
+import { returnFocus } from "./lib/return-focus.ts";
 import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import "./ui/tokens.css";
 
 const { accountKey, draftsRead, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
+returnFocus(document);
 askSetupStatusEarly();
 const drafts = draftsRead();
 // Whoever takes them hears of the failure.

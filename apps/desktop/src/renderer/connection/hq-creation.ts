@@ -64,7 +64,6 @@ export function createHqCreation(
   const { getState: get, setState: set } = state;
   const reported = new Set<string>();
   let showing = 0;
-  let isRunning = false;
 
   async function checkAccount() {
     const shown = showing;
@@ -86,8 +85,7 @@ export function createHqCreation(
   }
 
   async function start() {
-    if (isRunning) return;
-    isRunning = true;
+    if (get().phase === "creating") return;
     const shown = showing;
     set({
       phase: "creating",
@@ -103,7 +101,6 @@ export function createHqCreation(
         (result) => ({ result, error: null }),
         (failure) => ({ result: null, error: ipcErrorMessage(failure) }),
       );
-    isRunning = false;
     if (shown !== showing) {
       tellLateChange();
       if (error !== null) onUnseenFailure?.(error);

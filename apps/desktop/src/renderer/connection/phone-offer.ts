@@ -1,6 +1,5 @@
 import { createStore, type StoreApi } from "zustand";
 import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
-import { createLatest } from "../../shared/latest.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
@@ -31,9 +30,6 @@ interface PhoneOffering {
 /** The life of a code that adds a phone, from its making to the user's answer. */
 export function createPhoneOffering(): PhoneOffering {
   const view = createStore<PhoneOfferView>(() => ({ kind: "starting" }));
-  let openOfferId: string | null = null;
-  /** What an earlier view waited for is dropped. */
-  const latest = createLatest();
   let expiry: ReturnType<typeof setTimeout> | undefined;
   let nextPoll: ReturnType<typeof setTimeout> | undefined;
 
@@ -41,12 +37,11 @@ export function createPhoneOffering(): PhoneOffering {
   function show(next: PhoneOfferView): () => boolean {
     clearTimeout(expiry);
     clearTimeout(nextPoll);
-    const keptId = next.kind === "offer" ? next.offer.offerId : null;
-    if (openOfferId && openOfferId !== keptId) cancel(openOfferId);
-    openOfferId = keptId;
-    const { isLast } = latest.begin();
+    const openId = offerIdOf(view.getState());
+    // One that was stopped is closed already.
+    if (openId && openId !== offerIdOf(next) && next.kind !== "stopped") cancel(openId);
     view.setState(next, true);
-    return isLast;
+    return () => view.getState() === next;
   }
 
   async function showNewCode(): Promise<void> {
@@ -98,9 +93,7 @@ export function createPhoneOffering(): PhoneOffering {
     showNewCode,
     enter() {
       const stopListening = api().onPhoneOfferClosed((offerId) => {
-        if (offerId !== openOfferId) return;
-        openOfferId = null;
-        show({ kind: "stopped" });
+        if (offerId === offerIdOf(view.getState())) show({ kind: "stopped" });
       });
       showNewCode();
       return () => {
@@ -110,6 +103,9 @@ export function createPhoneOffering(): PhoneOffering {
     },
   };
 }
+
+const offerIdOf = (view: PhoneOfferView): string | null =>
+  view.kind === "offer" ? view.offer.offerId : null;
 
 /** A code is offered only to an account without a trusted phone. */
 const findAdded = async (): Promise<PhoneApprovalOutcome | false> =>

@@ -8,7 +8,6 @@ import {
 import { ALL_TOOL_IDS } from "../agent-parts/tools/tool-table.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { plural } from "../lib/plural.ts";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { Card } from "../ui/card.tsx";
 import { TextArea, TextField } from "../ui/field.tsx";
 import { FoldingCard } from "../ui/folding-card.tsx";
@@ -23,12 +22,6 @@ export function DeployWizard() {
   const form = useRef<HTMLFormElement>(null);
   const creation = useAgentCreation(form);
   const { draft, phase, error, previousUncertainDraft } = useCreationDraft();
-  // The fields are off while the request runs. After a refusal the user is where they were.
-  const keepFocus = useFocusAfterWork(phase === "submitting");
-  const submit = () => {
-    keepFocus();
-    creation.submit();
-  };
   const target = useStore(creation.view, ({ setup }) => setup?.label ?? "Unknown");
 
   // The browser would ignore Enter while the button is off, and nobody would learn what is missing.
@@ -36,7 +29,7 @@ export function DeployWizard() {
     if (event.key !== "Enter" || !(event.target instanceof HTMLInputElement)) return;
     if (isComposing(event.nativeEvent)) return;
     event.preventDefault();
-    if (event.target.type === "text") submit();
+    if (event.target.type === "text") creation.submit();
   };
 
   return (
@@ -47,7 +40,7 @@ export function DeployWizard() {
       onKeyDown={submitOnEnter}
       onSubmit={(event) => {
         event.preventDefault();
-        submit();
+        creation.submit();
       }}
     >
       <Page title="Create agent">

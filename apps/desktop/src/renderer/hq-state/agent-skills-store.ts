@@ -105,10 +105,13 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         agentId,
         () => api().skillsUpdateContent(agentId, name, content),
         async () => (await api().skillsGet(agentId, name))?.content === content,
-        // Should the reload fail, the next edit must not start from the old text.
+        // Should the reload fail, the next edit must not start from the old text. Where the HQ lists
+        // none, the text is the form's.
         () => ({
           skills: get().skills.map((skill) =>
-            skill.name === name && isEditable(skill) ? { ...skill, content } : skill,
+            skill.name === name && isEditable(skill) && skill.content !== undefined
+              ? { ...skill, content }
+              : skill,
           ),
         }),
       );

@@ -6,13 +6,12 @@ const CONTROLS = ":is(button, input, select, textarea, a[href]):not(:disabled)";
 type Place = readonly [element: HTMLElement, next: Element | null];
 
 /**
- * A ref for an area whose controls go away or are switched off under the user's hands. The focus
- * returns to a control that is on again, and moves to the nearest one when its own is gone.
+ * A ref for an area whose controls go away under the user's hands: the focus then moves to the nearest
+ * one that is left. To one that was only switched off it returns by itself.
  */
 export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   let trail: readonly Place[] = [];
-  let wasOff = false;
   const ending = new AbortController();
   const isTyping = watchTyping(document, ending.signal);
   const listening = { signal: ending.signal, capture: true };
@@ -21,7 +20,6 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
     // A dialog only borrows the focus.
     if (!(target instanceof HTMLElement) || target.closest("[role=dialog]")) return;
     trail = placesAround(target, area);
-    wasOff = false;
   };
   const forget = ({ target }: Event) => {
     if (!(target instanceof Node && trail[0]?.[0].contains(target))) trail = [];
@@ -31,14 +29,11 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
 
   const changes = new MutationObserver(() => {
     const [own] = trail[0] ?? [];
-    wasOff ||= own?.matches(":disabled") ?? false;
-    if (!own || document.activeElement !== document.body) return;
-    // The body also has the focus for a moment while Tab moves it on, and that must not be undone.
-    if (!own.isConnected && isTyping()) trail = [];
-    else if (!own.isConnected) heir(trail)?.focus({ preventScroll: true });
-    else if (wasOff) own.focus({ preventScroll: true });
+    if (!own || own.isConnected || document.activeElement !== document.body) return;
+    if (isTyping()) trail = [];
+    else heir(trail)?.focus({ preventScroll: true });
   });
-  changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ["disabled"] });
+  changes.observe(document.body, { subtree: true, childList: true });
   return () => {
     ending.abort();
     changes.disconnect();

@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
 import { tellLateChange } from "./late-changes.ts";
-import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
 
@@ -17,6 +16,8 @@ interface Write {
    * where that was known only later, which ends `work` early.
    */
   readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<boolean>;
+  /** The failure has been seen, or is beside the point by now. */
+  readonly clear: () => void;
 }
 
 /**
@@ -28,9 +29,8 @@ export function useWrite(
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, , follow] = useRefusal(what);
+  const [failure, say, follow] = useRefusal(what);
   const isRunning = useRef(false);
-  const keepFocus = useFocusAfterWork(busy);
   const isShown = useIsShown();
 
   const textOf = typeof failureText === "string" ? () => failureText : failureText;
@@ -38,7 +38,6 @@ export function useWrite(
   const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return false;
     isRunning.current = true;
-    keepFocus();
     setBusy(true);
     let isWorkOver = false;
     const working = work().then(() => {
@@ -54,5 +53,5 @@ export function useWrite(
     setBusy(false);
     return isDone;
   };
-  return { busy, failure, run };
+  return { busy, failure, run, clear: () => say(null) };
 }

@@ -73,9 +73,11 @@ export function useProviderConnect(
   /** Why the key can't be kept under its name. */
   async function nameFault(): Promise<string | null> {
     const isPlain = KEY_NAME_PATTERN.test(keyName);
-    // Other clients allow more in a name, and a key of theirs must be replaceable here too.
-    if (!isPlain && (isNew || !(await isStored().catch(() => false)))) return KEY_NAME_ERROR;
-    if (!isNew) return null;
+    if (!isNew) {
+      // Other clients allow more in a name, and a key of theirs must be replaceable here too.
+      return isPlain || (await isStored().catch(() => false)) ? null : KEY_NAME_ERROR;
+    }
+    if (!isPlain) return KEY_NAME_ERROR;
     try {
       const isTaken = await isStored();
       return isTaken ? `${provider.label} has a key named ${keyName}. Choose another name.` : null;
@@ -120,20 +122,18 @@ export function useProviderConnect(
     setFailure(null);
     const fault = await nameFault();
     if (!isCurrent()) return;
-    setBusy(null);
     if (fault) {
       // Only the choice has a place to say it, and another try begins elsewhere.
       setView(CHOOSE);
+      setBusy(null);
       return fail("name", fault);
     }
     const browser = oauthConfig(provider.id)?.browser;
-    if (browser) await signInInBrowser(browser);
-    else await prepareClaude();
+    if (browser) await signInInBrowser(browser, isCurrent);
+    else await prepareClaude(isCurrent);
   }
 
-  async function prepareClaude() {
-    const isCurrent = beginFlow();
-    setBusy("sign-in");
+  async function prepareClaude(isCurrent: () => boolean) {
     try {
       const signIn = await api().claudePrepareOAuth();
       if (isCurrent()) setView({ name: "claude", signIn });
@@ -158,10 +158,10 @@ export function useProviderConnect(
     else await finishSignIn();
   }
 
-  async function signInInBrowser({ start, cancel }: BrowserFlow) {
-    const isCurrent = beginFlow();
+  async function signInInBrowser({ start, cancel }: BrowserFlow, isCurrent: () => boolean) {
     cancelBrowser.current = cancel;
     setView({ name: "browser" });
+    setBusy(null);
     const timer = setTimeout(() => {
       if (!isCurrent()) return;
       abandon();

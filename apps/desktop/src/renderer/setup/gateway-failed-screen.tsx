@@ -1,7 +1,8 @@
 import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { GatewayConnectionStatus, GatewayStatus } from "../../shared/hq.ts";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { QuitButton } from "../connection/waiting.tsx";
+import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
@@ -33,13 +34,9 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
   useEffect(() => {
     if (editing === "yes") return;
-    const look = (status: GatewayStatus) => {
+    return followGatewayStatus((status) => {
       if (status === "healthy") onRecovered();
-    };
-    api()
-      .gatewayGetStatus()
-      .then(look, () => {});
-    return api().gatewayOnStatus(look);
+    });
   }, [editing, onRecovered]);
 
   /** The screen stays as it is until the application takes its place. */

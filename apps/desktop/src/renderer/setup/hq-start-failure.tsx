@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { hintFor } from "../connection/creation-failure.ts";
+import { hintFor, type RecoveryAction } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { useWrite } from "../lib/use-write.ts";
@@ -13,17 +13,10 @@ interface HqStartFailureProps {
   readonly retrying?: boolean;
   readonly title?: string;
   /** What else may help. */
-  readonly extraActions?: readonly ExtraAction[];
+  readonly extraActions?: readonly RecoveryAction[];
   /** The way to another HQ. */
   readonly onEditConnection?: (() => void) | undefined;
   readonly showQuit?: boolean;
-}
-
-export interface ExtraAction {
-  readonly label: string;
-  readonly onClick: () => void;
-  readonly busy: boolean;
-  readonly error: string | null;
 }
 
 export function HqStartFailure({
@@ -37,7 +30,7 @@ export function HqStartFailure({
 }: HqStartFailureProps) {
   const showingLog = useWrite("The log could not be shown");
   // One way at a time: each leads away from here.
-  const isLeaving = extraActions.some(({ busy }) => busy);
+  const leaving = useWrite("Your HQ could not be set up");
   return (
     <Screen>
       <TriangleAlert aria-hidden="true" className="mx-auto size-8 text-warn" />
@@ -49,7 +42,13 @@ export function HqStartFailure({
         <p className="text-ink-muted">{hintFor(reason)}</p>
       </div>
       <div className="flex flex-wrap justify-center gap-2">
-        <Button look="primary" size="large" busy={retrying} disabled={isLeaving} onClick={onRetry}>
+        <Button
+          look="primary"
+          size="large"
+          busy={retrying}
+          disabled={leaving.busy}
+          onClick={onRetry}
+        >
           Try again
         </Button>
         <Button size="large" onClick={() => showingLog.run(() => api().logsReveal("gateway"))}>
@@ -58,18 +57,18 @@ export function HqStartFailure({
       </div>
       <Alert>{showingLog.failure}</Alert>
       <div className="flex flex-wrap justify-center gap-2 empty:hidden">
-        {extraActions.map(({ label, onClick }) => (
-          <Button key={label} size="large" disabled={isLeaving} onClick={onClick}>
+        {extraActions.map(({ label, run }) => (
+          <Button key={label} size="large" disabled={leaving.busy} onClick={() => leaving.run(run)}>
             {label}
           </Button>
         ))}
       </div>
-      <Alert>{extraActions.find(({ error }) => error)?.error}</Alert>
+      <Alert>{leaving.failure}</Alert>
       {onEditConnection && (
         <Button
           size="large"
           className="self-center"
-          disabled={retrying || isLeaving}
+          disabled={retrying || leaving.busy}
           onClick={onEditConnection}
         >
           Edit HQ connection

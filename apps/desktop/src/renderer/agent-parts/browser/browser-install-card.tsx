@@ -29,17 +29,13 @@ export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
 
 function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => void }) {
   const [hasBegun, setBegun] = useState(false);
-  const [saysFailure, setSaysFailure] = useState(false);
   const installing = useWrite("The browser could not be installed");
   const checking = useWrite("The browser could not be checked");
   const place = useHqComputer("this computer");
 
-  const download = () => {
-    setSaysFailure(true);
-    installing.run(useBrowserStore.getState().install, () => setBegun(true));
-  };
+  const download = () => installing.run(useBrowserStore.getState().install, () => setBegun(true));
   const checkAgain = () => {
-    setSaysFailure(false);
+    installing.clear();
     checking.run(() => useBrowserStore.getState().loadStatus({ refresh: true }));
   };
   const installChrome = () => {
@@ -49,7 +45,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
 
   const { source, install, sizes } = status;
   const showsProgress = hasBegun && install.state !== "idle";
-  const failure = saysFailure && <FailureNotice>{installing.failure}</FailureNotice>;
+  const failure = <FailureNotice>{installing.failure}</FailureNotice>;
 
   if (showsProgress ? install.state === "done" : source) {
     const done = (

@@ -3,7 +3,6 @@ import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 import type { CardPlace } from "./card-place.ts";
 import type { CardDraft } from "./use-card-draft.ts";
 
@@ -64,9 +63,6 @@ export function DraftCard<Draft>({
   children,
   ...header
 }: DraftCardProps<Draft>) {
-  const saveButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(card.saving, saveButton);
-
   const heading = (
     <>
       {title}
@@ -85,7 +81,7 @@ export function DraftCard<Draft>({
             Cancel
           </Button>
         )}
-        <Button ref={saveButton} look="primary" busy={card.saving} onClick={onSave}>
+        <Button look="primary" busy={card.saving} onClick={onSave}>
           {card.saving ? "Saving..." : "Save"}
         </Button>
       </div>

@@ -2,9 +2,8 @@ import { useState } from "react";
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { reuse } from "../../lib/reuse.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
 export interface CardDraft<Draft> extends CardPlace {
@@ -36,8 +35,7 @@ export function useCardDraft<Draft>(
   const saved = read(agent.config);
   const typed = useDraft(`agent:${agent.id}`, field, saved);
   const [cancelled, setCancelled] = useState({ agent, draft: saved });
-  const [saving, setSaving] = useState(false);
-  const [error, setError, follow] = useRefusal(`${agent.name} could not be changed`);
+  const write = useWrite(`${agent.name} could not be changed`, saveFailure);
   const unsaved = summarisesDraft && cancelled.agent === agent ? cancelled.draft : saved;
   const draft = typed.isEdited ? typed.value : unsaved;
 
@@ -45,7 +43,7 @@ export function useCardDraft<Draft>(
   if (wasOpen !== open) {
     setWasOpen(open);
     // A failure that came while the card was closed waits until it has been seen.
-    if (!open) setError(null);
+    if (!open) write.clear();
   }
 
   return {
@@ -53,8 +51,8 @@ export function useCardDraft<Draft>(
     draft,
     isEdited: reuse(saved, draft) !== saved,
     summarisesDraft,
-    saving,
-    error,
+    saving: write.busy,
+    error: write.failure,
     edit(draft) {
       setCancelled({ agent, draft: saved });
       typed.write(draft);
@@ -65,16 +63,15 @@ export function useCardDraft<Draft>(
       place.onOpenChange(false);
     },
     async save(patchFrom) {
-      setSaving(true);
-      const change = useAgentsStore
-        .getState()
-        .rewriteAgent(agent.id, ({ config }) =>
-          patchFrom(typed.over(read(config ?? {}), draft), config ?? {}),
-        );
-      const isSaved = await follow(change, saveFailure, ipcErrorMessage);
+      const isSaved = await write.run(() =>
+        useAgentsStore
+          .getState()
+          .rewriteAgent(agent.id, ({ config }) =>
+            patchFrom(typed.over(read(config ?? {}), draft), config ?? {}),
+          ),
+      );
       // What was typed while the save ran isn't saved yet.
       if (isSaved && typed.letGo()) place.onOpenChange(false);
-      setSaving(false);
       return isSaved;
     },
   };

@@ -12,11 +12,11 @@ import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { localClock } from "../../lib/times.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 import { cardTitle, limitRaise } from "./inbox-words.ts";
 
 const HOUR_MS = 3_600_000;

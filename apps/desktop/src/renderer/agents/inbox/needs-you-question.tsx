@@ -6,6 +6,7 @@ import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state
 import { messagesInOrder } from "../../chat-state/selected-messages.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { QuestionCard } from "../../transcript/questions/question-card.tsx";
 import {
@@ -13,7 +14,6 @@ import {
   questionCardSendErrorMessage,
 } from "../../transcript/questions/question-card-states.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 
 interface NeedsYouQuestionProps {
   itemId: string;

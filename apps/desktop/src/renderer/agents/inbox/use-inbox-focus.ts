@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { NeedsYouItem } from "../../../shared/work.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { isFocusLost } from "../use-focus-return.ts";
+import { isFocusLost } from "../../lib/use-focus-return.ts";
 
 export interface CardFocus {
   /** The one card that Tab stops at. */

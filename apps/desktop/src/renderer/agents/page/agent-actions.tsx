@@ -1,8 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import { MessageSquare, Play, Square, Trash2 } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
 import type { HeaderAction } from "./use-agent-action.ts";
@@ -17,22 +18,15 @@ export function AgentActions({ agent, action, onRemove }: AgentActionsProps) {
   const navigate = useNavigate();
   const [isAsking, setAsking] = useState(false);
   const { running } = action;
+  const isBusy = running !== null;
 
   // The pressed button gives way to its opposite, which takes over the focus.
   const switchButton = useRef<HTMLButtonElement>(null);
-  const wasSwitched = useRef(false);
-  useEffect(() => {
-    if (running || !wasSwitched.current) return;
-    wasSwitched.current = false;
-    if (document.activeElement === document.body) switchButton.current?.focus();
-  }, [running]);
+  useFocusReturn(running === "enable" || running === "disable", switchButton);
   const switchTo = (verb: "enable" | "disable") => ({
     ref: switchButton,
-    disabled: running,
-    onClick() {
-      wasSwitched.current = true;
-      action.run(verb, () => useAgentsStore.getState()[`${verb}Agent`](agent.id));
-    },
+    disabled: isBusy,
+    onClick: () => action.run(verb, () => useAgentsStore.getState()[`${verb}Agent`](agent.id)),
   });
 
   return (
@@ -55,7 +49,7 @@ export function AgentActions({ agent, action, onRemove }: AgentActionsProps) {
             <Play />
             Enable
           </Button>
-          <Button look="danger" disabled={running} onClick={() => setAsking(true)}>
+          <Button look="danger" disabled={isBusy} onClick={() => setAsking(true)}>
             <Trash2 />
             Remove
           </Button>

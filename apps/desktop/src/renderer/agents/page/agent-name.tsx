@@ -17,7 +17,7 @@ import type { HeaderAction } from "./use-agent-action.ts";
 export function AgentName({ agent, action }: { agent: AgentRecord; action: HeaderAction }) {
   const [typed, setTyped] = useState<string | null>(null);
   const [before, setBefore] = useState(agent.name);
-  const [isSaving, setSaving] = useState(false);
+  const isSaving = action.running === "rename";
   const layOver = useLayOver();
   const nameButton = useRef<HTMLButtonElement>(null);
 
@@ -39,10 +39,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
       useAgentsStore
         .getState()
         .rewriteAgent(agent.id, (now) => ({ name: layOver(before, name, now.name) }));
-    setSaving(true);
-    const isDone = await action.run("rename", rename);
-    setSaving(false);
-    if (isDone) close();
+    if (await action.run("rename", rename)) close();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || !["Enter", "Escape"].includes(event.key)) return;
@@ -87,7 +84,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
             size="small"
             className="mx-1"
             label="Save"
-            disabled={action.running}
+            disabled={action.running !== null}
             onClick={save}
           >
             <Check />

@@ -3,7 +3,7 @@ import { useRefusal } from "../../lib/use-refusal.ts";
 import { type AgentAction, actionFailure } from "../agent-status.ts";
 
 export interface HeaderAction {
-  readonly running: boolean;
+  readonly running: AgentAction | null;
   readonly error: string | null;
   /** Whether it succeeded; else the reason stands in `error`. */
   run(verb: AgentAction, work: () => Promise<void>): Promise<boolean>;
@@ -12,16 +12,16 @@ export interface HeaderAction {
 
 /** The header of an agent's page runs one action at a time, and has one line for its failure. */
 export function useAgentAction(agent: string): HeaderAction {
-  const [running, setRunning] = useState(false);
+  const [running, setRunning] = useState<AgentAction | null>(null);
   const [error, setError, follow] = useRefusal(agent);
   return {
     running,
     error,
     clearError: () => setError(null),
     async run(verb, work) {
-      setRunning(true);
+      setRunning(verb);
       const isDone = await follow(work(), (failure) => actionFailure(verb, failure));
-      setRunning(false);
+      setRunning(null);
       return isDone;
     },
   };

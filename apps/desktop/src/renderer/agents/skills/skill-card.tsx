@@ -89,9 +89,7 @@ function Details({ agentId, skill, form }: SkillCardProps) {
   const { content, failure, reload, put } = useSkillContent(agentId, skill);
   const [book, setBook] = useLessons(agentId, skill);
   const draft = useDraft(`agent:${agentId}`, draftOf(skill), content ?? "");
-  /** What is being saved, since the list is read anew then. */
-  const [sent, setSent] = useState<string>();
-  const text = form.isOpen && draft.isEdited ? draft.value : (sent ?? content);
+  const text = form.isOpen && draft.isEdited ? draft.value : content;
   const holdsNothing = form.isGone && text === undefined;
   useEffect(() => {
     if (holdsNothing) form.setOpen(false);
@@ -103,20 +101,15 @@ function Details({ agentId, skill, form }: SkillCardProps) {
     return <Reading>Loading…</Reading>;
   }
   if (!form.isOpen) return <Instructions text={text} />;
-  const save = async () => {
-    setSent(text);
-    put(await useAgentSkillsStore.getState().edit(agentId, name, (held) => draft.over(held, text)));
-  };
+  const save = async () =>
+    put(await useAgentSkillsStore.getState().edit(agentId, name, draft.over));
   return (
     <SkillForm
       submitLabel="Save"
       draft={draft}
       isGone={form.isGone}
       onSubmit={save}
-      onClose={() => {
-        setSent(undefined);
-        form.setOpen(false);
-      }}
+      onClose={() => form.setOpen(false)}
     >
       <TextArea
         mono
@@ -125,10 +118,7 @@ function Details({ agentId, skill, form }: SkillCardProps) {
         label={`Instructions of ${name}`}
         rows={10}
         value={text}
-        onChange={(event) => {
-          setSent(undefined);
-          draft.write(event.target.value);
-        }}
+        onChange={(event) => draft.write(event.target.value)}
       />
     </SkillForm>
   );

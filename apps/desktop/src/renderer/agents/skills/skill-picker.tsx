@@ -6,11 +6,11 @@ import {
   type SkillPickerState,
 } from "../../hq-state/skill-choices.ts";
 import { plural } from "../../lib/plural.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 
 const RESULT = {
   installing: { word: "Installing…", tone: "neutral" },

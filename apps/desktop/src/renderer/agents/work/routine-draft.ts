@@ -63,6 +63,14 @@ function scheduleFields(schedule: RoutineSchedule, localZone: string): Partial<R
   }
 }
 
+/** What a routine says and asks for, apart from its schedule. */
+export const textsOf = ({ title, instructions, destination, notify }: RoutineFormState) => ({
+  title: title.trim(),
+  instructions: instructions.trim(),
+  destination,
+  notify,
+});
+
 /** What to send, or the sentence that says what is missing. `initial` is null for a new routine. */
 export function routineEdit(
   state: RoutineFormState,
@@ -70,27 +78,20 @@ export function routineEdit(
   units: FormUnits,
   now: number,
 ): RoutineEdit | string {
-  const { destination, notify } = state;
-  const [title, instructions] = [state.title.trim(), state.instructions.trim()];
+  const texts = textsOf(state);
+  const { title, instructions } = texts;
   if (!title) return "Enter a name.";
   if (!instructions) return "Enter the instructions.";
   // A field that cuts what is pasted wouldn't say so.
   if (title.length > 80) return tooLong("name", title, 80);
   if (instructions.length > 8192) return tooLong("instructions", instructions, 8192);
-  const edit = { title, instructions, destination, notify };
-  if (initial && !scheduleFieldsChanged(state, initial)) return edit;
+  if (initial && !scheduleFieldsChanged(state, initial)) return texts;
   const schedule = formSchedule(state, units, now);
-  return typeof schedule === "string" ? schedule : { ...edit, schedule };
+  return typeof schedule === "string" ? schedule : { ...texts, schedule };
 }
 
 const tooLong = (what: "name" | "instructions", { length }: string, most: number): string =>
   `The ${what} ${what === "name" ? "has" : "have"} ${length} characters. ${most} are possible.`;
-
-/** What was left alone isn't sent. */
-export const changesOf = (edit: RoutineEdit, initial: RoutineFormState): Partial<RoutineEdit> =>
-  Object.fromEntries(
-    Object.entries(edit).filter(([field, value]) => value !== Reflect.get(initial, field)),
-  );
 
 export const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
   SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));

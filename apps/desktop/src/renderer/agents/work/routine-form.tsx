@@ -1,6 +1,7 @@
 import { type FormEvent, type ReactNode, useState } from "react";
-import type { RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
+import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
@@ -13,13 +14,13 @@ import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { goneText } from "../use-open-forms.ts";
 import {
-  changesOf,
   everyUnitOf,
   initialState,
   type RoutineEdit,
   type RoutineFormState,
   routineEdit,
   scheduleFieldsChanged,
+  textsOf,
 } from "./routine-draft.ts";
 import { scheduleInWords } from "./routine-words.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
@@ -43,21 +44,13 @@ interface RoutineFormProps {
   /** Null for a new one. */
   routine: RoutineRecord | null;
   timeZone: string;
-  pending: boolean;
   /** Deleted elsewhere while the form was open, which now only keeps what was typed. */
   isGone?: boolean;
-  /** `changesFor` gives the part that the user has touched, over what the HQ holds by then. */
-  onSubmit: (
-    edit: RoutineEdit,
-    changesFor: (held: RoutineRecord | undefined) => Partial<RoutineEdit>,
-  ) => Promise<void>;
-  /** Not for a form that was left meanwhile: another may stand in its place by now. */
-  onSaved: () => void;
-  onCancel: () => void;
+  onClose: () => void;
 }
 
 export function RoutineForm(props: RoutineFormProps) {
-  const { agentId, routine, timeZone, pending, isGone, onSubmit, onSaved, onCancel } = props;
+  const { agentId, routine, timeZone, isGone, onClose } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
   const [{ initial, schedule, zones }] = useState(() => ({
     initial: initialState(routine, timeZone),
@@ -73,6 +66,9 @@ export function RoutineForm(props: RoutineFormProps) {
   const units = { ...zones, everyUnit };
   const layOver = useLayOver();
   const { failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  const isSaving = useWorkStore(
+    ({ pending }) => pending[routine?.id ?? `create:${agentId}`] !== undefined,
+  );
   // What is missing is said once it was missed, and no longer than it is.
   const [isTried, setTried] = useState(false);
   const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
@@ -84,37 +80,37 @@ export function RoutineForm(props: RoutineFormProps) {
     const edit = readEdit();
     setTried(typeof edit === "string");
     if (typeof edit === "string") return;
-    const save = () => onSubmit(edit, (held) => changesOver(edit, held));
-    if (await run(async () => draft.isEdited && save(), onSaved)) draft.letGo();
+    if (await run(async () => draft.isEdited && save(edit), onClose)) draft.letGo();
   }
-  /** One schedule is a whole: parts of two would make a third, which nobody has chosen. */
-  const asAsked = (
-    { title, instructions, destination, notify }: RoutineFormState,
-    schedule: RoutineSchedule | undefined,
-  ) => ({
-    title,
-    instructions,
-    destination,
-    notify,
-    when: schedule && scheduleInWords(schedule, timeZone),
-  });
-  /** The agent may have changed its routine while the form was open. */
-  function changesOver({ schedule: chosen }: RoutineEdit, now: RoutineRecord | null = routine) {
-    const held = initialState(now, timeZone);
+  function save({ schedule: chosen, ...texts }: RoutineEdit): Promise<void> {
+    const { createRoutine, updateRoutine } = useWorkStore.getState();
+    if (routine) {
+      return updateRoutine(agentId, routine.id, (held) => changesOver(held, chosen), "save");
+    }
+    if (!chosen) throw new Error("Choose when the routine runs.");
+    return createRoutine(agentId, { ...texts, schedule: chosen });
+  }
+  /** The agent may have changed its routine while the form was open. What was left alone isn't sent. */
+  function changesOver(
+    now: RoutineRecord | null = routine,
+    chosen?: RoutineSchedule,
+  ): RoutinePatch {
+    const held = textsOf(initialState(now, timeZone));
+    // One schedule is a whole: parts of two would make a third, which nobody has chosen.
+    const when = (one?: RoutineSchedule) => one && scheduleInWords(one, timeZone);
     // A draft may be older than the schedule that the form was opened with.
     const hasSeen = !scheduleFieldsChanged(draft.before, initial);
-    const merged = layOver(
-      asAsked(draft.before, hasSeen ? schedule : undefined),
-      asAsked(state, chosen ?? schedule),
-      asAsked(held, now?.schedule),
+    const { when: _, ...texts } = layOver(
+      { ...textsOf(draft.before), when: hasSeen ? when(schedule) : undefined },
+      { ...textsOf(state), when: when(chosen ?? schedule) },
+      { ...held, when: when(now?.schedule) },
     );
-    const edit = routineEdit({ ...held, ...merged }, held, units, Date.now());
-    if (typeof edit === "string") throw new Error(edit);
-    return { ...changesOf(edit, held), ...(chosen && { schedule: chosen }) };
+    const changes = Object.entries(texts).filter(([key, text]) => text !== Reflect.get(held, key));
+    return { ...Object.fromEntries(changes), ...(chosen && { schedule: chosen }) };
   }
   const cancel = () => {
     draft.letGo();
-    onCancel();
+    onClose();
   };
 
   return (
@@ -169,11 +165,11 @@ export function RoutineForm(props: RoutineFormProps) {
       <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
       <div className="flex gap-2">
         {!isGone && (
-          <Button type="submit" look="primary" busy={pending}>
-            {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
+          <Button type="submit" look="primary" busy={isSaving}>
+            {isSaving ? "Saving…" : routine ? "Save routine" : "Create routine"}
           </Button>
         )}
-        <Button look="quiet" disabled={pending} onClick={cancel}>
+        <Button look="quiet" disabled={isSaving} onClick={cancel}>
           Cancel
         </Button>
       </div>

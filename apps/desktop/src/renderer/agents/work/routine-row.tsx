@@ -4,6 +4,7 @@ import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { dotted } from "../../lib/dotted.ts";
 import { whenInWords } from "../../lib/times.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -11,7 +12,6 @@ import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Question } from "../../ui/question.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { NotSaved } from "../not-saved.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 import type { OpenForm } from "../use-open-forms.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { deliveryInWords, lastRunInWords, routineNotes, scheduleInWords } from "./routine-words.ts";
@@ -53,11 +53,8 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
         agentId={agentId}
         routine={routine}
         timeZone={view.timeZone}
-        pending={pending === "save"}
         isGone={form.isGone}
-        onSubmit={(_, changesFor) => updateRoutine(agentId, id, changesFor, "save")}
-        onSaved={() => form.setOpen(false)}
-        onCancel={() => form.setOpen(false)}
+        onClose={() => form.setOpen(false)}
       />
     );
   }

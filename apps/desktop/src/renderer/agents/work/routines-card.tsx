@@ -1,14 +1,12 @@
 import { Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
-import { useWorkStore } from "../../hq-state/work-store.ts";
 import { dotted } from "../../lib/dotted.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { NotSaved } from "../not-saved.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 import { useOpenForms } from "../use-open-forms.ts";
-import type { RoutineEdit } from "./routine-draft.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
 import type { WorkView } from "./work-view.ts";
@@ -16,15 +14,9 @@ import type { WorkView } from "./work-view.ts";
 export function RoutinesCard(props: { view: WorkView; routines: readonly RoutineRecord[] }) {
   const { view, routines } = props;
   const [isAdding, setAdding] = useState(false);
-  const isSaving = useWorkStore(({ pending }) => pending[`create:${view.agentId}`] !== undefined);
   const rows = useOpenForms(routines, ({ id }) => id);
   const newButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isAdding, newButton);
-
-  async function create({ schedule, ...edit }: RoutineEdit) {
-    if (!schedule) throw new Error("Choose when the routine runs.");
-    await useWorkStore.getState().createRoutine(view.agentId, { ...edit, schedule });
-  }
 
   const count = (wanted: RoutineRecord["state"]) =>
     routines.filter(({ state }) => state === wanted).length;
@@ -50,10 +42,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
           agentId={view.agentId}
           routine={null}
           timeZone={view.timeZone}
-          pending={isSaving}
-          onSubmit={create}
-          onSaved={() => setAdding(false)}
-          onCancel={() => setAdding(false)}
+          onClose={() => setAdding(false)}
         />
       )}
       {!isAdding && rows.length === 0 && (

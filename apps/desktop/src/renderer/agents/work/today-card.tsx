@@ -4,13 +4,13 @@ import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { typedNumber } from "../../lib/typed.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Field, inputClass } from "../../ui/field.tsx";
 import { Meter } from "../../ui/progress.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
 import type { WorkView } from "./work-view.ts";
 
@@ -74,9 +74,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const [byTokens] = useState(limitUnit(status) === "tokens");
   const [initial] = useState(limitDraft(status, byTokens));
   const [draft, setDraft] = useState(initial);
-  /** What a refusal is about. */
-  const [tried, setTried] = useState<string>();
-  const { failure, run } = useWrite("The daily limit could not be saved");
+  const { failure, run, clear } = useWrite("The daily limit could not be saved");
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
@@ -92,7 +90,6 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     event.preventDefault();
     // Untouched, it isn't to undo what was stored elsewhere since.
     if (draft === initial) return onClose();
-    setTried(draft);
     const patchFor = (held: AutonomyStatus | null) => {
       const now = held ? limitDraft(held, byTokens) : initial;
       const limit = typedNumber(layOver(initial, draft, now));
@@ -105,7 +102,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     <form noValidate onSubmit={save} className="border-line border-t pt-3">
       <Field
         label={byTokens ? "Daily limit (tokens)" : "Daily limit (USD)"}
-        error={draftError ?? (draft === tried && failure)}
+        error={draftError ?? failure}
       >
         {(control) => (
           <div className="flex gap-2">
@@ -117,7 +114,10 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
               // What is typed during the save would go with the editor.
               readOnly={isSaving}
               value={draft}
-              onChange={({ target }) => setDraft(target.value)}
+              onChange={({ target }) => {
+                setDraft(target.value);
+                clear();
+              }}
               className={cx(inputClass, "h-8 max-w-36 text-ui tabular-nums")}
             />
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>

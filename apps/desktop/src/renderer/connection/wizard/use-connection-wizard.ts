@@ -3,7 +3,6 @@ import { create } from "zustand";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { useIsShown } from "../../lib/use-is-shown.ts";
 import { deployHq, tellFailure } from "../deployment.ts";
 import {
@@ -32,11 +31,9 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
   const [tested, setTested] = useState<RelayForm | null>(null);
   const [running, setRunning] = useState<Action | null>(null);
   const [failure, setFailure] = useState<{ action: Action; text: string } | null>(null);
-  const keepFocus = useFocusAfterWork(running !== null);
   const isShown = useIsShown();
 
   async function run(action: Action, fallback: string, work: () => Promise<void>): Promise<void> {
-    keepFocus();
     setRunning(action);
     setFailure(null);
     try {

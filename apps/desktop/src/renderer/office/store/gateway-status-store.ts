@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { GatewayStatus } from "../../../shared/hq.ts";
-import { api } from "../../lib/bridge.ts";
+import { followGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 
 interface GatewayStatusStore {
   /** Null until it has been heard: what was true at the last visit needn't be any more. */
@@ -10,21 +10,15 @@ interface GatewayStatusStore {
 }
 
 export const useGatewayStatusStore = create<GatewayStatusStore>()((set) => {
-  let unsubscribe: (() => void) | null = null;
+  let stopFollowing: (() => void) | null = null;
   return {
     status: null,
     start() {
-      if (unsubscribe) return;
-      const own = api().gatewayOnStatus((status) => set({ status }));
-      unsubscribe = own;
-      api()
-        .gatewayGetStatus()
-        .then((status) => unsubscribe === own && set({ status }))
-        .catch(() => {});
+      stopFollowing ??= followGatewayStatus((status) => set({ status }));
     },
     stop() {
-      unsubscribe?.();
-      unsubscribe = null;
+      stopFollowing?.();
+      stopFollowing = null;
       set({ status: null });
     },
   };

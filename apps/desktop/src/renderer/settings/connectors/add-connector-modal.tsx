@@ -1,6 +1,5 @@
 import { useEffect, useRef } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
-import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -39,7 +38,6 @@ function Authorization(props: {
   const { flows, attempt } = props;
   const failure = flows.actionError ?? attempt.error;
   const isCancelling = flows.busyAction === "cancel";
-  const keepFocus = useFocusAfterWork(isCancelling);
   const link = useRef<HTMLAnchorElement>(null);
   useEffect(() => link.current?.focus(), []);
 
@@ -79,10 +77,7 @@ function Authorization(props: {
           look="quiet"
           aria-label="Cancel authorization"
           disabled={isCancelling}
-          onClick={() => {
-            keepFocus();
-            flows.cancel(attempt.name);
-          }}
+          onClick={() => flows.cancel(attempt.name)}
         >
           {isCancelling ? "Cancelling..." : "Cancel authorization"}
         </Button>

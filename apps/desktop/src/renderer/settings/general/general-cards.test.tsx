@@ -234,8 +234,7 @@ test("from a remote HQ the way leads back, whatever an older check still says", 
     gatewayConnectionUseLocal: async () =>
       ({ profile: { mode: "local" }, health: "healthy" }) as GatewayConnectionStatus,
   });
-  const onSwitched = vi.fn();
-  await show(<GatewayRuntimeSettings onSwitched={onSwitched} />);
+  await show(<GatewayRuntimeSettings />);
   screen.getByText("Existing HQ - reconnect required");
 
   const older = Promise.withResolvers<GatewayConnectionStatus>();
@@ -244,7 +243,6 @@ test("from a remote HQ the way leads back, whatever an older check still says", 
   await click(screen.getByRole("button", { name: "Use this computer" }));
   await act(async () => older.resolve(remote));
   screen.getByText("This computer - healthy");
-  expect(onSwitched).toHaveBeenCalledOnce();
 });
 
 test.each([

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import { AppVersion } from "../../ui/app-version.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -13,19 +12,18 @@ import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
 
 export function GeneralSettings() {
-  // The account and the HQ can both change on this page; the cards that are theirs then begin anew.
+  // It can change on this page, and the card that is its own then begins anew.
   const account = useAccountText();
-  const [hqSwitches, setHqSwitches] = useState(0);
 
   return (
     <Page level={2} title="General" description="Application, HQ, and desktop companion settings.">
       <AccountCard />
       <HqCard>
         <HqRestartControls />
-        <GatewayRuntimeSettings onSwitched={() => setHqSwitches((count) => count + 1)} />
+        <GatewayRuntimeSettings />
       </HqCard>
       <ComposerSettings />
-      <VoiceInputSettings key={hqSwitches} />
+      <VoiceInputSettings />
       <CompanionSettings />
       <UsageDataSetting key={account} />
       <TitledCard level={3} title="About">

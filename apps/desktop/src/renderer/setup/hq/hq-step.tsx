@@ -7,7 +7,6 @@ import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
 import { plural } from "../../lib/plural.ts";
 import { localDate } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { rowsClass } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
@@ -119,25 +118,15 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
 function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const { create } = props;
   const error = create.error ?? "";
-  const recovery = recoveryFor(error);
-  const signInLabel = signInLabelFor(error);
-  const recovering = useWrite("Your HQ could not be set up");
   const signOut = useSignOut();
-  const leaving = useWrite("Signing out", "We could not sign you out. Try again.");
-  const extraActions = [
-    recovery && {
-      label: recovery.label,
-      onClick: () => recovering.run(recovery.run),
-      busy: recovering.busy,
-      error: recovering.failure,
-    },
-    signInLabel && {
-      label: signInLabel,
-      onClick: () => leaving.run(signOut),
-      busy: leaving.busy,
-      error: leaving.failure,
-    },
-  ].filter((action) => !!action);
+  const signInLabel = signInLabelFor(error);
+  const signInAgain = signInLabel && {
+    label: signInLabel,
+    run: () =>
+      signOut().catch(() => {
+        throw new Error("We could not sign you out. Try again.");
+      }),
+  };
 
   const isRegistration = !create.failedStage || create.failedStage === "register";
   return (
@@ -146,7 +135,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       title={isRegistration ? "We could not register your HQ" : undefined}
       onRetry={create.start}
       onEditConnection={props.onEditConnection}
-      extraActions={extraActions}
+      extraActions={[recoveryFor(error), signInAgain].filter((action) => !!action)}
       showQuit={false}
     />
   );

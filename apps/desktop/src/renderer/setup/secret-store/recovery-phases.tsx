@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import type { ReactNode } from "react";
 import type { StoreLockReason } from "../../../shared/setup.ts";
 import { AccountFrame } from "../../account/sign-in/account-frame.tsx";
 import { QuitButton } from "../../connection/waiting.tsx";
@@ -106,14 +106,9 @@ interface ActionsProps {
 }
 
 function Actions({ primary, onPrimary, busy = false, children }: ActionsProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  // It loses the focus while it is busy.
-  useEffect(() => {
-    if (!busy) button.current?.focus();
-  }, [busy]);
   return (
     <div className="flex flex-col gap-2">
-      <Button ref={button} look="primary" size="large" busy={busy} onClick={onPrimary}>
+      <Button autoFocus look="primary" size="large" busy={busy} onClick={onPrimary}>
         {primary}
       </Button>
       <div className="flex justify-center gap-2">

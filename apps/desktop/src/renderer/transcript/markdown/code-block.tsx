@@ -1,6 +1,5 @@
 import { Check, Copy } from "lucide-react";
 import { visibleText } from "../../../shared/visible-text.ts";
-import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { HighlightedCode } from "../code/code-text.tsx";
 import { useCopy } from "../use-copy.ts";
 
@@ -9,7 +8,6 @@ const labels = { idle: "Copy", pending: "Copying…", copied: "Copied", failed: 
 /** A block of code that an agent wrote, framed and ready to be copied. */
 export function CodeBlock({ code, language }: { code: string; language?: string | undefined }) {
   const [state, copy] = useCopy(code);
-  const keepFocus = useFocusAfterWork(state === "pending");
   return (
     <div
       dir="ltr"
@@ -21,10 +19,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
           type="button"
           aria-label="Copy code"
           disabled={state === "pending"}
-          onClick={() => {
-            keepFocus();
-            copy();
-          }}
+          onClick={copy}
           className="flex h-6 shrink-0 items-center gap-1.5 rounded-small px-2 hover:bg-hover hover:text-ink [&_svg]:size-3.5"
         >
           {state === "copied" ? <Check /> : <Copy />}

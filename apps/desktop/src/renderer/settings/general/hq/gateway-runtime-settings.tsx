@@ -1,5 +1,5 @@
 import { Cloud, Server } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
 import { useDeployment } from "../../../connection/deployment.ts";
 import { DeploymentNote } from "../../../connection/deployment-note.tsx";
@@ -8,7 +8,7 @@ import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-conn
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
-import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
+import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -26,8 +26,8 @@ const SWITCH_FAILED = "HQ update failed";
 
 const readConnection = () => api().gatewayConnectionGet();
 
-/** Which HQ the application works with. `onSwitched` follows every choice of another one. */
-export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void }) {
+/** Which HQ the application works with. */
+export function GatewayRuntimeSettings() {
   const { value: status, failure, reload, put } = useRead(readConnection);
   const switching = useWrite(
     "This computer's HQ could not be chosen",
@@ -35,13 +35,13 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
   );
   const [showWizard, setShowWizard] = useState(false);
   const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
-  const keepFocus = useFocusAfterWork(showWizard);
+  const changeButton = useRef<HTMLButtonElement>(null);
+  useFocusReturn(showWizard, changeButton);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);
 
   const connected = (next: GatewayConnectionStatus) => {
     put(next);
     setShowWizard(false);
-    onSwitched();
     // With another HQ the page begins anew at its top, far from these controls.
     useUndoToastStore.getState().show(statusText(next));
   };
@@ -72,13 +72,7 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
             Use this computer
           </Button>
         )}
-        <Button
-          aria-expanded={showWizard}
-          onClick={() => {
-            keepFocus();
-            setShowWizard(true);
-          }}
-        >
+        <Button ref={changeButton} aria-expanded={showWizard} onClick={() => setShowWizard(true)}>
           Change HQ
         </Button>
       </div>

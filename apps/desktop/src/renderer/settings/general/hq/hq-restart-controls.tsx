@@ -4,7 +4,7 @@ import { useStore } from "zustand";
 import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { onHqSwitch } from "../../../hq-state/hq-store.ts";
 import { api } from "../../../lib/bridge.ts";
-import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
+import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -40,7 +40,7 @@ export function HqRestartControls() {
   }, [enter, read]);
 
   // The dialog closes while the button is off, so the focus can come back only at the end.
-  const keepFocus = useFocusAfterWork(restarting);
+  useFocusReturn(restarting, button);
 
   const failure = typeof result === "object" ? result.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
@@ -57,10 +57,7 @@ export function HqRestartControls() {
         <Button
           ref={button}
           disabled={!context?.canRestart || restarting || confirmation !== null}
-          onClick={() => {
-            keepFocus();
-            ask();
-          }}
+          onClick={ask}
         >
           <RefreshCw className={restarting ? "motion-safe:animate-spin" : undefined} />
           {restarting ? "Restarting..." : "Restart HQ"}

@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { untilKnown } from "../../../lib/outcome-unknown.ts";
-import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { useRefusal } from "../../../lib/use-refusal.ts";
 
 type Section = "block-list" | "rules" | "add-rule";
@@ -20,13 +19,11 @@ export function useAttempts(channel: string): Attempts {
   const [pending, setPending] = useState<readonly Section[]>([]);
   const [refusal, setRefusal] = useRefusal(channel);
   const [refused, setRefused] = useState<Section | null>(null);
-  const keepFocus = useFocusAfterWork(pending.length > 0);
 
   return {
     async attempt(section, failure, write) {
       if (running.current.has(section)) return false;
       running.current.add(section);
-      keepFocus();
       setPending([...running.current]);
       setRefusal(null);
       const say = (reason: string) => {

@@ -1,0 +1,16 @@
+/**
+ * A control that is switched off while its work runs loses the focus. It gets it back as soon as it is
+ * on again, unless the user has gone on elsewhere.
+ */
+export function returnFocus(page: Document): void {
+  let off: HTMLElement | null = null;
+  page.addEventListener("focusout", ({ target }) => {
+    if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
+  });
+  page.addEventListener("pointerdown", () => (off = null), true);
+  new MutationObserver(() => {
+    if (!off || off.matches(":disabled")) return;
+    if (page.activeElement === page.body) off.focus({ preventScroll: true });
+    off = null;
+  }).observe(page, { subtree: true, attributeFilter: ["disabled"] });
+}
