@@ -115,7 +115,7 @@ export async function superviseLocalHq(deps: {
     uploadChatToken: webChatToken.upload,
     onChatTokenRotated: chatTokenNotice.open,
   });
-  const hq = createLocalHq(supervisor, gate, crashRestart.isInCharge);
+  const hq = createLocalHq(supervisor, gate, crashRestart);
 
   return {
     hq,
@@ -131,10 +131,7 @@ export async function superviseLocalHq(deps: {
     isActive,
     /** It ended by itself, and is started again after a while or not at all. */
     isLeftAlone: crashRestart.isInCharge,
-    async givenUpFor() {
-      if (!(await isActive())) return null;
-      return crashRestart.isInCharge() ? crashRestart.givenUpFor() : hq.stoppedFor();
-    },
+    givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
   };
