@@ -11,6 +11,7 @@ import { stopHqForQuit } from "../quit/stop-hq.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { DataHome } from "./data-home.ts";
+import type { HqChoiceServices } from "./hq-choice.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import { relaunch } from "./updater.ts";
@@ -31,7 +32,7 @@ export function createQuitServices(deps: {
   push: PushToPage;
   connection: HqConnection;
   watch: HqWatch;
-  isDeploying: () => boolean;
+  hqChoice: HqChoiceServices;
 }) {
   const { home, localHq, tray, mainWindow, push } = deps;
 
@@ -62,7 +63,7 @@ export function createQuitServices(deps: {
     quit: () => app.quit(),
     relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
-    isDeploying: deps.isDeploying,
+    isDeploying: deps.hqChoice.isDeploying,
     hasTray: tray.exists,
     hqRuns: () =>
       localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),

@@ -21,7 +21,6 @@ export function createDesktopTray(deps: {
   account: AccountServices;
   scriptFolder: string;
   mainWindow: MainWindow;
-  isConfigured: () => Promise<boolean>;
   quitWithHq: () => Promise<void>;
 }): TrayService & { open(): void } {
   const { home, localHq, connection, account } = deps;
@@ -64,7 +63,7 @@ export function createDesktopTray(deps: {
   }
   async function startStoppedHq(): Promise<void> {
     const isStopped = tray.pollerStatus() === "unhealthy" && localHq.gate.blocked === null;
-    if (isStopped && (await deps.isConfigured()) && (await localHq.isActive())) {
+    if (isStopped && (await home.setup.isConfigured()) && (await localHq.isActive())) {
       await localHq.bringBack();
     }
   }
