@@ -1,5 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { isLocalHqInUse } from "../../shared/settings.ts";
 import { notify } from "../desktop/notify.ts";
 import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
@@ -41,7 +42,7 @@ export async function superviseLocalHq(deps: {
   secretStore.onLock(() => push(bridge.onSetupChanged));
   const gate = createStartGate(secretStore);
   gate.blocked = deps.home.olderData.blocked;
-  const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
+  const isActive = async () => isLocalHqInUse(await settings.get());
 
   /** The pages see it at once: it would pass for ill until the next poll. */
   const bringBack = async () => {
@@ -129,6 +130,7 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
+    isHqElsewhere: async () => !(await isActive()),
     /** It ended by itself, and is started again after a while or not at all. */
     isLeftAlone: crashRestart.isInCharge,
     givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),

@@ -48,7 +48,6 @@ export function createQuitServices(deps: {
   };
 
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
-  const isHqElsewhere = async () => !(await localHq.isActive().catch(() => true));
 
   const closeAsk = createCloseAsk((until) => {
     push(bridge.onCloseRequested, until);
@@ -68,7 +67,7 @@ export function createQuitServices(deps: {
     hqRuns: () =>
       localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),
     isHqHere,
-    isHqElsewhere,
+    isHqElsewhere: localHq.isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
     windowExists: () => mainWindow.live() !== undefined,
     showWindow: mainWindow.reveal,
@@ -92,5 +91,5 @@ export function createQuitServices(deps: {
   powerMonitor.on("shutdown", allowSystemEnd);
   autoUpdater.on("before-quit-for-update", allowSystemEnd);
 
-  return { flow, closeAsk, allowSystemEnd, isHqElsewhere };
+  return { flow, closeAsk, allowSystemEnd };
 }

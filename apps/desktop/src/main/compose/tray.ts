@@ -45,7 +45,7 @@ export function createDesktopTray(deps: {
       const { mode, name } = await connection.activeHq.profile();
       return mode === "local" ? localHqLabel(home.folder.dir) : name || "Existing HQ";
     },
-    isHqElsewhere: async () => !(await localHq.isActive()),
+    isHqElsewhere: localHq.isHqElsewhere,
     async countAgents() {
       const hq = await connection.activeHq.runningClient();
       return (await hq?.listAgents())?.length;
