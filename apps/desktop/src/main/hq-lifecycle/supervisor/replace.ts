@@ -6,7 +6,13 @@ import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { PortOwnerAnswer } from "../process/port-probes.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { answerOfLockedHq, askHealth, proveBearer } from "./hq-client.ts";
-import { type HqContext, type HqProcess, managementToken, noteKeychainWait } from "./hq-context.ts";
+import {
+  type HqContext,
+  type HqProcess,
+  isSameHq,
+  managementToken,
+  noteKeychainWait,
+} from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";
 import { forgetHqProcess } from "./records.ts";
 import { shutdownStaleProcess } from "./shut-down.ts";
@@ -131,7 +137,7 @@ export function judgeUpdateTarget(
   ports: HqProcess | null,
   owner: PortOwnerAnswer,
 ): "same" | "other" | "unknown" {
-  if (ports && (ports.pid !== older.pid || ports.startedAt !== older.startedAt)) return "other";
+  if (ports && !isSameHq(ports, older)) return "other";
   if (owner.type !== "owner") return "unknown";
   if (owner.startedAt !== older.startedAt) return "other";
   if (owner.pid !== undefined && owner.pid !== older.pid) return "other";
