@@ -48,10 +48,10 @@ export async function replaceOlderHq(
     throw new HqNotReadyError("The running HQ identity changed before the update.");
   }
   try {
-    const version = await swapHq(hq, run, older, secrets);
+    const newer = await swapHq(hq, run, older, secrets);
     hq.failedUpdate = undefined;
-    if (version.isOurs) announceUpdate(hq, previousVersion, version.running);
-    return version.client;
+    if (newer.isOurs) announceUpdate(hq, previousVersion, newer.version);
+    return newer.client;
   } catch (error) {
     throw updateFailed(hq, older, error);
   }
@@ -123,7 +123,7 @@ async function swapHq(hq: HqContext, run: Operation, older: PortsFile, secrets: 
   if (status?.relation !== "same" || !status.runningVersion) {
     throw new HqNotReadyError("The restarted HQ did not report the expected software version.");
   }
-  return { client, isOurs, running: status.runningVersion };
+  return { client, isOurs, version: status.runningVersion };
 }
 
 /** Whether the process that would be ended is still the HQ that was adopted. */
