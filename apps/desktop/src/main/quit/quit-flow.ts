@@ -75,8 +75,8 @@ export interface QuitFlowDeps {
 }
 
 /**
- * What the next request to quit does. "announced": it goes ahead, if it comes soon. While the HQ is being
- * stopped it waits, and comes again by itself.
+ * What the next request to quit does. "announced": it goes ahead, if it comes soon. While the HQ is
+ * being stopped it waits, and comes again by itself.
  */
 type NextQuit = "asks" | "announced" | "goes ahead" | "waits for the HQ";
 

@@ -18,8 +18,8 @@ export interface HandOverDeps {
 }
 
 /**
- * Makes sure of an HQ, so that no sign-in is made in vain. What it brings comes only once: the same HQ,
- * which may have begun anew meanwhile, is sent it until it takes or refuses it.
+ * Makes sure of an HQ, so that no sign-in is made in vain. What it brings comes only once: the same
+ * HQ, which may have begun anew meanwhile, is sent it until it takes or refuses it.
  */
 export async function prepareHandOver(
   { hq, hqProfile }: HandOverDeps,

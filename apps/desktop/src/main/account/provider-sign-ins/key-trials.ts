@@ -15,7 +15,7 @@ type TrialHq = Pick<GatewayManagementClient, "setCredential" | "removeCredential
  */
 export interface KeyTrials {
   refuseWrongKey(hq: TrialHq, provider: string, value: string): Promise<void>;
-  /** A trial that never ended, such as one of an application that was killed, ends with this look. */
+  /** A trial that never ended, as when the application was killed, ends with this look. */
   leaveOut(hq: TrialHq, keys: readonly string[]): string[];
 }
 
