@@ -40,8 +40,7 @@ export async function superviseLocalHq(deps: {
 
   const { keychain, lock: secretStore } = deps.home.secrets;
   secretStore.onLock(() => push(bridge.onSetupChanged));
-  const gate = createStartGate(secretStore);
-  gate.blocked = deps.home.olderData.blocked;
+  const gate = createStartGate(secretStore, deps.home.olderData);
   const isActive = async () => isLocalHqInUse(await settings.get());
 
   /** The pages see it at once: it would pass for ill until the next poll. */

@@ -1,4 +1,3 @@
-import { singleFlight } from "../../shared/single-flight.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
@@ -51,14 +50,6 @@ export function createSetupServices(deps: {
     return issued ? issued.gatewayId : account.getUnissuedHqId();
   };
 
-  const retryBlockedMove = singleFlight(async () => {
-    const { gate } = localHq;
-    if (gate.blocked === null) return;
-    gate.blocked = await home.olderData.retry();
-    if (gate.blocked !== null) throw new Error(gate.blocked);
-    await deps.tray.refreshLabel();
-  });
-
   /** The screen of a failed start has no other button than "Try again". */
   const startOrRestart = () =>
     localHq.hq.start().catch((error: Error) => {
@@ -109,7 +100,10 @@ export function createSetupServices(deps: {
       }),
 
     async ensureHq() {
-      await retryBlockedMove();
+      if (home.olderData.blocked !== null) {
+        await home.olderData.retry();
+        await deps.tray.refreshLabel();
+      }
       try {
         await startOrRestart();
         await connectToRelay(localHq.hq, isRegistered);
