@@ -34,14 +34,14 @@ export function createQuitServices(deps: {
   watch: HqWatch;
   hqChoice: HqChoiceServices;
 }) {
-  const { home, localHq, tray, mainWindow, push } = deps;
+  const { home, localHq, tray, watch, mainWindow, push } = deps;
 
   let cleaning: Promise<void> | undefined;
   /** Ends the work of the main process, once; the HQ lives on. */
   const cleanUp = () => {
     cleaning ??= (async () => {
       localHq.gate.beginShutdown();
-      deps.watch.stop();
+      watch.stop();
       await deps.connection.close();
     })();
     return cleaning;
@@ -64,8 +64,7 @@ export function createQuitServices(deps: {
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
     isDeploying: deps.hqChoice.isDeploying,
     hasTray: tray.exists,
-    hqRuns: () =>
-      localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),
+    hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && isHqHere(),
     isHqHere,
     isHqElsewhere: localHq.isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
