@@ -16,6 +16,10 @@ export interface DesktopSettings {
   readonly hqId?: string;
 }
 
+/** Any other mode than "local" names an HQ elsewhere. */
+export const isLocalHqInUse = ({ gatewayConnection }: DesktopSettings): boolean =>
+  (gatewayConnection?.mode ?? "local") === "local";
+
 /** What was typed and neither sent nor saved yet, by keys of the page's own. */
 export type Drafts = Readonly<Record<string, unknown>>;
 

@@ -1,14 +1,11 @@
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 
 /** What a bearer says of itself; nothing for a text that isn't one. */
 export function tokenClaims(token: string): Readonly<Record<string, unknown>> {
-  try {
-    const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString("utf8");
-    const claims: unknown = JSON.parse(payload);
-    return isRecord(claims) ? claims : {};
-  } catch {
-    return {};
-  }
+  const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString("utf8");
+  const claims = parseJson(payload);
+  return isRecord(claims) ? claims : {};
 }
 
 /** The same for every bearer of one session in one organisation, each of which lives a minute. */

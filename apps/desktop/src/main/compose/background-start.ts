@@ -4,15 +4,15 @@ import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ChatTokenRepair } from "./chat-token.ts";
+import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
-import type { SetupServices } from "./setup.ts";
 import type { UsageData } from "./usage-data.ts";
 
 interface Services {
+  readonly home: DataHome;
   readonly localHq: LocalHqServices;
   readonly recovery: SecretStoreRecovery;
-  readonly setup: SetupServices;
   readonly watch: HqWatch;
   readonly chatToken: ChatTokenRepair;
   readonly tray: TrayService;
@@ -21,11 +21,11 @@ interface Services {
 
 /** What runs beside the first window: the tray, the HQ of a finished set-up, and the watch over it. */
 export async function startInBackground(services: Services): Promise<void> {
-  const { setup, watch, tray } = services;
+  const { home, watch, tray } = services;
   // The window is on its way first.
   await setImmediate();
   tray.start();
-  const isConfigured = await setup.completion.isConfigured();
+  const isConfigured = await home.setup.isConfigured();
   await startHqIfDue(services, isConfigured);
   watch.start();
   if (isConfigured) services.usage.startSession();

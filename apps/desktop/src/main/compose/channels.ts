@@ -65,7 +65,7 @@ export function openChannels(deps: {
 }): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
-  const markSetupCompleted = setup.completion.mark;
+  const markSetupCompleted = home.setup.mark;
   const channels = createChannelRegistry({
     raw: ipcMain,
     isCompanionSender: deps.companion.isCompanionSender,

@@ -5,21 +5,21 @@ import {
 } from "../hq-lifecycle/chat-token/rotation-retry.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import type { AccountServices } from "./account.ts";
+import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
-import type { SetupServices } from "./setup.ts";
 
 export type ChatTokenRepair = ReturnType<typeof createChatTokenRepair>;
 
 /** Keeps the account's copy of the HQ's chat token right, without which no browser can be paired. */
 export function createChatTokenRepair(deps: {
+  home: DataHome;
   localHq: LocalHqServices;
   account: AccountServices;
-  setup: SetupServices;
   watch: HqWatch;
   recovery: SecretStoreRecovery;
 }) {
-  const { localHq, account, setup } = deps;
+  const { home, localHq, account } = deps;
   const { hq, supervisor, webChatToken } = localHq;
   const isDue = () => supervisor.chatTokenRotationDue();
 
@@ -40,7 +40,7 @@ export function createChatTokenRepair(deps: {
       if (!(await isForeign())) await webChatToken.repair(isDue);
     },
     async afterSignIn(): Promise<void> {
-      if (!(await setup.completion.isConfigured()) || !(await localHq.isActive())) return;
+      if (!(await home.setup.isConfigured()) || !(await localHq.isActive())) return;
       if (await isForeign()) return;
       await webChatToken.repair(isDue);
       await rotateWhenIdle();

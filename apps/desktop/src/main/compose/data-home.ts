@@ -8,6 +8,7 @@ import {
   profileHqHome,
 } from "../hq-lifecycle/data-home/paths.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
+import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { ensurePrivateFolder } from "../lib/private-folder.ts";
 import { initKmLogging } from "../log/km-log.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
@@ -45,6 +46,7 @@ export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
     /** How notifications call it. */
     hqLabel: await localHqLabel(folder.dir),
     kmLog,
+    setup: createSetupCompletion(settings, folder.dir),
     logsFolder,
     hqLog: join(logsFolder, "hq.log"),
   };

@@ -1,5 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { isLocalHqInUse } from "../../shared/settings.ts";
 import { notify } from "../desktop/notify.ts";
 import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
@@ -39,9 +40,8 @@ export async function superviseLocalHq(deps: {
 
   const { keychain, lock: secretStore } = deps.home.secrets;
   secretStore.onLock(() => push(bridge.onSetupChanged));
-  const gate = createStartGate(secretStore);
-  gate.blocked = deps.home.olderData.blocked;
-  const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
+  const gate = createStartGate(secretStore, deps.home.olderData);
+  const isActive = async () => isLocalHqInUse(await settings.get());
 
   /** The pages see it at once: it would pass for ill until the next poll. */
   const bringBack = async () => {
@@ -115,7 +115,7 @@ export async function superviseLocalHq(deps: {
     uploadChatToken: webChatToken.upload,
     onChatTokenRotated: chatTokenNotice.open,
   });
-  const hq = createLocalHq(supervisor, gate, crashRestart.isInCharge);
+  const hq = createLocalHq(supervisor, gate, crashRestart);
 
   return {
     hq,
@@ -129,12 +129,10 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
+    isHqElsewhere: async () => !(await isActive()),
     /** It ended by itself, and is started again after a while or not at all. */
     isLeftAlone: crashRestart.isInCharge,
-    async givenUpFor() {
-      if (!(await isActive())) return null;
-      return crashRestart.isInCharge() ? crashRestart.givenUpFor() : hq.stoppedFor();
-    },
+    givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
   };

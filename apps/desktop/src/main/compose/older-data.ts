@@ -12,12 +12,12 @@ import { newHqId } from "../lib/hq-id.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 
 export interface OlderData {
-  /** Why it couldn't move at the launch, and so no HQ may start. */
+  /** Why it couldn't move yet, and so no HQ may start. */
   readonly blocked: string | null;
   /** Where it goes. A blocked run works with this folder, and leaves it alone meanwhile. */
   readonly target: HqFolder;
-  /** Answers what still blocks. */
-  retry(): Promise<string | null>;
+  /** Fails with what still blocks. */
+  retry(): Promise<void>;
   /** Before anyone looks for the relay identity of the HQ that moved. */
   takeRelayIdentity(): Promise<void>;
 }
@@ -42,11 +42,18 @@ export async function takeOverOlderData(
       },
       process.env,
     );
+  let blocked = await move();
   return {
-    blocked: await move(),
+    get blocked() {
+      return blocked;
+    },
     target,
-    retry: async () =>
-      (await move()) ?? prepareHqFolder(target, settings).then(() => null, legacyMoveErrorText),
+    retry: singleFlight(async () => {
+      blocked =
+        (await move()) ??
+        (await prepareHqFolder(target, settings).then(() => null, legacyMoveErrorText));
+      if (blocked !== null) throw new Error(blocked);
+    }),
     takeRelayIdentity: singleFlight(async () => {
       const moved = await readMoveMarkerHqId(legacyHome);
       if (moved) await moveRelayIdentity(hqDir(moved), keychain.migrateLegacyIssuedGateway);

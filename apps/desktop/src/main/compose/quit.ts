@@ -11,6 +11,7 @@ import { stopHqForQuit } from "../quit/stop-hq.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { DataHome } from "./data-home.ts";
+import type { HqChoiceServices } from "./hq-choice.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import { relaunch } from "./updater.ts";
@@ -31,23 +32,22 @@ export function createQuitServices(deps: {
   push: PushToPage;
   connection: HqConnection;
   watch: HqWatch;
-  isDeploying: () => boolean;
+  hqChoice: HqChoiceServices;
 }) {
-  const { home, localHq, tray, mainWindow, push } = deps;
+  const { home, localHq, tray, watch, mainWindow, push } = deps;
 
   let cleaning: Promise<void> | undefined;
   /** Ends the work of the main process, once; the HQ lives on. */
   const cleanUp = () => {
     cleaning ??= (async () => {
       localHq.gate.beginShutdown();
-      deps.watch.stop();
+      watch.stop();
       await deps.connection.close();
     })();
     return cleaning;
   };
 
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
-  const isHqElsewhere = async () => !(await localHq.isActive().catch(() => true));
 
   const closeAsk = createCloseAsk((until) => {
     push(bridge.onCloseRequested, until);
@@ -62,12 +62,11 @@ export function createQuitServices(deps: {
     quit: () => app.quit(),
     relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
-    isDeploying: deps.isDeploying,
+    isDeploying: deps.hqChoice.isDeploying,
     hasTray: tray.exists,
-    hqRuns: () =>
-      localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),
+    hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && isHqHere(),
     isHqHere,
-    isHqElsewhere,
+    isHqElsewhere: localHq.isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
     windowExists: () => mainWindow.live() !== undefined,
     showWindow: mainWindow.reveal,
@@ -91,5 +90,5 @@ export function createQuitServices(deps: {
   powerMonitor.on("shutdown", allowSystemEnd);
   autoUpdater.on("before-quit-for-update", allowSystemEnd);
 
-  return { flow, closeAsk, allowSystemEnd, isHqElsewhere };
+  return { flow, closeAsk, allowSystemEnd };
 }

@@ -68,29 +68,21 @@ export async function registerIpcHandlers(deps: {
   const core = { ...ground, localHq, connection, account };
 
   // What shows the HQ, watches it and keeps it going.
-  const tray = createDesktopTray({
-    ...core,
-    isConfigured: () => setup.completion.isConfigured(),
-    quitWithHq: () => quit.flow.quitHqFromTray(),
-  });
+  const tray = createDesktopTray({ ...core, quitWithHq: () => quit.flow.quitHqFromTray() });
   const watch = watchHq({ ...core, tray });
   const recovery = createStoreRecovery({ ...core, watch });
   const setup = createSetupServices({ ...core, tray, watch, recovery });
-  const chatToken = createChatTokenRepair({ ...core, watch, recovery, setup });
-  const running = { ...core, tray, watch, recovery, setup, chatToken };
+  const chatToken = createChatTokenRepair({ ...core, watch, recovery });
+  const hqChoice = createHqChoiceServices({ ...core, watch });
+  const running = { ...core, tray, watch, recovery, setup, chatToken, hqChoice };
 
   // What the user asks for now and then.
-  const quit = createQuitServices({ ...running, isDeploying: () => hqChoice.isDeploying() });
-  const hqChoice = createHqChoiceServices(running);
-  const update = offerUpdates({
-    ...running,
-    quit,
-    hqChoice,
-    callsRunning: () => channels.isAnswering(),
-  });
-  const ownHq = createOwnHqServices({ ...running, quit, hqChoice });
+  const quit = createQuitServices(running);
+  const callsRunning = () => channels.isAnswering();
+  const update = offerUpdates({ ...running, quit, callsRunning });
+  const ownHq = createOwnHqServices({ ...running, quit });
   const phones = createPhoneServices(running);
-  const channels = openChannels({ ...running, quit, update, ownHq, hqChoice, phones });
+  const channels = openChannels({ ...running, quit, update, ownHq, phones });
 
   return {
     startBackgroundServices: () => startInBackground(running),

@@ -1,11 +1,9 @@
-import { singleFlight } from "../../shared/single-flight.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
-import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { HqUpdateFailedError } from "../hq-lifecycle/supervisor/operation.ts";
@@ -31,7 +29,6 @@ export function createSetupServices(deps: {
   const { home, localHq, account, recovery } = deps;
   const { mode, keychainItemProbe } = home.secrets;
   const { activeHq } = deps.connection;
-  const completion = createSetupCompletion(home.settings, home.folder.dir);
 
   /** On macOS a look at the secrets themselves would ask the user for permission. */
   const wouldAsk = process.platform === "darwin" && mode === "keychain";
@@ -48,18 +45,10 @@ export function createSetupServices(deps: {
 
   /** The id by which the account knows the HQ: an older version's HQ now has a folder of another id. */
   const readAccountHqId = async () => {
-    const mayLook = !wouldAsk || (await completion.isCompleted());
+    const mayLook = !wouldAsk || (await home.setup.isCompleted());
     const issued = (await recovery.checkedHq()) ?? (mayLook && (await account.getIssuedGateway()));
     return issued ? issued.gatewayId : account.getUnissuedHqId();
   };
-
-  const retryBlockedMove = singleFlight(async () => {
-    const { gate } = localHq;
-    if (gate.blocked === null) return;
-    gate.blocked = await home.olderData.retry();
-    if (gate.blocked !== null) throw new Error(gate.blocked);
-    await deps.tray.refreshLabel();
-  });
 
   /** The screen of a failed start has no other button than "Try again". */
   const startOrRestart = () =>
@@ -69,7 +58,6 @@ export function createSetupServices(deps: {
     });
 
   return {
-    completion,
     isRegistered,
     keychainItemExists: keychainItemProbe,
     recoverStore: recovery.recover,
@@ -78,7 +66,7 @@ export function createSetupServices(deps: {
       const status = await resolveSetupStatus({
         ...localHq,
         recovery,
-        completion,
+        completion: home.setup,
         async hq() {
           // A window that is opened or loaded anew needn't wait for an HQ that ended.
           if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.bringBack();
@@ -108,11 +96,14 @@ export function createSetupServices(deps: {
           ]);
           return gateways.find(({ gatewayId }) => gatewayId === hqId);
         },
-        isCompleted: completion.isCompleted,
+        isCompleted: home.setup.isCompleted,
       }),
 
     async ensureHq() {
-      await retryBlockedMove();
+      if (home.olderData.blocked !== null) {
+        await home.olderData.retry();
+        await deps.tray.refreshLabel();
+      }
       try {
         await startOrRestart();
         await connectToRelay(localHq.hq, isRegistered);

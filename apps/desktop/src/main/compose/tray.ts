@@ -21,7 +21,6 @@ export function createDesktopTray(deps: {
   account: AccountServices;
   scriptFolder: string;
   mainWindow: MainWindow;
-  isConfigured: () => Promise<boolean>;
   quitWithHq: () => Promise<void>;
 }): TrayService & { open(): void } {
   const { home, localHq, connection, account } = deps;
@@ -46,7 +45,7 @@ export function createDesktopTray(deps: {
       const { mode, name } = await connection.activeHq.profile();
       return mode === "local" ? localHqLabel(home.folder.dir) : name || "Existing HQ";
     },
-    isHqElsewhere: async () => !(await localHq.isActive()),
+    isHqElsewhere: localHq.isHqElsewhere,
     async countAgents() {
       const hq = await connection.activeHq.runningClient();
       return (await hq?.listAgents())?.length;
@@ -64,7 +63,7 @@ export function createDesktopTray(deps: {
   }
   async function startStoppedHq(): Promise<void> {
     const isStopped = tray.pollerStatus() === "unhealthy" && localHq.gate.blocked === null;
-    if (isStopped && (await deps.isConfigured()) && (await localHq.isActive())) {
+    if (isStopped && (await home.setup.isConfigured()) && (await localHq.isActive())) {
       await localHq.bringBack();
     }
   }

@@ -29,7 +29,7 @@ export function offerUpdates(deps: {
     turnsRunning: () => localTurnsRunning(deps.localHq.hq.running),
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,
-    isHqElsewhere: deps.quit.isHqElsewhere,
+    isHqElsewhere: deps.localHq.isHqElsewhere,
     onReady(version) {
       deps.tray.offerUpdate(() =>
         inBackground(update.confirmRestartForUpdate(), "[tray] restart to update failed:"),

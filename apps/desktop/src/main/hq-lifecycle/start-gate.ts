@@ -2,8 +2,8 @@ import { type SecretStoreLock, SecretStoreLockedError } from "./secrets/secret-s
 
 /** Knows whether the HQ may be started now. */
 export interface StartGate {
-  /** Why no HQ can start at all; null lifts it. */
-  blocked: string | null;
+  /** Why no HQ can start at all, if that is so. */
+  readonly blocked: string | null;
   resetting: boolean;
   readonly shuttingDown: boolean;
   /** For good. */
@@ -12,10 +12,15 @@ export interface StartGate {
   assertHqMayStart(): void;
 }
 
-export function createStartGate(secretStore: Pick<SecretStoreLock, "reason">): StartGate {
+export function createStartGate(
+  secretStore: Pick<SecretStoreLock, "reason">,
+  olderData: { readonly blocked: string | null } = { blocked: null },
+): StartGate {
   let shuttingDown = false;
   const gate: StartGate = {
-    blocked: null,
+    get blocked() {
+      return olderData.blocked;
+    },
     resetting: false,
     get shuttingDown() {
       return shuttingDown;

@@ -1,5 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { HqVersionContext, RelayConnection } from "../../shared/hq.ts";
+import { isLocalHqInUse } from "../../shared/settings.ts";
 import type { HqCreated } from "../../shared/setup.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
@@ -34,8 +35,8 @@ export function registerOwnHqChannels(
 
   /** The pages may work with a remote HQ, or with the one of the next start. */
   const isTarget = async () => {
-    const { activeHqId = hqId, gatewayConnection } = await settings.get();
-    return activeHqId === hqId && (gatewayConnection?.mode ?? "local") === "local";
+    const chosen = await settings.get();
+    return (chosen.activeHqId ?? hqId) === hqId && isLocalHqInUse(chosen);
   };
 
   channels.handle(bridge.hqCreate, deps.createHq);

@@ -1,5 +1,4 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import {
@@ -7,6 +6,11 @@ import {
   prepareClaudeOAuth,
 } from "../account/provider-sign-ins/claude-sign-in.ts";
 import { startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
+import {
+  type HandOver,
+  type HandOverDeps,
+  prepareHandOver,
+} from "../account/provider-sign-ins/hand-over.ts";
 import {
   FAILURE_MESSAGE,
   startOpenRouterOAuth,
@@ -18,20 +22,13 @@ import {
   setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
-import { isAnotherHq } from "../hq-connection/active-hq/hq-switch.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { failureSentence, isUnheard } from "../hq-connection/management/told-failure.ts";
+import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { quietDelay } from "../lib/timers.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-export interface ProviderSignInDeps {
+export interface ProviderSignInDeps extends HandOverDeps {
   readonly services: ProviderServices;
   readonly openBrowser: (address: string) => Promise<void>;
-  /** Starts the HQ of this computer when it doesn't run. */
-  readonly hq: () => Promise<GatewayManagementClient>;
-  /** Which HQ that is. */
-  readonly hqProfile: () => Promise<GatewayConnectionProfile>;
   readonly markSetupCompleted: () => Promise<void>;
   /** Where the browser comes back from Codex, if not where its provider sends everybody. */
   readonly codexPort?: number;
@@ -117,39 +114,6 @@ export function registerProviderSignInChannels(
 }
 
 const SIGNED_IN: SignInResult = { success: true };
-
-/** False when the sign-in was cancelled before the HQ had its result. */
-type HandOver = (store: (hq: GatewayManagementClient) => Promise<void>) => Promise<boolean>;
-
-/**
- * Makes sure of an HQ, so that no sign-in is made in vain. What it brings comes only once: the same HQ,
- * which may have begun anew meanwhile, is sent it until it takes or refuses it.
- */
-async function prepareHandOver(
-  { hq, hqProfile }: Pick<ProviderSignInDeps, "hq" | "hqProfile">,
-  cancelled?: AbortSignal,
-): Promise<HandOver> {
-  const chosen = await hqProfile();
-  await hq();
-  return async (store) => {
-    for (const pause of [...HAND_OVER_PAUSES_MS, null]) {
-      try {
-        const client = await hq();
-        if (isAnotherHq(chosen, await hqProfile())) throw new Error(OTHER_HQ);
-        if (cancelled?.aborted) break;
-        await store(client);
-        return true;
-      } catch (error) {
-        if (pause === null || !isUnheard(error)) throw error;
-        await quietDelay(pause, cancelled);
-      }
-    }
-    return false;
-  };
-}
-
-const HAND_OVER_PAUSES_MS = [500, 1000, 2000, 4000];
-const OTHER_HQ = "Another HQ is in use now. Sign in again for that one.";
 
 const isKeyName = (value: unknown) =>
   typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);

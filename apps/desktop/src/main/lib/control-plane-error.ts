@@ -1,3 +1,4 @@
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 
 /** An answer of the control plane that isn't a success. */
@@ -23,10 +24,6 @@ export class AccountUnreachableError extends Error {
 }
 
 function reasonIn(body: string): string | null {
-  try {
-    const answer: unknown = JSON.parse(body);
-    return isRecord(answer) && typeof answer.error === "string" ? answer.error : null;
-  } catch {
-    return null;
-  }
+  const answer = parseJson(body);
+  return isRecord(answer) && typeof answer.error === "string" ? answer.error : null;
 }

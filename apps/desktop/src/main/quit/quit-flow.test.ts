@@ -149,6 +149,7 @@ test("another quit doesn't cut off the stop of the HQ, unless the system ends", 
   const stopped = Promise.withResolvers<undefined>();
   const { flow, deps, askToQuit } = flowWith({ stopHq: () => stopped.promise });
   const quit = flow.quitWithHq();
+  await flow.quitAlone();
   expect(askToQuit()).toBe(false);
   stopped.resolve(undefined);
   await quit;

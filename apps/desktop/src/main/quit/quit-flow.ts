@@ -74,13 +74,16 @@ export interface QuitFlowDeps {
   readonly showWindow: () => void | Promise<void>;
 }
 
+/**
+ * What the next request to quit does. "announced": it goes ahead, if it comes soon. While the HQ is
+ * being stopped it waits, and comes again by itself.
+ */
+type NextQuit = "asks" | "announced" | "goes ahead" | "waits for the HQ";
+
 /** Closing hides and the HQ lives on: decides, for each close and quit, what the user means. */
 export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
-  let quitting = false;
-  let quitStarted = false;
-  let stopping: Promise<void> | undefined;
-  /** Until the HQ has stopped; the quit then comes by itself. */
-  let isQuitHeldBack = false;
+  let nextQuit: NextQuit = "asks";
+  let stoppingHq: Promise<void> | undefined;
   let isWantedAgain = false;
 
   const sheetSeen = () => deps.closeSheetSeen().catch(() => false);
@@ -112,62 +115,62 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   };
 
   const quitAlone = async () => {
+    // That ends in a quit too.
+    if (stoppingHq) return;
     const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
     if (deps.isDeploying() && !(await confirm(box))) return;
-    quitting = true;
+    nextQuit = "goes ahead";
     deps.quit();
   };
 
   const quitWithHq = () => {
-    stopping ??= (async () => {
-      quitting = true;
-      isQuitHeldBack = true;
+    stoppingHq ??= (async () => {
+      nextQuit = "waits for the HQ";
       deps.noticeHqStopping();
       try {
         await deps.stopHq();
       } catch (error) {
         console.error("[quit] could not stop the HQ:", error);
       }
-      isQuitHeldBack = false;
+      nextQuit = "goes ahead";
       if (isWantedAgain) deps.relaunch();
       deps.quit();
     })();
-    return stopping;
+    return stoppingHq;
   };
 
   return {
-    isQuitting: () => quitting,
+    isQuitting: () => nextQuit !== "asks",
     allowQuit() {
-      quitting = true;
+      nextQuit = "goes ahead";
     },
     allowQuitFor(milliseconds) {
-      quitting = true;
-      quitStarted = false;
+      if (nextQuit === "asks") nextQuit = "announced";
       // The system waits for nobody.
-      isQuitHeldBack = false;
+      if (nextQuit === "waits for the HQ") nextQuit = "goes ahead";
       const takeBack = () => {
         cancelTimer();
-        if (!quitStarted && !stopping) quitting = false;
+        if (nextQuit === "announced") nextQuit = "asks";
       };
       const cancelTimer = quietTimeout(takeBack, milliseconds);
       return takeBack;
     },
     onBeforeQuit(event) {
-      if (isQuitHeldBack) return event.preventDefault();
-      const staysInTray = !quitting && deps.hqRuns() && deps.hasTray();
-      if (!staysInTray && (quitting || !deps.isDeploying())) {
-        quitting = true;
-        quitStarted = true;
+      if (nextQuit === "asks" && deps.hqRuns() && deps.hasTray()) {
+        answerClose(hideOrAsk);
+      } else if (nextQuit === "asks" && deps.isDeploying()) {
+        answerClose(quitAlone);
+      } else if (nextQuit !== "waits for the HQ") {
+        nextQuit = "goes ahead";
         return;
       }
       event.preventDefault();
-      answerClose(staysInTray ? hideOrAsk : quitAlone);
     },
     onOpened() {
-      isWantedAgain = isQuitHeldBack;
+      isWantedAgain = nextQuit === "waits for the HQ";
     },
     requestClose() {
-      if (quitting) return;
+      if (nextQuit !== "asks") return;
       answerClose(async () => (deps.hqRuns() ? hideOrAsk() : deps.hideToTray()));
     },
     quitAlone,
@@ -175,7 +178,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     async quitHqFromTray(onConfirmed) {
       const box = await quitQuestion();
       const detail = deps.isDeploying() ? `${box.detail} ${DEPLOYMENT_ENDS}` : box.detail;
-      if (!stopping && !(await confirm({ ...box, detail }))) return;
+      if (!stoppingHq && !(await confirm({ ...box, detail }))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);
       });

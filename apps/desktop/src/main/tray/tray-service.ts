@@ -21,7 +21,6 @@ export interface TrayService {
   setAgents(count: number): void;
   setPhones(count: number): void;
   offerUpdate(restart: () => void): void;
-  refreshCounts(options?: { force?: boolean }): Promise<void>;
   /** The main window went into the tray: says so once in a run, and shows where each time. */
   onWindowHidden(): void;
 }
@@ -128,7 +127,6 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
       restartToUpdate = restart;
       refresh();
     },
-    refreshCounts,
     onWindowHidden() {
       inBackground(announceHide(), "[tray] hide announce failed:");
       void refreshCounts();

@@ -53,7 +53,8 @@ export function createCompanion(deps: CompanionDeps): Companion {
   let current: BrowserWindow | undefined;
   /** The page's last "show", with the settings that hold the position. It outlasts a stay in the tray. */
   let wanted: PositionSettings | undefined;
-  let desired = false;
+  /** The window is there, or about to be. */
+  let isOpen = false;
   /** Known before the settings file has it. */
   let movedTo: Point | undefined;
 
@@ -67,26 +68,26 @@ export function createCompanion(deps: CompanionDeps): Companion {
     return !!window && (window.isVisible() || window.isMinimized());
   }
 
-  function setDesired(value: boolean): void {
-    desired = value;
+  function setOpen(value: boolean): void {
+    isOpen = value;
     deps.setMenuChecked(value);
   }
 
   function restoreCompanion(): void {
     if (!wanted || !mainIsOnDesktop()) return;
-    setDesired(true);
+    setOpen(true);
     if (!live()) inBackground(createCompanionWindow(wanted), "[companion] could not open:");
   }
 
   function destroyCompanionWindow(): void {
-    setDesired(false);
+    setOpen(false);
     live()?.destroy();
     current = undefined;
   }
 
   async function createCompanionWindow(settings: PositionSettings): Promise<void> {
     const { companionWindowPos } = await settings.get();
-    if (live() || !desired) return;
+    if (live() || !isOpen) return;
 
     const position = clampToVisible(
       movedTo ?? companionWindowPos ?? defaultCorner(screen.getPrimaryDisplay().workArea),
@@ -113,7 +114,7 @@ export function createCompanion(deps: CompanionDeps): Companion {
     window.on("close", () => {
       if (deps.isQuitting()) return;
       wanted = undefined;
-      setDesired(false);
+      setOpen(false);
       sendCompanionCommand("hide");
     });
     const mayReload = createReloadLimit();
@@ -143,7 +144,7 @@ export function createCompanion(deps: CompanionDeps): Companion {
     forwardPet: (selection) => createPushToPage(live)(bridge.onCompanionPet, selection),
     async toggleCompanionFromMenu(visible) {
       // The checkbox follows the window, not the click.
-      deps.setMenuChecked(desired);
+      deps.setMenuChecked(isOpen);
       if (!mainIsOnDesktop()) await mainWindow.reveal();
       sendCompanionCommand(visible ? "show" : "hide");
     },

@@ -33,9 +33,7 @@ export function secretServiceEntry(service: string, account: string) {
         const problem = errorMessage(error);
         if (!problem.includes(NO_REPLY)) {
           lostAt ??= performance.now();
-          isThere ||= problem.includes(CRASHED);
-          if (performance.now() - lostAt > COMEBACK_MS) isThere = false;
-          if (!isThere || !problem.includes("DBus error")) throw error;
+          if (!mayComeBack(problem, lostAt)) throw error;
           await sleep(100);
         }
       }
@@ -51,6 +49,15 @@ export function secretServiceEntry(service: string, account: string) {
 
 /** Whether this desktop has a keychain, as far as is known. */
 let isThere = false;
+
+/** One that has crashed does. Where there never was one, nobody waits for it. */
+function mayComeBack(problem: string, lostAt: number): boolean {
+  if (!problem.includes("DBus error")) return false;
+  if (problem.includes(CRASHED)) isThere = true;
+  if (performance.now() - lostAt > COMEBACK_MS) isThere = false;
+  return isThere;
+}
+
 let thread: ReturnType<typeof startThread> | undefined;
 
 async function askThread(request: Request): Promise<string | null> {

@@ -37,12 +37,13 @@ export interface LockedHq extends PortsFile {
 
 export interface LockChecks {
   readonly identity?: (pid: number, startedAt: string) => Promise<string | null>;
-  readonly bootTimeMs?: number;
   readonly isAlive?: (pid: number) => boolean;
 }
 
-export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<LockedHq | null> {
-  const { identity = getProcessIdentity, bootTimeMs = Date.now() - uptime() * 1000 } = checks;
+export async function lockedHq(
+  dir: string,
+  { identity = getProcessIdentity }: LockChecks = {},
+): Promise<LockedHq | null> {
   const ports = await readPortsFile(dir);
   if (!ports) return null;
   const path = join(dir, "hq.lock");
@@ -56,7 +57,8 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
     ({ mtimeMs }) => mtimeMs,
     () => 0,
   );
-  if (writtenAt < bootTimeMs && !isSame) return null;
+  const bootedAt = Date.now() - uptime() * 1000;
+  if (writtenAt < bootedAt && !isSame) return null;
   if (!lock.processIdentity || !now) return { ...ports, identity: "unknown" };
   return { ...ports, identity: isSame ? "same" : "other" };
 }

@@ -42,7 +42,7 @@ export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock)
     const access = storeAccess({ ...(await mode.facts()), keyFile, secretsFile: false });
     if (access.kind === "locked") throw locked(access.reason);
   };
-  const sealed = createSealedFile(dir, keys, { allowEmpty });
+  const sealed = createSealedFile(dir, keys, allowEmpty);
   const unsealed = createPrivateFile(dir, allowEmpty);
   // Else the store that follows would be written with the old one's key and secrets.
   storeLock.onLock(() => void inTurn(async () => sealed.forget()));

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { DesktopSettings } from "../../../shared/settings.ts";
+import { type DesktopSettings, isLocalHqInUse } from "../../../shared/settings.ts";
 import type { StoreLockReason } from "../../../shared/setup.ts";
 import { errorCode, unlessMissing } from "../../lib/file-errors.ts";
 import { isHqId } from "../../lib/hq-id.ts";
@@ -41,8 +41,7 @@ export async function readSecretStoreFacts(where: {
     readRecoveryJournal(storeDir),
     anyHqFolderHoldsData(where.hqHome),
   ]);
-  const isRemote = (settings.gatewayConnection?.mode ?? "local") !== "local";
-  const hqData = isRemote || Boolean(settings.setupCompletedAt) || hasHqFolder;
+  const hqData = !isLocalHqInUse(settings) || Boolean(settings.setupCompletedAt) || hasHqFolder;
   return { keyFile, secretsFile, fileStore, hqData, marker, journal };
 }
 

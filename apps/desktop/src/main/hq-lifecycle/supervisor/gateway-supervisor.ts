@@ -12,6 +12,7 @@ import {
   chatToken,
   createHqContext,
   type HqContext,
+  isSameHq,
   issuedGateway,
   managementToken,
   noteKeychainWait,
@@ -74,7 +75,7 @@ export class GatewaySupervisor {
   async getState(): Promise<DesktopState | null> {
     const { dir } = this.#hq.folder;
     const [state, serving] = [await readDesktopState(dir), await servingHq(dir)];
-    return state?.pid === serving?.pid && state?.startedAt === serving?.startedAt ? state : null;
+    return isSameHq(state, serving) ? state : null;
   }
 
   getGatewayToken(): Promise<string | null> {

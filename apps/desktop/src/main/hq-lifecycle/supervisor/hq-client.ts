@@ -3,7 +3,7 @@ import type { HqHealth } from "../../../shared/hq.ts";
 import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
-import { hqStopped, servingHq } from "../process/running-files.ts";
+import { servingHq } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
@@ -46,9 +46,7 @@ export async function lockedHqHealth<T>(
     if (asked.status === "fulfilled") return { type: "answer", value: asked.value };
     const { reason: error } = asked;
     const { isAlive } = hq.killer;
-    if (await run.wait(hqStopped(hq.folder.dir, { timeoutMs: 0, isAlive }))) {
-      return { type: "gone", error };
-    }
+    if (!(await run.wait(servingHq(hq.folder.dir, { isAlive })))) return { type: "gone", error };
     const pause = LOCKED_HQ_HEALTH_RETRY_MS[attempt];
     if (pause === undefined) return { type: "silent", error };
     await run.wait(delay(pause));

@@ -53,6 +53,11 @@ export interface HqProcess {
   readonly startedAt: string;
 }
 
+export const isSameHq = (
+  one: HqProcess | null | undefined,
+  other: HqProcess | null | undefined,
+): boolean => !!one && one.pid === other?.pid && one.startedAt === other.startedAt;
+
 /** One HQ with all that its start, restart, update and stop share. */
 export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}`>> {
   readonly events: Pick<

@@ -3,6 +3,7 @@ import type { GatewayManagementClient } from "../../hq-connection/management/gat
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { StartGate } from "../start-gate.ts";
+import type { CrashRestart } from "../watch/crash-restart.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 import { HqNotReadyError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
@@ -12,19 +13,17 @@ export interface GuardedHq extends LocalHq {
   /** Starts or adopts it, for somebody who asked for that. */
   start(): Promise<GatewayManagementClient>;
   restart(): Promise<GatewayManagementClient>;
-  /** Why it takes a hand to start it, if it does. */
+  /** Why only a person starts it now; null while it runs, or comes back by itself. */
   stoppedFor(): string | null;
 }
 
 export function createLocalHq(
   supervisor: GatewaySupervisor,
   gate: StartGate,
-  /** It ended by itself, and no read starts it again. */
-  isLeftAlone = () => false,
+  crashRestart: Pick<CrashRestart, "isInCharge" | "givenUpFor"> = NO_CRASH,
 ): GuardedHq {
-  /** Why the last start failed, and whether another one may do better. */
-  let failure: Error | undefined;
-  let mayPass = false;
+  /** Of the last start. When another one would hardly do better, it is final. */
+  let failure: { readonly told: Error; readonly isFinal: boolean } | undefined;
 
   async function attempt(run: () => Promise<GatewayManagementClient>) {
     gate.assertHqMayStart();
@@ -33,9 +32,10 @@ export function createLocalHq(
       failure = undefined;
       return client;
     } catch (error) {
-      mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
-      failure = new HqUnreachableError(describeHqStartError(error), { cause: error });
-      throw failure;
+      const mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
+      const told = new HqUnreachableError(describeHqStartError(error), { cause: error });
+      failure = { told, isFinal: !mayPass };
+      throw told;
     }
   }
 
@@ -48,13 +48,18 @@ export function createLocalHq(
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
-      const obstacle = isLeftAlone() ? (failure ?? new HqUnreachableError()) : !mayPass && failure;
-      if (!obstacle || (await supervisor.getState())) return start();
+      const isLeftAlone = crashRestart.isInCharge() || failure?.isFinal;
+      if (!isLeftAlone || (await supervisor.getState())) return start();
       gate.assertHqMayStart();
-      throw obstacle;
+      throw failure?.told ?? new HqUnreachableError();
     },
     start,
     restart: () => attempt(() => supervisor.restart()),
-    stoppedFor: () => (failure && !mayPass ? failure.message : null),
+    stoppedFor() {
+      if (crashRestart.isInCharge()) return crashRestart.givenUpFor();
+      return failure?.isFinal ? failure.told.message : null;
+    },
   };
 }
+
+const NO_CRASH = { isInCharge: () => false, givenUpFor: () => null };

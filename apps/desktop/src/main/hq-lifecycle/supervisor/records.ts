@@ -8,7 +8,7 @@ import {
   writeDesktopState,
 } from "../data-home/desktop-state.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
-import type { HqContext, HqProcess } from "./hq-context.ts";
+import { type HqContext, type HqProcess, isSameHq } from "./hq-context.ts";
 import { HqNotReadyError, type Operation } from "./operation.ts";
 
 /** The application's note of the HQ, and the HQ's own. */
@@ -30,10 +30,8 @@ export const forgetDesktopState = (hq: HqContext, run: Operation): Promise<void>
 export const forgetHqProcess = (hq: HqContext, run: Operation, old: HqProcess): Promise<void> =>
   change(hq, run, async () => {
     const { dir } = hq.folder;
-    const isOld = (record: HqProcess | null) =>
-      record?.pid === old.pid && record.startedAt === old.startedAt;
-    if (isOld(await readDesktopState(dir))) await clearDesktopState(dir);
-    if (isOld(await readPortsFile(dir))) await removePortsFile(dir);
+    if (isSameHq(await readDesktopState(dir), old)) await clearDesktopState(dir);
+    if (isSameHq(await readPortsFile(dir), old)) await removePortsFile(dir);
   });
 
 export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<void> =>

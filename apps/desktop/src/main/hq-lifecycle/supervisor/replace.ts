@@ -6,7 +6,13 @@ import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { PortOwnerAnswer } from "../process/port-probes.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { answerOfLockedHq, askHealth, proveBearer } from "./hq-client.ts";
-import { type HqContext, type HqProcess, managementToken, noteKeychainWait } from "./hq-context.ts";
+import {
+  type HqContext,
+  type HqProcess,
+  isSameHq,
+  managementToken,
+  noteKeychainWait,
+} from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";
 import { forgetHqProcess } from "./records.ts";
 import { shutdownStaleProcess } from "./shut-down.ts";
@@ -42,10 +48,10 @@ export async function replaceOlderHq(
     throw new HqNotReadyError("The running HQ identity changed before the update.");
   }
   try {
-    const version = await swapHq(hq, run, older, secrets);
+    const newer = await swapHq(hq, run, older, secrets);
     hq.failedUpdate = undefined;
-    if (version.isOurs) announceUpdate(hq, previousVersion, version.running);
-    return version.client;
+    if (newer.isOurs) announceUpdate(hq, previousVersion, newer.version);
+    return newer.client;
   } catch (error) {
     throw updateFailed(hq, older, error);
   }
@@ -117,7 +123,7 @@ async function swapHq(hq: HqContext, run: Operation, older: PortsFile, secrets: 
   if (status?.relation !== "same" || !status.runningVersion) {
     throw new HqNotReadyError("The restarted HQ did not report the expected software version.");
   }
-  return { client, isOurs, running: status.runningVersion };
+  return { client, isOurs, version: status.runningVersion };
 }
 
 /** Whether the process that would be ended is still the HQ that was adopted. */
@@ -131,7 +137,7 @@ export function judgeUpdateTarget(
   ports: HqProcess | null,
   owner: PortOwnerAnswer,
 ): "same" | "other" | "unknown" {
-  if (ports && (ports.pid !== older.pid || ports.startedAt !== older.startedAt)) return "other";
+  if (ports && !isSameHq(ports, older)) return "other";
   if (owner.type !== "owner") return "unknown";
   if (owner.startedAt !== older.startedAt) return "other";
   if (owner.pid !== undefined && owner.pid !== older.pid) return "other";

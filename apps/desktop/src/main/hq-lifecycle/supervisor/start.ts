@@ -10,7 +10,7 @@ import { defaultChannelPortFree } from "../process/port-probes.ts";
 import { servingHq } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
 import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
-import { type HqContext, managementToken } from "./hq-context.ts";
+import { type HqContext, isSameHq, managementToken } from "./hq-context.ts";
 import { HqNotReadyError, HqUpdateFailedError, type Operation } from "./operation.ts";
 import { forgetDesktopState, recordRunningHq } from "./records.ts";
 import { replaceOlderHq } from "./replace.ts";
@@ -85,31 +85,26 @@ async function adoptHq(
   }
   if (health.type === "gone" || health.value.startedAt !== ports.startedAt) return null;
 
-  const [proof] = await run.wait(Promise.allSettled([proveBearer(hq, run, client)]));
-  if (proof.status === "rejected") {
-    const { reason } = proof;
-    if (isGatewayHttpError(reason) && reason.status === 401) {
-      throw new Error(
-        "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
-      );
-    }
-    const where = `The HQ in ${dir} (pid ${ports.pid})`;
-    throw new HqNotReadyError(`${where} did not answer yet: ${failureSentence(reason)}`, {
-      cause: reason,
-    });
-  }
+  const name = `The HQ in ${dir} (pid ${ports.pid})`;
+  await run.wait(proveBearer(hq, run, client).catch((cause) => failUnproven(name, cause)));
   await recordRunningHq(hq, run, ports);
   const { relation, bundledVersion } = observeVersion(hq, health.value, ports);
   if (!replacesOlder || relation !== "older") return client;
 
   const failed = hq.failedUpdate;
-  const hasFailed =
-    failed?.pid === ports.pid &&
-    failed.startedAt === ports.startedAt &&
-    failed.version === bundledVersion;
+  const hasFailed = failed && isSameHq(failed, ports) && failed.version === bundledVersion;
   if (!hasFailed) return replaceOlderHq(hq, run, ports, client);
   if (failed.keepServing) return client;
   throw new HqUpdateFailedError();
+}
+
+function failUnproven(name: string, cause: unknown): never {
+  if (isGatewayHttpError(cause) && cause.status === 401) {
+    throw new Error(
+      "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
+    );
+  }
+  throw new HqNotReadyError(`${name} did not answer yet: ${failureSentence(cause)}`, { cause });
 }
 
 /** Its HQ may still run elsewhere, and would lose its key to a new one. */

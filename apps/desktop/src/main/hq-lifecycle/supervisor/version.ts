@@ -1,17 +1,16 @@
 import type { HqHealth, HqVersionStatus } from "../../../shared/hq.ts";
 import { compareHqVersions, normalizeHqVersion } from "../process/hq-version.ts";
-import type { HqContext, HqProcess } from "./hq-context.ts";
+import { type HqContext, type HqProcess, isSameHq } from "./hq-context.ts";
 
 /** Notes which version answered, once the HQ has proven to be this folder's. */
 export function observeVersion(
   hq: HqContext,
   { version }: HqHealth,
-  { pid, startedAt }: HqProcess,
+  answering: HqProcess,
   isReplacement = false,
 ): HqVersionStatus {
   const relation = compareHqVersions(version, hq.bundledHqVersion);
-  const before = hq.observed;
-  const wasUpdated = before?.pid === pid && before.startedAt === startedAt && before.status.updated;
+  const wasUpdated = isSameHq(hq.observed, answering) && hq.observed?.status.updated === true;
   const status: HqVersionStatus = {
     hqId: hq.folder.hqId,
     runningVersion: normalizeHqVersion(version),
@@ -19,6 +18,7 @@ export function observeVersion(
     relation,
     updated: relation === "same" && (isReplacement || wasUpdated),
   };
+  const { pid, startedAt } = answering;
   hq.observed = { pid, startedAt, status };
   return status;
 }

@@ -2,14 +2,14 @@ import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { errorMessage } from "../../lib/error-message.ts";
 import { inBackground } from "../../lib/in-background.ts";
+import { type ConnectorHq, type ConnectorWatch, createConnectorWatch } from "./connector-watch.ts";
 
 const INTERVAL_MS = 5000;
 /** A healthy HQ that nobody looks at is only asked every sixth time, and only whether it lives. */
 const UNSEEN_BEATS = 6;
 
-type HqClient = Pick<GatewayManagementClient, "health" | "listMcpServers">;
+type HqClient = Pick<GatewayManagementClient, "health"> & ConnectorHq;
 
 /** Asks the active HQ for its health, over and over. */
 export interface GatewayPoller {
@@ -18,8 +18,7 @@ export interface GatewayPoller {
   start(): void;
   /** Out of turn; does nothing unless it has been started. */
   pollNow(): Promise<void>;
-  /** The page has changed its sign-in: what it is now is told anew, and what it was before no more. */
-  forgetConnector(name: string): void;
+  readonly forgetConnector: ConnectorWatch["forget"];
   stop(): void;
 }
 
@@ -52,14 +51,8 @@ export function createGatewayPoller(deps: {
   const run = () => {
     const connectors = createConnectorWatch(deps.onConnector);
     const health = createLatest();
-    const lists = createLatest();
     let stopped = false;
 
-    const followConnectors = async (client: HqClient) => {
-      const listed = lists.begin();
-      const list = await connectors.read(client);
-      if (list && !stopped && listed.isNews()) connectors.report(list);
-    };
     const poll = async () => {
       const asked = health.begin();
       try {
@@ -69,7 +62,7 @@ export function createGatewayPoller(deps: {
         apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
         if (!client || !deps.isSeen()) return;
         // The HQ may take its time for them, and whoever waits for a poll asks only for its health.
-        inBackground(followConnectors(client), "[km] could not tell of the connectors:");
+        inBackground(connectors.look(client), "[km] could not tell of the connectors:");
       } catch {
         if (!stopped && asked.isNews()) apply("unhealthy");
       }
@@ -81,12 +74,10 @@ export function createGatewayPoller(deps: {
     }, INTERVAL_MS);
     return {
       poll,
-      forgetConnector(name: string) {
-        lists.outdate();
-        connectors.forget(name);
-      },
+      forgetConnector: connectors.forget,
       stop() {
         stopped = true;
+        connectors.stop();
         clearInterval(timer);
       },
     };
@@ -108,42 +99,5 @@ export function createGatewayPoller(deps: {
     pollNow: async () => running?.poll(),
     forgetConnector: (name) => running?.forgetConnector(name),
     stop,
-  };
-}
-
-function createConnectorWatch(onChange: (change: ConnectorStatusChange) => void) {
-  const known = new Map<string, string>();
-  let isFailing = false;
-
-  return {
-    forget: (name: string) => known.delete(name),
-
-    /** An unreadable list says nothing about the HQ's health, and is logged once. */
-    async read(client: HqClient) {
-      try {
-        const list = await client.listMcpServers();
-        isFailing = false;
-        return list;
-      } catch (error) {
-        if (!isFailing) {
-          console.warn(`[km] connector status poll failed: ${errorMessage(error)}`);
-        }
-        isFailing = true;
-        return undefined;
-      }
-    },
-
-    report(list: Awaited<ReturnType<HqClient["listMcpServers"]>>) {
-      const listed = new Map(list.map(({ name, status }) => [name, status]));
-      for (const [serverName, status] of listed) {
-        if (known.get(serverName) === status) continue;
-        known.set(serverName, status);
-        onChange({ serverName, status });
-      }
-      for (const serverName of [...known.keys()].filter((name) => !listed.has(name))) {
-        known.delete(serverName);
-        onChange({ serverName, status: "removed" });
-      }
-    },
   };
 }

@@ -29,7 +29,6 @@ export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery
   const readJournal = () => readRecoveryJournal(deps.storeDir);
   /** Of the latest run. */
   let shown: StoreRecovery = {};
-  let shownReason: StoreLockReason | null = null;
 
   const progress = (step: RecoveryProgress) => {
     shown = { progress: step };
@@ -38,11 +37,8 @@ export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery
 
   const recover = singleFlight(async (): Promise<RecoveryResult> => {
     shown = {};
-    shownReason = null;
-    const journal = await readJournal();
-    const from = journal ?? lock.reason;
+    const from = (await readJournal()) ?? lock.reason;
     if (!from) return { ok: true };
-    shownReason = journal?.phase === "account" ? null : (journal?.reason ?? lock.reason);
     const result = await unlock({ ...deps, progress }, from);
     const isKept = !result.ok && (result.step === "stop" || result.step === "start");
     if (isKept) shown = { ...shown, failure: result };
@@ -69,16 +65,14 @@ export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery
     },
 
     async status() {
-      if (recover.running() && shown.progress) {
-        const needsScreen = shown.progress.step !== "account";
-        if (shownReason && needsScreen) return { reason: shownReason, recovery: shown };
-        if (!lock.reason) return null;
-      }
       const journal = await readJournal();
-      if (!journal || (journal.phase === "account" && !lock.reason)) return null;
-      const isLive = shown.failure || (recover.running() && shown.progress);
+      // What is left then needs no screen.
+      if (journal?.phase === "account" && !lock.reason) return null;
+      const isRunning = recover.running() !== undefined && shown.progress !== undefined;
+      if (!journal)
+        return isRunning && lock.reason ? { reason: lock.reason, recovery: shown } : null;
       const next = { progress: { step: journal.phase, waiting: false } };
-      return { reason: journal.reason, recovery: isLive ? shown : next };
+      return { reason: journal.reason, recovery: isRunning || shown.failure ? shown : next };
     },
 
     async checkedHq() {

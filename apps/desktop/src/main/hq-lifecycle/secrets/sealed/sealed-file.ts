@@ -20,9 +20,9 @@ interface OpenedStore {
 export function createSealedFile(
   dir: string,
   keys: EnclaveHolder,
-  options: { readonly allowEmpty: AllowEmpty; readonly timeoutMs?: number },
+  allowEmpty: AllowEmpty,
 ): SecretFile & { forget(): void } {
-  const enclave = createEnclaveGate(keys, options.timeoutMs);
+  const enclave = createEnclaveGate(keys);
   const [keyPath, sealedPath] = [join(dir, KEY_FILE), join(dir, SECRETS_FILE)];
   let opened: OpenedStore | null = null;
 
@@ -32,12 +32,12 @@ export function createSealedFile(
     const sealed = await unlessMissing(readFile(sealedPath));
     if (record === null) {
       if (sealed) throw damaged("key_file_missing");
-      await options.allowEmpty(false);
+      await allowEmpty(false);
       return null;
     }
     const { label, point } = parseKeyRecord(record);
     if (sealed) checkHeader(sealed, point);
-    else await options.allowEmpty(true);
+    else await allowEmpty(true);
 
     const held = await enclave.publicKey(label);
     if (!held) throw new SecretStoreUnavailableError("key_missing", "key_item_missing");

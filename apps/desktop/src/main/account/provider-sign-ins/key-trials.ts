@@ -1,0 +1,57 @@
+import type { ProviderKeyCheck } from "../../../shared/models.ts";
+import {
+  isTrialKeyName,
+  newTrialKeyName,
+  parseProviderSecretKey,
+  providerSecretKey,
+} from "../../../shared/provider-credentials.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+
+type TrialHq = Pick<GatewayManagementClient, "setCredential" | "removeCredential">;
+
+/**
+ * A key that its provider refuses must neither pass for a connection nor take the place of one that
+ * works. The HQ can only check what it holds, so each key is tried under a name of its own.
+ */
+export interface KeyTrials {
+  refuseWrongKey(hq: TrialHq, provider: string, value: string): Promise<void>;
+  /** A trial that never ended, as when the application was killed, ends with this look. */
+  leaveOut(hq: TrialHq, keys: readonly string[]): string[];
+}
+
+export function createKeyTrials(
+  check: (provider: string, keyName: string) => Promise<ProviderKeyCheck>,
+): KeyTrials {
+  const running = new Set<string>();
+  return {
+    async refuseWrongKey(hq, provider, value) {
+      const keyName = newTrialKeyName();
+      const trial = providerSecretKey(provider, keyName);
+      running.add(trial);
+      try {
+        await hq.setCredential(trial, value);
+        const answer = await check(provider, keyName).catch(() => null);
+        if (answer?.result === "not_accepted") {
+          throw new Error("The provider did not accept the key. Check it and save it again.");
+        }
+      } finally {
+        await end(hq, trial);
+        running.delete(trial);
+      }
+    },
+
+    leaveOut(hq, keys) {
+      const trials = keys.filter((key) =>
+        isTrialKeyName(parseProviderSecretKey(key)?.keyName ?? ""),
+      );
+      for (const trial of trials.filter((key) => !running.has(key))) void end(hq, trial);
+      return keys.filter((key) => !trials.includes(key));
+    },
+  };
+}
+
+/** What can't be removed now is removed with the next look at the keys. */
+const end = (hq: TrialHq, trial: string): Promise<void> =>
+  hq
+    .removeCredential(trial)
+    .catch((error: unknown) => console.error("[credentials] could not end a trial:", error));

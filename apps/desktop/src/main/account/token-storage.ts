@@ -1,0 +1,63 @@
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import { join } from "node:path";
+import type { TokenStorage } from "@clerk/electron";
+import { parseJson } from "../../shared/json.ts";
+import { isRecord } from "../../shared/records.ts";
+
+const TOKEN_FILE = "clerk-tokens";
+/** The SDK's name for the only one that its page stores. */
+const TOKEN_KEY = "__clerk_client_jwt";
+
+/** Keeps the account's token as the SDK does, and makes up for a keychain that was locked. */
+export interface AccountTokenStorage extends TokenStorage {
+  /** The page will ask for the stored token first of all; its key is fetched while it loads. */
+  readAhead(): Promise<unknown>;
+  /**
+   * Stores what a locked keychain has not taken, if anybody was signed in since the start. Otherwise
+   * true when there is an earlier sign-in that it kept back.
+   */
+  keychainOpened(wasSignedIn: boolean): Promise<boolean>;
+}
+
+export function openTokenStorage(userDataDir: string): AccountTokenStorage {
+  setDamagedTokensAside(join(userDataDir, `${TOKEN_FILE}.json`));
+  // The SDK's storage takes a while to load, which the first window needn't wait for.
+  const open = async () => (await import("@clerk/electron/storage")).storage({ name: TOKEN_FILE });
+  let loading: Promise<TokenStorage> | undefined;
+  const loaded = () => {
+    loading ??= open();
+    return loading;
+  };
+  /** The page's last one. What a locked keychain doesn't take, the storage keeps for this run only. */
+  let newest: string | undefined;
+
+  return {
+    getItem: async (key) => (await loaded()).getItem(key),
+    async setItem(key, value) {
+      newest = value;
+      await (await loaded()).setItem(key, value);
+    },
+    removeItem: async (key) => (await loaded()).removeItem(key),
+    readAhead: async () => (await loaded()).getItem(TOKEN_KEY),
+
+    async keychainOpened(wasSignedIn) {
+      if (newest === undefined) return false;
+      const anew = await open();
+      const stored = await anew.getItem(TOKEN_KEY);
+      if (newest === stored) return false;
+      if (wasSignedIn) await (await loaded()).setItem(TOKEN_KEY, newest);
+      if (wasSignedIn || !stored) return false;
+      newest = stored;
+      loading = Promise.resolve(anew);
+      return true;
+    },
+  };
+}
+
+/** The SDK's storage fails on such a file at every start, and nobody could ever sign in again. */
+function setDamagedTokensAside(path: string): void {
+  if (!existsSync(path) || isRecord(parseJson(readFileSync(path, "utf8")))) return;
+  const kept = `${path}.${Date.now()}.bak`;
+  renameSync(path, kept);
+  console.warn(`[km] ${TOKEN_FILE}.json does not parse; kept it as ${kept}`);
+}
