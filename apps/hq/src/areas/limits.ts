@@ -2,7 +2,7 @@ import type { AutonomyStatus, NeedsYouItem } from "@orvanta/desktop/shared/work.
 import type { Scene, Step } from "../agent/steps.ts";
 import { invalid } from "../failure.ts";
 import type { Call } from "../http/routes.ts";
-import { clockOf } from "../lib/clock.ts";
+import { clockOf, nextMidnight } from "../lib/clock.ts";
 import type { Body } from "../routes/fields.ts";
 import { openRecords } from "../store/records.ts";
 import type { Area, HqCore } from "./area.ts";
@@ -30,7 +30,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
     const stored = budgets.get(agentId);
     if (stored && new Date(stored.resetsAt) > now()) return stored;
     const { dailyLimitUsd, dailyLimitTokens } = stored ?? DEFAULT_LIMITS;
-    const resetsAt = new Date(now().setHours(24, 0, 0, 0)).toISOString();
+    const resetsAt = nextMidnight(now()).toISOString();
     return { agentId, dailyLimitUsd, dailyLimitTokens, usage: UNUSED, resetsAt };
   }
 

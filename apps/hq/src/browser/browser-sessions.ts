@@ -42,6 +42,14 @@ export function createBrowserSessions(tell: (frame: BrowserSessionFrame) => void
     );
   };
 
+  const close = (conversationId: string): void => {
+    const frame = frameOf(conversationId);
+    if (!frame) return;
+    put(conversationId, null);
+    const { profile: _profile, ...closed } = frame;
+    tell({ ...closed, state: "closed" });
+  };
+
   return {
     get: (conversationId: string) => sessions.get(conversationId),
     all: () => [...sessions.values()],
@@ -65,12 +73,9 @@ export function createBrowserSessions(tell: (frame: BrowserSessionFrame) => void
       const frame = frameOf(conversationId);
       if (frame && !current) tell(frame);
     },
-    close(conversationId: string) {
-      const frame = frameOf(conversationId);
-      if (!frame) return;
-      put(conversationId, null);
-      const { profile: _profile, ...closed } = frame;
-      tell({ ...closed, state: "closed" });
+    close,
+    closeAllOf(agentId: string) {
+      for (const [id, session] of sessions) if (session.agentId === agentId) close(id);
     },
     input(conversationId: string, input: BrowserViewInput) {
       const session = sessions.get(conversationId);

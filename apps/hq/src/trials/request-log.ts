@@ -1,4 +1,4 @@
-import { appendFileSync, statSync, truncateSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 
@@ -24,11 +24,14 @@ export interface RequestLog {
 /** "requests.jsonl" in the data folder: what the application asked, for tests and for people. */
 export function createRequestLog(dataDir: string): RequestLog {
   const path = join(dataDir, "requests.jsonl");
-  if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) truncateSync(path);
+  let size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   const write = (entry: object) => {
-    const line = JSON.stringify({ at: new Date().toISOString(), ...entry }, forLog);
+    const line = `${JSON.stringify({ at: new Date().toISOString(), ...entry }, forLog)}\n`;
+    // An HQ runs for months, and its health is asked for every few seconds.
+    const isFull = size > MAX_BYTES;
     try {
-      appendFileSync(path, `${line}\n`);
+      writeFileSync(path, line, { flag: isFull ? "w" : "a" });
+      size = (isFull ? 0 : size) + line.length;
     } catch {
       // On a full disk the HQ still has answers to give.
     }

@@ -4,12 +4,12 @@ import { useChatStore } from "../chat-state/use-chat-store.ts";
 
 /** Lets go of what the page keeps for a conversation once that is gone for good. */
 export function onRemoval(forget: (key: ConversationKey) => void): void {
-  useChatStore.subscribe(({ projections }, before) => {
+  useChatStore.subscribe((state, before) => {
+    // Nothing but its removal takes away that a conversation was read.
+    const read = state.projectionEpochByConversation;
+    const wasRead = before.projectionEpochByConversation;
     // Another HQ's chats begin without any.
-    if (projections === before.projections || projections === initialChatState.projections) return;
-    // Nothing but its removal takes a conversation's projection away.
-    for (const key of Object.keys(before.projections)) {
-      if (!(key in projections)) forget(key);
-    }
+    if (read === wasRead || read === initialChatState.projectionEpochByConversation) return;
+    for (const key of Object.keys(wasRead)) if (!(key in read)) forget(key);
   });
 }

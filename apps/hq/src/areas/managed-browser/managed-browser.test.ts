@@ -38,3 +38,21 @@ it("a profile can be deleted, once", async () => {
   const remove = async () => (await hq.request("DELETE", `${path}/library`)).status;
   expect([await remove(), await remove(), await names()]).toEqual([200, 404, ["newspapers"]]);
 });
+
+it("an open browser ends with its chat and with its agent", async () => {
+  const hq = await startTestHq();
+  onTestFinished(hq.remove);
+  const open = async () => (await statusOf(hq)).liveSessions;
+  const agentId = await play(hq, "/browser");
+  await expect.poll(open).toBe(1);
+  const chat = async () => (await hq.client.listConversations({})).items[0];
+  await expect.poll(async () => (await chat())?.status).toBe("idle");
+  const { id = "", revision = 0 } = (await chat()) ?? {};
+  await hq.client.deleteConversation(id, revision);
+  expect(await open()).toBe(0);
+
+  await play(hq, "/browser");
+  await expect.poll(open).toBe(1);
+  await hq.client.removeAgent(agentId);
+  expect(await open()).toBe(0);
+});

@@ -59,7 +59,11 @@ export function managedBrowserArea(core: HqCore): Area {
       },
     ],
     furnish: ([mira]) => giveProfiles(mira.id),
-    forgetAgent: profiles.forgetAgent,
+    forgetConversation: browsers.close,
+    forgetAgent(id) {
+      browsers.closeAllOf(id);
+      profiles.forgetAgent(id);
+    },
     close: installer.close,
   };
 }

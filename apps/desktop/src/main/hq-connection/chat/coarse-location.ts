@@ -6,6 +6,8 @@ export function readCoarseLocation(system: {
   getLocaleCountryCode(): string;
 }): ClientLocation | undefined {
   try {
+    // A process keeps the time zone of its start, through any journey. This makes it look again.
+    if (process.env.TZ === undefined) Reflect.deleteProperty(process.env, "TZ");
     const { timeZone: timezone } = new Intl.DateTimeFormat().resolvedOptions();
     const locale = system.getLocale();
     const region = system.getLocaleCountryCode();

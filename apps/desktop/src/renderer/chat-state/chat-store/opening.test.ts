@@ -41,6 +41,22 @@ describe("holding a conversation open", () => {
     expect(chat.get().projections[KEY]).toBeDefined();
   });
 
+  it("keeps the chats that were closed last, the selected one and one with a message on its way", async () => {
+    const chat = chatHarness({ chatSend: () => new Promise(() => {}) });
+    const others = Array.from({ length: 30 }, (_, at) => ({ ...c2, id: `other-${at}` }));
+    chat.hq.conversations = [summary(), summary(c2), ...others.map(summary)];
+    await chat.openChat();
+    void chat.get().sendMessage(c1, "Hello");
+    await chat.get().selectConversation(c2);
+    chat.get().retainMainChatSurface()();
+    for (const ref of others) {
+      await chat.get().openConversation(ref, "office");
+      await chat.get().closeConversation(ref, "office");
+    }
+    const kept = ["c1", "c2", ...others.slice(-18).map(({ id }) => id)];
+    expect(Object.keys(chat.get().projections)).toEqual(kept.map((id) => `gateway:${id}`));
+  });
+
   it("doesn't subscribe to an archived chat, nor to one that was closed meanwhile", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [summary({ status: "archived" })];

@@ -5,7 +5,12 @@ import type {
   ConversationRef,
 } from "../../../shared/conversations.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
-import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  keyOrNull,
+  sameConversation,
+} from "../conversation-keys.ts";
 import { projectionFromBootstrap } from "../projection/bootstrap.ts";
 import { applyFrames } from "../projection/frames.ts";
 import { prependMessagePage } from "../projection/history.ts";
@@ -18,6 +23,9 @@ import { isOffline } from "./offline.ts";
 import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
 import type { ChatActions, SendIntent } from "./state.ts";
 import { isIdle, isUnacceptedSend, summaryOf, withRunsSettled } from "./summaries.ts";
+
+/** So many closed chats stay as they were read. Were it all of them, a long day would fill the memory. */
+const MOST_CLOSED = 20;
 
 interface Refresh {
   readonly generation: number;
@@ -37,6 +45,8 @@ export function opening(context: ChatContext) {
   const refreshes = new Map<ConversationKey, Refresh>();
   /** Conversations that are being read again, with the frames applied since each reading began. */
   const readings = new Set<{ key: ConversationKey; frames: MobileSequencedFrame[] }>();
+  /** What was closed last stands last. */
+  const closed = new Set<ConversationKey>();
 
   const generationOf = (key: ConversationKey) => generations.get(key) ?? 0;
   const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
@@ -152,9 +162,23 @@ export function opening(context: ChatContext) {
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
+  function keepClosed(key: ConversationKey): void {
+    closed.add(key);
+    const { selectedConversationRef, ordinarySendIntentsByConversation: intents } = get();
+    const selected = keyOrNull(selectedConversationRef);
+    const oldest = closed.values().find(
+      // A message on its way stands nowhere else.
+      (key) => key !== selected && !Object.values(intents[key] ?? {}).some(isUnacceptedSend),
+    );
+    if (closed.size <= MOST_CLOSED || !oldest) return;
+    closed.delete(oldest);
+    change(oldest, { projections: undefined });
+  }
+
   const actions = {
     openConversation(ref, owner) {
       const key = conversationKey(ref);
+      closed.delete(key);
       const owners = ownersOf(key);
       if (!owners.includes(owner)) {
         change(key, { conversationOwnersByConversation: [...owners, owner] });
@@ -206,6 +230,7 @@ export function opening(context: ChatContext) {
         openErrorByConversation: undefined,
         ...(!isWorking && { localTurnIds: undefined }),
       });
+      keepClosed(key);
       if (isLinked) await chat.chatUnsubscribeConversation(ref);
     },
 

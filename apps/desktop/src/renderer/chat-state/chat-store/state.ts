@@ -62,11 +62,11 @@ export interface ConversationRecords {
   readonly localTurnIds: PerConversation<string>;
   readonly browserSessions: PerConversation<BrowserSessionState>;
   readonly openErrorByConversation: PerConversation<string>;
-  /** Stay when the conversation is closed, so that it shows at once when it is opened again. */
+  /** Those of the last closed conversations stay, to show at once when they are opened again. */
   readonly projections: PerConversation<ConversationProjection>;
   readonly subscribedConversations: PerConversation<ConversationRef>;
   readonly openingPromiseByConversation: PerConversation<Promise<void>>;
-  /** How often the projection has been read. */
+  /** How often the projection has been read; only the conversation's removal takes it away. */
   readonly projectionEpochByConversation: PerConversation<number>;
   readonly conversationOwnersByConversation: PerConversation<readonly ConversationOwnerId[]>;
   /** By turn id: sends whose acceptance the page hasn't reconciled yet. */

@@ -1,9 +1,13 @@
-import { expect, test } from "vitest";
-import { localClock } from "../../lib/times.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { localClock, localDay } from "../../lib/times.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
 import { keysOf, providerBadge, suggestLabel } from "./provider-keys.ts";
 
 const [EARLY, LATE] = ["2026-01-01T09:05:00Z", "2026-01-01T10:40:00Z"];
+const OLD = "2025-11-05T10:40:00Z";
+beforeEach(() => vi.useFakeTimers({ now: Date.parse(LATE), toFake: ["Date"] }));
+afterEach(() => vi.useRealTimers());
+
 const accepted = (checkedAt: string | null): KeyCheck => ({ result: "accepted", checkedAt });
 const refused: KeyCheck = { result: "not_accepted", checkedAt: EARLY };
 
@@ -14,6 +18,7 @@ test.each<[(KeyCheck | undefined)[], string]>([
     [accepted(EARLY), accepted(LATE), accepted(EARLY)],
     `Key accepted · checked ${localClock(LATE)}`,
   ],
+  [[accepted(OLD)], `Key accepted · checked ${localDay(OLD)} ${localClock(OLD)}`],
   [[accepted(EARLY), "checking"], "Key added, not checked"],
   [[accepted(EARLY), undefined], "Key added, not checked"],
   [[accepted(null)], "Key added, not checked"],

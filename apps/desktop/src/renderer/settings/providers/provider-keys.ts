@@ -1,4 +1,5 @@
-import { localClock } from "../../lib/times.ts";
+import { localTimeZone } from "../../lib/time-zones.ts";
+import { whenInWords } from "../../lib/times.ts";
 import { type KeyCheck, providerKeyNames } from "../../providers/key-checks.ts";
 import type { Tone } from "../../ui/notice.tsx";
 
@@ -46,7 +47,7 @@ export function providerBadge(checks: readonly (KeyCheck | undefined)[], keyless
       Date.parse(other) > Date.parse(one) ? other : one,
     );
     return {
-      text: `Key accepted · checked ${localClock(latest)}`,
+      text: `Key accepted · checked ${checkedWhen(latest)}`,
       tone: "good",
       title: "The provider accepted every saved key. This does not prove access to each model.",
     };
@@ -63,9 +64,12 @@ export function keyCheckLine(check: KeyCheck): Verdict {
   if (isRefused(check)) return { text: "Not accepted", tone: "bad" };
   const time = acceptedAt(check);
   return time
-    ? { text: `Accepted · checked ${localClock(time)}`, tone: "good" }
+    ? { text: `Accepted · checked ${checkedWhen(time)}`, tone: "good" }
     : { text: "Not checked", tone: "neutral" };
 }
+
+/** The HQ keeps what came of a check, which may be months ago. */
+const checkedWhen = (time: string): string => whenInWords(time, Date.now(), localTimeZone());
 
 const isRefused = (check: KeyCheck | undefined): boolean =>
   check !== "checking" && check?.result === "not_accepted";
