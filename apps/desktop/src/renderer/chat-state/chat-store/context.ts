@@ -83,10 +83,8 @@ export interface InnerOperations {
   /** Opens a conversation again that owners hold without a live link; false where there is none. */
   reopenForOwners(ref: ConversationRef): Promise<boolean>;
   purgeConversation(ref: ConversationRef): void;
-  /** How many purges there have been. */
-  purgeCount(): number;
-  /** How many there were with the conversation's own last one; 0 before that. */
-  purgeCountOf(key: ConversationKey): number;
+  /** Whether it was purged: an answer that still tells of it is late. */
+  isGone(key: ConversationKey): boolean;
 
   // Reopening
   scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void;

@@ -44,11 +44,8 @@ export function lists(context: ChatContext) {
 
   /** Without the chats that were deleted while it was on its way. */
   async function readPage(cursor?: string): Promise<ConversationListResult> {
-    const purges = inner.purgeCount();
     const page = await chat.chatListConversations(cursor);
-    const isThere = (row: ConversationSummary) =>
-      inner.purgeCountOf(conversationKey(row)) <= purges;
-    return { ...page, items: page.items.filter(isThere) };
+    return { ...page, items: page.items.filter((row) => !inner.isGone(conversationKey(row))) };
   }
 
   async function readFirstPage(request: number): Promise<void> {
@@ -235,10 +232,7 @@ export function lists(context: ChatContext) {
       },
 
       reconcile(summary) {
-        const isListed = get().conversations.some((row) => sameConversation(row, summary));
-        // A late answer brings nothing back that is gone.
-        const key = conversationKey(summary);
-        if (!isListed && inner.purgeCountOf(key) > 0) return;
+        if (inner.isGone(conversationKey(summary))) return;
         lookBehindQuietRuns([summary]);
         reopenRestored([summary]);
         set((state) => ({

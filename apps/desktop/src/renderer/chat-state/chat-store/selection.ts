@@ -16,8 +16,7 @@ import type { ChatActions, ChatState } from "./state.ts";
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
 export function selection(context: ChatContext) {
   const { chat, get, set, inner } = context;
-  const purgeCounts = new Map<ConversationKey, number>();
-  let purges = 0;
+  const gone = new Set<ConversationKey>();
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
 
@@ -121,8 +120,7 @@ export function selection(context: ChatContext) {
         const next = selectedAfterRemoval(before, key, openTabKeys);
         const isLinked = key in before.projections && inner.isHeld(key);
 
-        purges += 1;
-        purgeCounts.set(key, purges);
+        gone.add(key);
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
         forgetDrafts((owner) => owner === draftOwner(key));
@@ -139,8 +137,7 @@ export function selection(context: ChatContext) {
         if (next && isReplaced && before.mainChatSurfaceActive) hold(next).catch(ignoreFailure);
       },
 
-      purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
-      purgeCount: () => purges,
+      isGone: (key) => gone.has(key),
 
       followSelectionSwitch(previous) {
         if (keyOrNull(previous) === keyOrNull(get().selectedConversationRef)) return;
