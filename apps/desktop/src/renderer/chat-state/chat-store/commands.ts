@@ -73,7 +73,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       .chatCreateConversation(agentId, randomId())
       .then((conversation) => {
         track("conversation_started");
-        inner.upsertConversation(conversation);
+        inner.reconcile(conversation);
         return conversation;
       })
       .finally(() => creating.delete(agentId));

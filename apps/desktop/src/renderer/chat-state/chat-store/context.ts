@@ -50,18 +50,23 @@ export interface ChatContext extends ChatDependencies {
 export interface InnerOperations {
   // Lists
   whenFirstPageRead(): Promise<void>;
-  upsertConversation(summary: ConversationSummary): void;
   /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
   reconcile(summary: ConversationSummary): void;
   refreshSummary(ref: ConversationRef): Promise<void>;
+  /** After a revision conflict: takes the HQ's copy in and gives its revision. */
+  adoptConflict(ref: ConversationRef, error: unknown): number | null;
+  handleApiError(error: unknown): void;
+
+  // Sure reads
   /**
    * Reads what nothing else would ask for again. Fails with the first try; the next ones follow by
    * themselves, for all that failed under the same name.
    */
   readSurely(name: string, read: () => Promise<unknown>): Promise<void>;
-  /** After a revision conflict: takes the HQ's copy in and gives its revision. */
-  adoptConflict(ref: ConversationRef, error: unknown): number | null;
-  handleApiError(error: unknown): void;
+
+  // Unread
+  /** Before these rows are taken in: runs without news may have followed others with some. */
+  lookBehindQuietRuns(incoming: readonly ConversationSummary[]): void;
 
   // Opening
   /** These throw the sentence that says why the conversation can't be changed now. */

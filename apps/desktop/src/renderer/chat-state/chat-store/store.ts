@@ -15,6 +15,8 @@ import { selection } from "./selection.ts";
 import { sending } from "./sending.ts";
 import { type ChatState, type ChatStore, initialChatState } from "./state.ts";
 import { createLivePoll, subagents } from "./subagents.ts";
+import { sureReads } from "./sure-reads.ts";
+import { unread } from "./unread.ts";
 
 /** One store, with one file for each of its concerns; they reach each other through the context. */
 export function createChatStore(dependencies: ChatDependencies) {
@@ -60,6 +62,8 @@ export function createChatStore(dependencies: ChatDependencies) {
     const children = subagents(context);
     const operations: InnerOperations = {
       ...list.inner,
+      ...sureReads(context).inner,
+      ...unread(context).inner,
       ...open.inner,
       ...reopen.inner,
       ...select.inner,
