@@ -12,7 +12,7 @@ import {
   refFor,
   sameConversation,
 } from "../conversation-keys.ts";
-import { isQuietReply } from "../quiet-reply.ts";
+import { isQuietReply, lastWord } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
@@ -91,11 +91,7 @@ const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
 
 /** A reply with something in it, or one that failed. */
 const isNews = ({ status, content }: ConversationMessage): boolean =>
-  content.type === "assistant" &&
-  (status === "failed" ||
-    !isQuietReply(
-      content.events.map(({ type, text }) => (type === "text_delta" ? text : "")).join(""),
-    ));
+  content.type === "assistant" && (status === "failed" || !isQuietReply(lastWord(content.events)));
 
 /** The newest change among these and one that is known; the texts of times are in their order. */
 export const newestChange = (summaries: Summaries, known: string | null): string =>
