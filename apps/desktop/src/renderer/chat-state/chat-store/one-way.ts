@@ -3,6 +3,7 @@ import { conversationKey, sameConversation } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, LegacyCommand } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
+import { READ_ONLY } from "./writable.ts";
 
 /** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
 export function oneWay({ chat, get, change, randomId, track, inner }: ChatContext) {
@@ -47,7 +48,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
     answerQuestion(ref, questionId, answer) {
       const row = rowOf(ref);
       if (!row || row.offline || row.readOnly || !get().gatewayOnline) {
-        throw new Error("This conversation is read-only");
+        throw new Error(READ_ONLY);
       }
       const key = conversationKey(ref);
       const runId = activeTurnOf(ref) ?? get().localTurnIds[key];

@@ -10,6 +10,7 @@ import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, SendIntent, SentMessage } from "./state.ts";
 import { isIdle, queuePauseNotice, summaryOf } from "./summaries.ts";
+import { assertMutable } from "./writable.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
 export function sending(context: ChatContext, turns: TurnTracker) {
@@ -46,7 +47,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
 
   return {
     async sendMessage(ref, text, images, givenTurnId, questionAnswers, retryOf) {
-      inner.assertMutable(ref);
+      assertMutable(get(), ref);
       const key = conversationKey(ref);
       const projection = get().projections[key];
       if (!projection) throw new Error("Conversation projection is unavailable");
@@ -62,7 +63,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const intents = get().ordinarySendIntentsByConversation[key];
       const turnId = givenTurnId ?? lostTurnOf(message, intents, projection) ?? randomId();
       const intent = { ...message, turnId, submittedAt: new Date(now()).toISOString() };
-      const generation = inner.generationOf(key);
+      const isOpen = inner.whileOpen(key);
       begin(key, projection, intent);
 
       const frame = await inner
@@ -81,7 +82,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
 
       trackSent(track, images?.length);
       if (questionAnswers) track("question_answered");
-      const isPlaced = await acknowledge(context, ref, generation, frame);
+      const isPlaced = await acknowledge(context, ref, isOpen, frame);
       if (isPlaced && isPast(get().projections[key], frame)) takeBack(key, turnId, true);
       else {
         const left = isPlaced ? undefined : ({ ...intent, acceptedByHq: true } as const);

@@ -10,6 +10,7 @@ import { oneWay } from "./one-way.ts";
 import { opening } from "./opening.ts";
 import { pushes } from "./pushes.ts";
 import { queue } from "./queue.ts";
+import { reading } from "./reading.ts";
 import { reopening } from "./reopening.ts";
 import { selection } from "./selection.ts";
 import { sending } from "./sending.ts";
@@ -56,6 +57,7 @@ export function createChatStore(dependencies: ChatDependencies) {
 
     const list = lists(context);
     const open = opening(context);
+    const read = reading(context);
     const reopen = reopening(context);
     const select = selection(context);
     const stream = frames(context, turns);
@@ -65,6 +67,7 @@ export function createChatStore(dependencies: ChatDependencies) {
       ...sureReads(context).inner,
       ...unread(context).inner,
       ...open.inner,
+      ...read.inner,
       ...reopen.inner,
       ...select.inner,
       ...stream.inner,
@@ -76,6 +79,7 @@ export function createChatStore(dependencies: ChatDependencies) {
       ...initialChatState,
       ...list.actions,
       ...open.actions,
+      ...read.actions,
       ...reopen.actions,
       ...select.actions,
       ...commands(context),
