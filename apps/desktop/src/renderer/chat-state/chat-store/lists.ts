@@ -11,7 +11,6 @@ import {
   conversationKey,
   conversationRefFromKey,
   refFor,
-  sameConversation,
 } from "../conversation-keys.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
@@ -19,6 +18,7 @@ import type { ChatActions, ChatState, ChatStore } from "./state.ts";
 import {
   mergeConversations,
   reconcileFirstPage,
+  rowOf,
   type Summaries,
   summaryOf,
   withRunsSettled,
@@ -137,7 +137,7 @@ export function lists(context: ChatContext) {
     },
 
     async ensureConversation(ref) {
-      const row = get().conversations.find((summary) => sameConversation(summary, ref));
+      const row = rowOf(get(), ref);
       if (row && row.status !== "deleted") return row;
       const summary = await chat.chatGetConversation(ref).catch((error) => {
         if (mobileError(error)?.code === "not_found") return null;
@@ -174,7 +174,7 @@ export function lists(context: ChatContext) {
         const conflict = mobileError(error);
         const current = conflict?.details?.current;
         if (conflict?.code !== "revision_conflict" || !isRecord(current)) return null;
-        const row = get().conversations.find((summary) => sameConversation(summary, ref));
+        const row = rowOf(get(), ref);
         // The HQ knows nothing of the fields that tell where the page has the row from.
         if (row) {
           const { origin, offline, readOnly } = row;
@@ -212,11 +212,12 @@ function missingOnes(
  * was. Otherwise more has changed than a page holds, and the chats between are missing.
  */
 function olderOnes(
-  { conversations, conversationListGeneration, gatewayOnline }: ChatStore,
+  state: ChatStore,
   page: ConversationListResult,
 ): readonly ConversationSummary[] | null {
+  const { conversations, conversationListGeneration, gatewayOnline } = state;
   const last = page.items.at(-1);
-  const known = last && conversations.find((row) => sameConversation(row, last));
+  const known = last && rowOf(state, last);
   const isOnline = gatewayOnline && page.gatewayOnline && conversationListGeneration > 0;
   if (!isOnline || page.nextCursor === null || known?.updatedAt !== last?.updatedAt) return null;
   const listed = new Set(page.items.map(conversationKey));

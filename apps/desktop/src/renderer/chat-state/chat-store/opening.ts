@@ -1,12 +1,12 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
-import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
+import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import { overlaps } from "../projection/history.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { withLostAnswersRejected } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
-import { isUnacceptedSend, summaryOf } from "./summaries.ts";
+import { isUnacceptedSend, rowOf, summaryOf } from "./summaries.ts";
 
 /**
  * A conversation is live while somebody holds it open. The open generation tells one opening from the
@@ -91,7 +91,7 @@ export function opening(context: ChatContext) {
       }
 
       const state = get();
-      const row = state.conversations.find((summary) => sameConversation(summary, ref));
+      const row = rowOf(state, ref);
       const projection = state.projections[key];
       const intents = state.ordinarySendIntentsByConversation[key];
       const isWorking =

@@ -43,6 +43,13 @@ export function reconcileFirstPage(current: Summaries, incoming: Summaries): Sum
   );
 }
 
+/** A conversation's row in the list, if that reaches so far. */
+export const rowOf = (
+  { conversations }: Pick<ChatState, "conversations">,
+  ref: ConversationRef,
+): ConversationSummary | undefined =>
+  conversations.find((summary) => sameConversation(summary, ref));
+
 export const isIdle = ({ status, activeTurnId }: RunState): boolean =>
   status !== "running" && activeTurnId === null;
 
@@ -84,7 +91,7 @@ export function summaryOf(
   ref: ConversationRef,
 ): ProjectedConversation | undefined {
   const open = state.projections[conversationKey(ref)]?.conversation;
-  const row = state.conversations.find((summary) => sameConversation(summary, ref));
+  const row = rowOf(state, ref);
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 

@@ -5,19 +5,13 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { mobileError } from "../chat-errors.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  keyOrNull,
-  refFor,
-  sameConversation,
-} from "../conversation-keys.ts";
+import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import { isQuietReply, lastWord } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
-import { isIdle, type Summaries } from "./summaries.ts";
+import { isIdle, rowOf, type Summaries } from "./summaries.ts";
 
 type Heard = Pick<ChatState, "conversations" | "selectedConversationRef" | "heardUntil">;
 
@@ -46,7 +40,7 @@ export function unread({ chat, get, set, after }: ChatContext) {
       lookBehindQuietRuns(incoming) {
         const state = get();
         for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
-          const row = state.conversations.find((known) => sameConversation(known, summary));
+          const row = rowOf(state, summary);
           void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
         }
       },
@@ -56,12 +50,12 @@ export function unread({ chat, get, set, after }: ChatContext) {
 
 /** The chats in which a run has ended since the page last heard of them, while another was selected. */
 function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
-  const { conversations, heardUntil } = state;
+  const { heardUntil } = state;
   const selected = keyOrNull(state.selectedConversationRef);
   return incoming.filter((summary) => {
     const isUsers = (summary.kind ?? "user") === "user" && summary.status !== "deleted";
     if (!isUsers || !isIdle(summary) || conversationKey(summary) === selected) return false;
-    const row = conversations.find((known) => sameConversation(known, summary));
+    const row = rowOf(state, summary);
     if (row) {
       return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
     }
