@@ -15,14 +15,14 @@ import { reopening } from "./reopening.ts";
 import { selection } from "./selection.ts";
 import { sending } from "./sending.ts";
 import { type ChatState, type ChatStore, initialChatState } from "./state.ts";
-import { createLivePoll, subagents } from "./subagents.ts";
+import { subagents } from "./subagents.ts";
 import { sureReads } from "./sure-reads.ts";
 import { unread } from "./unread.ts";
 
 /** One store, with one file for each of its concerns; they reach each other through the context. */
 export function createChatStore(dependencies: ChatDependencies) {
   let endLife = () => {};
-  const store = createHqStore<ChatStore>((setState, getState) => {
+  return createHqStore<ChatStore>((setState, getState) => {
     // What was under way for another HQ keeps to that one's last state, and its timers end.
     endLife();
     let last: ChatStore | undefined;
@@ -91,10 +91,4 @@ export function createChatStore(dependencies: ChatDependencies) {
       ...children.actions,
     };
   });
-
-  const poll = createLivePoll({ get: store.getState, after: dependencies.after });
-  store.subscribe((state, previous) => {
-    if (state.subagents !== previous.subagents) poll(state.subagents);
-  });
-  return store;
 }
