@@ -108,10 +108,6 @@ export interface InnerOperations {
   clearConnectionIssueFor(key: ConversationKey): void;
   resumeOpenConversations(): Promise<void>;
 
-  // Selection
-  /** The sub-agents on show belong to the selected conversation. */
-  followSelectionSwitch(previous: ConversationRef | null): void;
-
   // Frames
   /** Applies what waits for the next animation frame. */
   flushFrames(): void;
