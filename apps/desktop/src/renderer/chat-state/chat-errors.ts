@@ -41,6 +41,12 @@ export function isUnsafeRetryRefusal(error: unknown): boolean {
   return refusal?.code === "validation_failed" && refusal.details?.reason === "unsafe_retry";
 }
 
+/** A command of a goal wasn't taken; the HQ tells why in the conversation itself. */
+export function isGoalCommandRefusal(error: unknown): boolean {
+  const refusal = mobileError(error);
+  return refusal?.code === "validation_failed" && refusal.details?.goalCommand === true;
+}
+
 /** The text of an error event, or null when it says nothing. */
 export function meaningfulErrorMessage(error: unknown): string | null {
   const message = isRecord(error) ? error.message : error;

@@ -1,7 +1,7 @@
 import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { localDay } from "../lib/times.ts";
-import { isUnusedConversation } from "./chat-store/summaries.ts";
+import { isIdle, isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
 
 type Chats = readonly ConversationSummary[];
@@ -28,8 +28,7 @@ export function splitArchived(chats: Chats): { active: Chats; archived: Chats } 
   };
 }
 
-export const isRunning = ({ status, activeTurnId }: ConversationSummary): boolean =>
-  status === "running" || activeTurnId !== null;
+export const isRunning = (chat: ConversationSummary): boolean => !isIdle(chat);
 
 /** What another agent wrote comes wrapped in marks of the HQ. */
 const HQ_MARKS = /<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g;

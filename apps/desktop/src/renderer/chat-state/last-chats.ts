@@ -1,6 +1,6 @@
 import { draftKey, keepDraft, readDraft } from "../hq-state/drafts.ts";
 import { isEqual } from "../lib/reuse.ts";
-import { newestChange } from "./chat-store/summaries.ts";
+import { newestChange } from "./chat-store/unread.ts";
 import { type ConversationKey, conversationRefFromKey, keyOrNull } from "./conversation-keys.ts";
 import { useChatStore } from "./use-chat-store.ts";
 

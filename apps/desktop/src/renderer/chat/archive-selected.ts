@@ -1,5 +1,6 @@
 import { archiveBlockReason } from "../chat-state/archive.ts";
-import { refFor, sameConversation } from "../chat-state/conversation-keys.ts";
+import { rowOf } from "../chat-state/chat-store/summaries.ts";
+import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { holdHq } from "../hq-state/hq-store.ts";
 import { hasPendingWakeUp, useWorkStore } from "../hq-state/work-store.ts";
@@ -8,8 +9,9 @@ import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 
 /** Archives the chat on show; the toast says what became of it. */
 export async function archiveSelected(): Promise<void> {
-  const { selectedConversationRef: ref, conversations, ...store } = useChatStore.getState();
-  const chat = ref && conversations.find((summary) => sameConversation(summary, ref));
+  const store = useChatStore.getState();
+  const ref = store.selectedConversationRef;
+  const chat = ref && rowOf(store, ref);
   if (!chat || chat.status === "archived" || chat.status === "deleted") return;
 
   const { show } = useUndoToastStore.getState();

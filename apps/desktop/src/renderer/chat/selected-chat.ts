@@ -6,12 +6,9 @@ import type {
 } from "../../shared/conversations.ts";
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
-import { queuePauseNotice, summaryOf } from "../chat-state/chat-store/summaries.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  sameConversation,
-} from "../chat-state/conversation-keys.ts";
+import { queuePauseNotice, rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
+import { isLocked, isReachable, isWritable } from "../chat-state/chat-store/writable.ts";
+import { type ConversationKey, conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isOwnRun } from "./own-runs.ts";
@@ -39,10 +36,10 @@ export interface SelectedChat {
 }
 
 export function selectedChat(state: ChatState): SelectedChat | null {
-  const { selectedConversationRef: ref, conversations, projections, gatewayOnline } = state;
+  const { selectedConversationRef: ref, projections, gatewayOnline } = state;
   if (!ref) return null;
   const key = conversationKey(ref);
-  const row = conversations.find((summary) => sameConversation(summary, ref));
+  const row = rowOf(state, ref);
   const projection = projections[key];
   // The frames tell first how a run stands; the row knows whether it can be reached at all.
   const current = summaryOf(state, ref);
@@ -72,16 +69,6 @@ export const useSelectedChat = (): SelectedChat | null => useChatStore(useShallo
 type Run = Pick<ConversationSummary, "status" | "activeTurnId">;
 
 const pickRun = ({ status, activeTurnId }: Run): Run => ({ status, activeTurnId });
-
-const isReachable = ({ offline, readOnly }: ConversationSummary, online: boolean): boolean =>
-  online && !offline && !readOnly;
-
-const isWritable = (chat: ConversationSummary, online: boolean): boolean =>
-  isReachable(chat, online) && chat.status !== "archived" && chat.status !== "deleted";
-
-/** A conversation that can't be renamed or deleted right now. */
-export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
-  !isWritable(chat, online) || chat.status === "running" || chat.activeTurnId !== null;
 
 /** A steer joins a run and doesn't begin it; routines and other agents begin runs of their own. */
 function isUserRun(projection: ConversationProjection | undefined, runId: string): boolean {

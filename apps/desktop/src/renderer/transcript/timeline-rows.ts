@@ -2,13 +2,12 @@ import type { MobileAgentEvent, PendingInput } from "../../shared/chat-frames.ts
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { isPendingSteer } from "../chat-state/delivery.ts";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
-import { isQuietReply } from "../chat-state/quiet-reply.ts";
+import { isQuietReply, lastWord } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
 import { memoByIdentity } from "../lib/memo.ts";
 import { isSameList } from "../lib/reuse.ts";
 import { agentOriginDetail } from "./messages/origin-detail.ts";
-import { extractTextFromEvents } from "./reply/reply-text.ts";
 
 /** What the transcript draws, from top to bottom. */
 export type TimelineRow = { readonly key: string } & (
@@ -40,7 +39,7 @@ export function createRowReader(): typeof timelineRows {
 
 /** Asked of every run of a routine for each new word below them. */
 const isQuiet = memoByIdentity((events: readonly MobileAgentEvent[]) =>
-  isQuietReply(extractTextFromEvents(events)),
+  isQuietReply(lastWord(events)),
 );
 
 /** The rows of a projection's timeline from one of its entries on. */

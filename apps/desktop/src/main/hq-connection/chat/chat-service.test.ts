@@ -352,6 +352,19 @@ describe("a stop", () => {
     ]);
   });
 
+  it("can be refused while the page is about to subscribe anew", async () => {
+    const socket = await subscribe();
+    chat.cancel(ref, "turn", "token");
+    await socket.next();
+    const reading = Promise.withResolvers<void>();
+    find = () => reading.promise.then(() => found);
+    const again = chat.subscribe(ref, 0, PAGE);
+    socket.send(refused("turn"));
+    await page.until(() => issues().length === 1);
+    reading.resolve();
+    await again;
+  });
+
   it("keeps its refusal over a new subscription, but not over a closed conversation", async () => {
     const socket = await subscribe();
     chat.cancel(ref, "turn", "kept");

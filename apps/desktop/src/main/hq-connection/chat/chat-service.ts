@@ -91,20 +91,25 @@ interface AwaitedPage {
   readonly end: () => void;
 }
 
-/** What outlives the transports: who watches a conversation, and how often that began anew. */
+/**
+ * What outlives the transports: who has a conversation open. Once the last one lets go, what was under
+ * way is void, and whoever opens it next begins a new watch.
+ */
 interface Watch {
   /** Pages, and commands on their way: whoever sends one may leave the chat before it is out. */
   readonly holders: Set<PageId | symbol>;
-  /** Grows when the conversation is closed: what was under way is void. */
-  lifecycle: number;
-  /** Grows with every subscription too: only the newest one counts. */
+  /** Grows with every subscription: only the newest one counts. */
   attempt: number;
 }
 
-/** The line and the life of a conversation on which a command started. */
-interface TransportSnapshot {
+/** The line and the watch on which a command started. */
+interface Start {
   readonly line: Line;
-  readonly lifecycle: number;
+  readonly watch: Watch;
+}
+
+interface Ready extends Start {
+  readonly conversation: ConversationSummary;
 }
 
 /** All that pages do to a conversation, on a transport that may be replaced at any moment. */
@@ -122,21 +127,23 @@ export function createChatService(deps: {
   /** Waits here while there is no transport. */
   let undelivered: UndeliveredByConversation = new Map();
 
-  function watchOf({ id }: ConversationRef): Watch {
-    const watch = watches.get(id) ?? { holders: new Set(), lifecycle: 0, attempt: 0 };
+  function hold({ id }: ConversationRef, holder: PageId | symbol): void {
+    const watch = watches.get(id) ?? { holders: new Set(), attempt: 0 };
     watches.set(id, watch);
-    return watch;
+    watch.holders.add(holder);
   }
 
-  function start(ref: ConversationRef): TransportSnapshot {
+  function start({ id }: ConversationRef): Start {
+    const watch = watches.get(id);
     if (!current) throw new ConversationRepositoryOfflineError();
-    return { line: current, lifecycle: watchOf(ref).lifecycle };
+    if (!watch) throw new ConversationChatSupersededError();
+    return { line: current, watch };
   }
 
-  const isCurrent = (ref: ConversationRef, { line, lifecycle }: TransportSnapshot) =>
-    line === current && lifecycle === watchOf(ref).lifecycle;
+  const isCurrent = ({ id }: ConversationRef, { line, watch }: Start) =>
+    line === current && watch === watches.get(id);
 
-  function assertCurrent(ref: ConversationRef, started: TransportSnapshot): void {
+  function assertCurrent(ref: ConversationRef, started: Start): void {
     if (!isCurrent(ref, started)) throw new ConversationChatSupersededError();
   }
 
@@ -151,38 +158,23 @@ export function createChatService(deps: {
   }
 
   /** The conversation as it is with no subscription running or starting meanwhile. */
-  async function stableConversation(ref: ConversationRef, started: TransportSnapshot) {
-    const watch = watchOf(ref);
+  async function ready(ref: ConversationRef): Promise<Ready> {
+    const started = start(ref);
+    const { line, watch } = started;
     for (;;) {
-      assertCurrent(ref, started);
       const { attempt } = watch;
-      const subscribing = started.line.subscribing.get(ref.id);
+      const subscribing = line.subscribing.get(ref.id);
       if (subscribing) {
         await subscribing.catch((error) => {
           assertCurrent(ref, started);
           if (watch.attempt === attempt) throw error;
         });
+        assertCurrent(ref, started);
         continue;
       }
       const conversation = await requireWritableGatewayConversation(ref);
       assertCurrent(ref, started);
-      if (watch.attempt === attempt && !started.line.subscribing.has(ref.id)) {
-        return { conversation, attempt };
-      }
-    }
-  }
-
-  /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
-  async function movingOn<Found>(ref: ConversationRef, find: () => Promise<Found>): Promise<Found> {
-    const { lifecycle } = watchOf(ref);
-    for (;;) {
-      const line = current;
-      try {
-        return await find();
-      } catch (error) {
-        const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
-        if (!isReplaced) throw error;
-      }
+      if (watch.attempt === attempt) return { ...started, conversation };
     }
   }
 
@@ -190,22 +182,29 @@ export function createChatService(deps: {
    * After the HQ was reached anew, a page that held the conversation subscribes to it again. Where it
    * has left since, its command does so.
    */
-  async function startOnceHeld(ref: ConversationRef): Promise<TransportSnapshot> {
+  async function onceHeldAgain(ref: ConversationRef): Promise<void> {
     const started = start(ref);
     const { awaited, subscribing, sockets } = started.line;
     const page = awaited.get(ref.id);
     await page?.subscribed;
     assertCurrent(ref, started);
     const isLinked = sockets.has(ref.id) || subscribing.has(ref.id);
-    if (page && !isLinked && !isOnPage(watchOf(ref))) await link(ref);
-    return started;
+    if (page && !isLinked && !isOnPage(started.watch)) await link(ref);
   }
 
-  async function ready(ref: ConversationRef) {
-    const started = await startOnceHeld(ref);
-    const { conversation } = await stableConversation(ref, started);
-    assertCurrent(ref, started);
-    return { conversation, started };
+  /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
+  async function readyEventually(ref: ConversationRef): Promise<Ready> {
+    const watch = watches.get(ref.id);
+    for (;;) {
+      const line = current;
+      try {
+        await onceHeldAgain(ref);
+        return await ready(ref);
+      } catch (error) {
+        const isReplaced = line !== current && watch === watches.get(ref.id);
+        if (!isReplaced) throw error;
+      }
+    }
   }
 
   async function holding<Outcome>(
@@ -214,7 +213,7 @@ export function createChatService(deps: {
   ): Promise<Outcome> {
     const holder = Symbol("command");
     const letGo = () => release(ref.id, holder);
-    watchOf(ref).holders.add(holder);
+    hold(ref, holder);
     const stopWaiting = quietTimeout(letGo, COMMAND_HOLD_MS);
     try {
       return await command();
@@ -230,24 +229,21 @@ export function createChatService(deps: {
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> =>
     holding(ref, async () => {
-      const { conversation, started } = await movingOn(ref, () => ready(ref));
+      const started = await readyEventually(ref);
       try {
-        return await command(started.line, conversation);
+        return await command(started.line, started.conversation);
       } finally {
         assertCurrent(ref, started);
       }
     });
 
   /** For commands whose refusal could only come back over a live socket. */
-  async function subscribed(ref: ConversationRef, started = start(ref)) {
-    const found = await stableConversation(ref, started);
-    const socket = started.line.sockets.get(ref.id);
+  async function subscribed(finding: Promise<Ready>): Promise<Ready> {
+    const found = await finding;
+    const socket = found.line.sockets.get(found.conversation.id);
     if (socket !== "subscribed") throw new NotSubscribedError(socket);
-    return { ...found, started };
+    return found;
   }
-
-  const subscribedEventually = (ref: ConversationRef) =>
-    movingOn(ref, async () => subscribed(ref, await startOnceHeld(ref)));
 
   async function dispatch(
     context: CommandContext,
@@ -258,19 +254,19 @@ export function createChatService(deps: {
     await sends.get(commandId)?.catch(() => {});
     const finding =
       kind === "cancel"
-        ? subscribedEventually(ref)
-        : subscribed(ref).catch((error) => {
+        ? subscribed(readyEventually(ref))
+        : subscribed(ready(ref)).catch((error) => {
             // A page that is still there takes the answer back, and lets the user send it again.
-            if (isOnPage(watchOf(ref))) throw error;
-            return subscribedEventually(ref);
+            if (isOnPage(watches.get(ref.id))) throw error;
+            return subscribed(readyEventually(ref));
           });
-    const { conversation, attempt, started } = await finding;
-    if (conversation.activeTurnId !== commandId) {
+    const started = await finding;
+    if (started.conversation.activeTurnId !== commandId) {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
     }
     assertCurrent(ref, started);
     write(started.line.transport);
-    started.line.dispatches.add(context, attempt);
+    started.line.dispatches.add(context);
   }
 
   function pushCommandIssue(
@@ -293,28 +289,28 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const { conversation, started } = await subscribedEventually(ref);
-    if (conversation.activeTurnId !== turnId) return;
+    const started = await subscribed(readyEventually(ref));
+    if (started.conversation.activeTurnId !== turnId) return;
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);
   }
 
   async function subscribe(ref: ConversationRef, sinceSeq: number, holder: PageId): Promise<void> {
-    watchOf(ref).holders.add(holder);
+    hold(ref, holder);
     await link(ref, sinceSeq);
   }
 
   async function link(ref: ConversationRef, sinceSeq?: number): Promise<void> {
-    const watch = watchOf(ref);
-    const { line } = start(ref);
+    const started = start(ref);
+    const { line, watch } = started;
     watch.attempt += 1;
     const { attempt } = watch;
-    const isNewest = () => line === current && watch.attempt === attempt;
+    const isNewest = () => isCurrent(ref, started) && watch.attempt === attempt;
 
     const open = async () => {
       const conversation = await requireWritableGatewayConversation(ref);
       if (!isNewest()) return;
-      line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
+      line.dispatches.keepOnly(ref.id, conversation.activeTurnId);
       line.sockets.delete(ref.id);
       await line.transport.open(conversation, sinceSeq ?? conversation.lastSeq);
       if (!isNewest()) return;
@@ -341,8 +337,7 @@ export function createChatService(deps: {
     if (!watch?.holders.delete(holder)) return;
     if (!isOnPage(watch)) current?.awaited.get(id)?.end();
     if (watch.holders.size > 0) return;
-    watch.lifecycle += 1;
-    watch.attempt += 1;
+    watches.delete(id);
     current?.sockets.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
@@ -354,9 +349,8 @@ export function createChatService(deps: {
 
   /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
   function awaitedPages(): Line["awaited"] {
-    const watched = [...watches].filter(([, { holders }]) => holders.size > 0);
     return new Map(
-      watched.map(([id, watch]) => {
+      [...watches].map(([id, watch]) => {
         const ended = new AbortController();
         if (!isOnPage(watch)) ended.abort();
         const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
@@ -373,12 +367,8 @@ export function createChatService(deps: {
         onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
         onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
         onCommandError(id, error) {
-          const attempt = watches.get(id)?.attempt ?? 0;
-          const refusal = {
-            runId: error.commandId,
-            questionId: error.apiError.details?.questionId,
-          };
-          const refused = line.dispatches.takeRefused(id, refusal, attempt);
+          const { commandId, apiError } = error;
+          const refused = line.dispatches.takeRefused(id, commandId, apiError.details?.questionId);
           for (const context of refused) {
             pushCommandIssue(context, error.apiError, refused.length > 1);
           }
@@ -487,8 +477,8 @@ export function createChatService(deps: {
   };
 }
 
-const isOnPage = ({ holders }: Watch): boolean =>
-  [...holders].some((holder) => typeof holder === "number");
+const isOnPage = (watch: Watch | undefined): boolean =>
+  [...(watch?.holders ?? [])].some((holder) => typeof holder === "number");
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
   const { kind, retryable, retryAfterMs, closeCode } = error;

@@ -4,54 +4,47 @@ import type { CommandIssue } from "../../../shared/conversations.ts";
 export type CommandContext = Omit<CommandIssue, "ambiguousCorrelation" | "apiError">;
 
 /**
- * Stops and answers on their way. The HQ never acknowledges them and refuses them by their run
- * alone, so each is kept with the subscription attempt under which its refusal still counts.
+ * Stops and answers on their way. The HQ never acknowledges them, and may refuse them by their run
+ * alone.
  */
 export interface CommandDispatches {
-  add(context: CommandContext, attempt: number): void;
-  /** A new subscription: what concerns the running turn goes on under it. */
-  rebase(conversationId: string, activeTurnId: string | null, attempt: number): void;
+  add(context: CommandContext): void;
+  /** What concerns another run than the active one is over. */
+  keepOnly(conversationId: string, activeTurnId: string | null): void;
   forget(conversationId: string): void;
   /** Of a run, or of one of its questions where the refusal names it. */
   takeRefused(
     conversationId: string,
-    refusal: { readonly runId: string; readonly questionId: unknown },
-    attempt: number,
+    runId: string,
+    questionId: unknown,
   ): readonly CommandContext[];
 }
 
-interface CommandDispatch {
-  readonly context: CommandContext;
-  readonly attempt: number;
-}
-
 export function createCommandDispatches(): CommandDispatches {
-  const dispatches = new Map<string, readonly CommandDispatch[]>();
+  const dispatches = new Map<string, readonly CommandContext[]>();
   const of = (conversationId: string) => dispatches.get(conversationId) ?? [];
   return {
-    add(context, attempt) {
+    add(context) {
       const { id } = context.conversation;
-      dispatches.set(id, [...of(id), { context, attempt }]);
+      dispatches.set(id, [...of(id), context]);
     },
-    rebase(id, activeTurnId, attempt) {
-      const remaining = of(id).filter(({ context }) => context.commandId === activeTurnId);
+    keepOnly(id, activeTurnId) {
       dispatches.set(
         id,
-        remaining.map(({ context }) => ({ context, attempt })),
+        of(id).filter(({ commandId }) => commandId === activeTurnId),
       );
     },
     forget: (id) => dispatches.delete(id),
-    takeRefused(id, { runId, questionId }, attempt) {
-      const isRefused = ({ context, attempt: ofDispatch }: CommandDispatch) =>
+    takeRefused(id, runId, questionId) {
+      const isRefused = (context: CommandContext) =>
         context.commandId === runId &&
-        ofDispatch === attempt &&
         (questionId === undefined || context.questionId === questionId);
       const refused = of(id).filter(isRefused);
       dispatches.set(
         id,
-        of(id).filter((each) => !isRefused(each)),
+        of(id).filter((context) => !isRefused(context)),
       );
-      return refused.map(({ context }) => context);
+      return refused;
     },
   };
 }

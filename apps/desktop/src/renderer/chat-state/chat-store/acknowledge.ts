@@ -8,18 +8,17 @@ import type { ChatContext } from "./context.ts";
  * conversation was closed, opened anew or purged meanwhile: then its next reading shows the command.
  */
 export async function acknowledge(
-  { get, change, inner }: Pick<ChatContext, "get" | "change" | "inner">,
+  { get, change }: Pick<ChatContext, "get" | "change">,
   ref: ConversationRef,
-  openGeneration: number,
+  isOpen: () => boolean,
   frame: MobileSequencedFrame,
 ): Promise<boolean> {
-  const key = conversationKey(ref);
-  const isOpen = get().projections[key] !== undefined && inner.isHeld(key);
-  if (!isOpen || inner.generationOf(key) !== openGeneration) return false;
+  if (!isOpen()) return false;
   // Should a re-read fail that the frame calls for, the command still isn't to be sent again.
   await get()
     .applyFrame(frame)
     .catch(() => {});
+  const key = conversationKey(ref);
   if (get().commandIssuesByConversation[key]?.commandId === frame.id) {
     change(key, { commandIssuesByConversation: undefined });
   }

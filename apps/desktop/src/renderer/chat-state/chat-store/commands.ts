@@ -12,6 +12,7 @@ import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
+import { assertWritable } from "./writable.ts";
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
 export function commands({ chat, get, set, track, randomId, leaving, inner }: ChatContext) {
@@ -73,7 +74,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       .chatCreateConversation(agentId, randomId())
       .then((conversation) => {
         track("conversation_started");
-        inner.upsertConversation(conversation);
+        inner.reconcile(conversation);
         return conversation;
       })
       .finally(() => creating.delete(agentId));
@@ -102,7 +103,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
-    const summary = inner.assertWritable(ref);
+    const summary = assertWritable(get(), ref);
     if (!isIdle(summary)) throw new Error(STOP_THE_REPLY_FIRST);
     return summary;
   }
@@ -154,7 +155,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     async setConversationEffort(ref, effort) {
       const send = (revision: number) => chat.chatSetConversationEffort(ref, revision, effort);
       await change(ref, async () => {
-        const { revision: known } = inner.assertWritable(ref);
+        const { revision: known } = assertWritable(get(), ref);
         const summary = await send(known).catch((error) => {
           // The level doesn't depend on what changed meanwhile, so it may be set over it, once.
           const revision = inner.adoptConflict(ref, error);

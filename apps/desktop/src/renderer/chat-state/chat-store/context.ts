@@ -2,13 +2,13 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type {
   ConnectionIssue,
+  ConversationBootstrap,
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import type { Track } from "../../lib/usage.ts";
 import type { ChatApi } from "../chat-api.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
-import type { ProjectedConversation } from "../projection/model.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ChatState, ChatStore } from "./state.ts";
 
@@ -50,27 +50,44 @@ export interface ChatContext extends ChatDependencies {
 export interface InnerOperations {
   // Lists
   whenFirstPageRead(): Promise<void>;
-  upsertConversation(summary: ConversationSummary): void;
   /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
   reconcile(summary: ConversationSummary): void;
   refreshSummary(ref: ConversationRef): Promise<void>;
+  /** After a revision conflict: takes the HQ's copy in and gives its revision. */
+  adoptConflict(ref: ConversationRef, error: unknown): number | null;
+  handleApiError(error: unknown): void;
+
+  // Sure reads
   /**
    * Reads what nothing else would ask for again. Fails with the first try; the next ones follow by
    * themselves, for all that failed under the same name.
    */
   readSurely(name: string, read: () => Promise<unknown>): Promise<void>;
-  /** After a revision conflict: takes the HQ's copy in and gives its revision. */
-  adoptConflict(ref: ConversationRef, error: unknown): number | null;
-  handleApiError(error: unknown): void;
+
+  // Unread
+  /** Before these rows are taken in: runs without news may have followed others with some. */
+  lookBehindQuietRuns(incoming: readonly ConversationSummary[]): void;
 
   // Opening
-  /** These throw the sentence that says why the conversation can't be changed now. */
-  assertWritable(ref: ConversationRef): ProjectedConversation;
-  assertMutable(ref: ConversationRef): ProjectedConversation;
   /** A chat that is being opened has no link yet: its command waits, wherever the user is by then. */
   onceOpen<Answer>(ref: ConversationRef, send: () => Answer | Promise<Answer>): Promise<Answer>;
-  generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
+  /** Answers whether the conversation has stayed open, and was neither opened anew nor purged. */
+  whileOpen(key: ConversationKey): () => boolean;
+  /** Opens a conversation again that owners hold without a live link; false where there is none. */
+  reopenForOwners(ref: ConversationRef): Promise<boolean>;
+  purgeConversation(ref: ConversationRef): void;
+  /** Whether it was purged: an answer that still tells of it is late. */
+  isGone(key: ConversationKey): boolean;
+
+  // Reading
+  /** With the older messages that are there already, and the frames that are newer than the read. */
+  installBootstrap(
+    ref: ConversationRef,
+    bootstrap: ConversationBootstrap,
+    preserveOlder: boolean,
+    newerFrames?: readonly MobileSequencedFrame[],
+  ): void;
   /** After a gap, and when asked to resubscribe, the frames that follow are asked for again too. */
   refreshProjection(
     ref: ConversationRef,
@@ -80,13 +97,6 @@ export interface InnerOperations {
   readingEnd(key: ConversationKey): Promise<void> | undefined;
   /** Frames that were applied: a read that is under way may not hold them yet. */
   noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
-  /** Opens a conversation again that owners hold without a live link; false where there is none. */
-  reopenForOwners(ref: ConversationRef): Promise<boolean>;
-  purgeConversation(ref: ConversationRef): void;
-  /** How many purges there have been. */
-  purgeCount(): number;
-  /** How many there were with the conversation's own last one; 0 before that. */
-  purgeCountOf(key: ConversationKey): number;
 
   // Reopening
   scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void;
@@ -97,10 +107,6 @@ export interface InnerOperations {
   hasGivenUp(key: ConversationKey): boolean;
   clearConnectionIssueFor(key: ConversationKey): void;
   resumeOpenConversations(): Promise<void>;
-
-  // Selection
-  /** The sub-agents on show belong to the selected conversation. */
-  followSelectionSwitch(previous: ConversationRef | null): void;
 
   // Frames
   /** Applies what waits for the next animation frame. */

@@ -161,7 +161,13 @@ describe("the list", () => {
       ...storedRun("r1", 1)[1],
       status,
       updatedAt: at(hour),
-      content: { type: "assistant", events: [{ type: "text_delta", text }] },
+      content: {
+        type: "assistant",
+        events: [
+          { type: "text_delta", text: "Let me look. " },
+          { type: "response", content: text },
+        ],
+      },
     });
     const reads = (...messages: object[]) => {
       chat.hq.bootstrap = bootstrap({ messages: messages as never });

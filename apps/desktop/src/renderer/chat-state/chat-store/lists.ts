@@ -1,6 +1,5 @@
 import {
   type ConversationListResult,
-  type ConversationMessage,
   type ConversationRef,
   type ConversationSummary,
   EVERY_CONVERSATION,
@@ -11,31 +10,24 @@ import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
-  keyOrNull,
   refFor,
-  sameConversation,
 } from "../conversation-keys.ts";
-import { isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
-import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
-import { reopenDelayMs } from "./retry-delay.ts";
-import type { ChatActions, ChatStore } from "./state.ts";
+import type { ChatActions, ChatState, ChatStore } from "./state.ts";
 import {
-  endedOutOfSight,
-  endsQuietly,
   mergeConversations,
-  newestChange,
   reconcileFirstPage,
+  rowOf,
+  type Summaries,
   summaryOf,
-  withRunsEndedUnread,
   withRunsSettled,
-  withUnread,
 } from "./summaries.ts";
+import { newestChange, withRunsEndedUnread } from "./unread.ts";
 
 /** The list of conversations, and what the HQ says of single ones. */
 export function lists(context: ChatContext) {
-  const { chat, get, set, after, inner } = context;
+  const { chat, get, set, inner } = context;
   const offline = createOfflineMode(context);
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
@@ -44,11 +36,19 @@ export function lists(context: ChatContext) {
 
   /** Without the chats that were deleted while it was on its way. */
   async function readPage(cursor?: string): Promise<ConversationListResult> {
-    const purges = inner.purgeCount();
     const page = await chat.chatListConversations(cursor);
-    const isThere = (row: ConversationSummary) =>
-      inner.purgeCountOf(conversationKey(row)) <= purges;
-    return { ...page, items: page.items.filter(isThere) };
+    return { ...page, items: page.items.filter((row) => !inner.isGone(conversationKey(row))) };
+  }
+
+  /** Whatever the HQ tells of chats: with their rows changes what depends on how their runs stand. */
+  function takeIn(incoming: Summaries, changes: (state: ChatStore) => Partial<ChatState>): void {
+    inner.lookBehindQuietRuns(incoming);
+    reopenRestored(incoming);
+    set((state) => ({
+      unreadConversations: withRunsEndedUnread(state, incoming),
+      ...withRunsSettled(state, incoming),
+      ...changes(state),
+    }));
   }
 
   async function readFirstPage(request: number): Promise<void> {
@@ -59,17 +59,13 @@ export function lists(context: ChatContext) {
       const apart = missingOnes(get(), page, before);
       const older = olderOnes(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
-      lookBehindQuietRuns(page.items);
-      reopenRestored(page.items);
-      set((state) => ({
+      takeIn(page.items, (state) => ({
         conversations: reconcileFirstPage(state.conversations, [
           ...page.items,
           ...new Set([...(older ?? []), ...apart]),
         ]),
-        unreadConversations: withRunsEndedUnread(state, page.items),
         heardUntil: newestChange(page.items, state.heardUntil),
         conversationListGeneration: state.conversationListGeneration + 1,
-        ...withRunsSettled(state, page.items),
         ...listingOf(page),
         ...(older && { nextConversationCursor: state.nextConversationCursor }),
         ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
@@ -77,40 +73,13 @@ export function lists(context: ChatContext) {
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
       for (const row of apart) void inner.refreshSummary(refFor(row));
-      if (page.gatewayOnline) readSurely("tabs", findTabsWithoutRow).catch(() => {});
+      if (page.gatewayOnline) inner.readSurely("tabs", findTabsWithoutRow).catch(() => {});
     } catch (error) {
       if (request !== firstPage) return;
       offline.afterFailedFirstPage(error);
       throw error;
     } finally {
       if (request === firstPage) reading = null;
-    }
-  }
-
-  /** By name: what calls the next try off. */
-  const nextTries = new Map<string, () => void>();
-
-  async function readSurely(
-    name: string,
-    read: () => Promise<unknown>,
-    attempt = 0,
-  ): Promise<void> {
-    const callOffNext = () => nextTries.get(name)?.();
-    callOffNext();
-    try {
-      await read();
-    } catch (error) {
-      inner.handleApiError(error);
-      callOffNext();
-      if (attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
-        const tryAgain = () => {
-          // An HQ that is still away is asked for everything when it is back. One that is back by now
-          // may have been asked before this failed.
-          if (!isOffline(get())) readSurely(name, read, attempt + 1).catch(() => {});
-        };
-        nextTries.set(name, after(reopenDelayMs(attempt), tryAgain));
-      }
-      throw error;
     }
   }
 
@@ -122,17 +91,8 @@ export function lists(context: ChatContext) {
     await Promise.all(missing.map(ensureConversation));
   }
 
-  /** A chat's row tells of its last run alone, and one without news may follow one with some. */
-  function lookBehindQuietRuns(incoming: readonly ConversationSummary[]): void {
-    const state = get();
-    for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
-      const row = state.conversations.find((known) => sameConversation(known, summary));
-      void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
-    }
-  }
-
   /** Whoever tells first that an open chat is no longer archived: it was held without a live link. */
-  function reopenRestored(incoming: readonly ConversationSummary[]): void {
+  function reopenRestored(incoming: Summaries): void {
     const state = get();
     for (const summary of incoming) {
       if (summary.status === "archived" || !inner.isHeld(conversationKey(summary))) continue;
@@ -142,29 +102,9 @@ export function lists(context: ChatContext) {
     }
   }
 
-  /** By now the row is known, so nothing else would ask again for what could not be read. */
-  async function markNews(ref: ConversationRef, since: string, attempt = 0): Promise<void> {
-    const key = conversationKey(ref);
-    try {
-      const { messages } = await chat.chatGetInitialState(ref);
-      if (keyOrNull(get().selectedConversationRef) === key) return;
-      const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
-      if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
-    } catch (error) {
-      const isGone = mobileError(error)?.code === "not_found";
-      if (isGone || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
-      after(reopenDelayMs(attempt), () => void markNews(ref, since, attempt + 1));
-    }
-  }
-
-  /** A row from the cache is read-only until the HQ is heard again, so somebody has to ask it. */
-  function noticeCached(summary: ConversationSummary): void {
-    if (summary.offline && get().gatewayOnline) offline.markOffline();
-  }
-
   async function readSummary(ref: ConversationRef): Promise<void> {
     const summary = await chat.chatGetConversation(ref);
-    if (summary && summary.status !== "deleted") inner.reconcile(summary);
+    if (summary) inner.reconcile(summary);
   }
 
   const actions = {
@@ -182,9 +122,8 @@ export function lists(context: ChatContext) {
       try {
         const page = await readPage(nextConversationCursor);
         if (request !== firstPage) return;
-        set((state) => ({
+        takeIn(page.items, (state) => ({
           conversations: mergeConversations(state.conversations, page.items),
-          ...withRunsSettled(state, page.items),
           ...listingOf(page),
           // Only a first page makes all rows writable again.
           gatewayOnline: state.gatewayOnline && page.gatewayOnline,
@@ -198,25 +137,16 @@ export function lists(context: ChatContext) {
     },
 
     async ensureConversation(ref) {
-      const row = get().conversations.find((summary) => sameConversation(summary, ref));
+      const row = rowOf(get(), ref);
       if (row && row.status !== "deleted") return row;
-      if (row) inner.purgeConversation(ref);
-      try {
-        const summary = await chat.chatGetConversation(ref);
-        if (summary && summary.status !== "deleted") {
-          inner.upsertConversation(summary);
-          return summary;
-        }
-        inner.purgeConversation(ref);
-        return null;
-      } catch (error) {
-        if (mobileError(error)?.code !== "not_found") {
-          inner.handleApiError(error);
-          throw error;
-        }
-        inner.purgeConversation(ref);
-        return null;
-      }
+      const summary = await chat.chatGetConversation(ref).catch((error) => {
+        if (mobileError(error)?.code === "not_found") return null;
+        inner.handleApiError(error);
+        throw error;
+      });
+      if (summary) inner.reconcile(summary);
+      else inner.purgeConversation(ref);
+      return summary;
     },
   } satisfies Partial<ChatActions>;
 
@@ -227,38 +157,24 @@ export function lists(context: ChatContext) {
         while (reading) await reading;
       },
 
-      upsertConversation(summary) {
-        set(({ conversations }) => ({
-          conversations: mergeConversations(conversations, [summary]),
-        }));
-        noticeCached(summary);
-      },
-
       reconcile(summary) {
-        const isListed = get().conversations.some((row) => sameConversation(row, summary));
-        // A late answer brings nothing back that is gone.
-        const key = conversationKey(summary);
-        if (!isListed && inner.purgeCountOf(key) > 0) return;
-        lookBehindQuietRuns([summary]);
-        reopenRestored([summary]);
-        set((state) => ({
+        if (inner.isGone(conversationKey(summary))) return;
+        takeIn([summary], (state) => ({
           conversations: mergeConversations(state.conversations, [summary]),
-          unreadConversations: withRunsEndedUnread(state, [summary]),
-          ...withRunsSettled(state, [summary]),
           projections: withSummary(state, summary),
         }));
-        noticeCached(summary);
+        // A row from the cache is read-only until the HQ is heard again, so somebody has to ask it.
+        if (summary.offline && get().gatewayOnline) offline.markOffline();
       },
 
       refreshSummary: (ref) =>
-        readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),
-      readSurely,
+        inner.readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),
 
       adoptConflict(ref, error) {
         const conflict = mobileError(error);
         const current = conflict?.details?.current;
         if (conflict?.code !== "revision_conflict" || !isRecord(current)) return null;
-        const row = get().conversations.find((summary) => sameConversation(summary, ref));
+        const row = rowOf(get(), ref);
         // The HQ knows nothing of the fields that tell where the page has the row from.
         if (row) {
           const { origin, offline, readOnly } = row;
@@ -291,24 +207,17 @@ function missingOnes(
   });
 }
 
-/** A reply with something in it, or one that failed. */
-const isNews = ({ status, content }: ConversationMessage): boolean =>
-  content.type === "assistant" &&
-  (status === "failed" ||
-    !isQuietReply(
-      content.events.map(({ type, text }) => (type === "text_delta" ? text : "")).join(""),
-    ));
-
 /**
  * What the later pages have brought stays, where this one still leads to it: its last chat is as it
  * was. Otherwise more has changed than a page holds, and the chats between are missing.
  */
 function olderOnes(
-  { conversations, conversationListGeneration, gatewayOnline }: ChatStore,
+  state: ChatStore,
   page: ConversationListResult,
 ): readonly ConversationSummary[] | null {
+  const { conversations, conversationListGeneration, gatewayOnline } = state;
   const last = page.items.at(-1);
-  const known = last && conversations.find((row) => sameConversation(row, last));
+  const known = last && rowOf(state, last);
   const isOnline = gatewayOnline && page.gatewayOnline && conversationListGeneration > 0;
   if (!isOnline || page.nextCursor === null || known?.updatedAt !== last?.updatedAt) return null;
   const listed = new Set(page.items.map(conversationKey));

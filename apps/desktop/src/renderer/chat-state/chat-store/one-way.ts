@@ -1,14 +1,13 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { conversationKey, sameConversation } from "../conversation-keys.ts";
+import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, LegacyCommand } from "./state.ts";
-import { summaryOf } from "./summaries.ts";
+import { rowOf, summaryOf } from "./summaries.ts";
+import { isReachable, READ_ONLY } from "./writable.ts";
 
 /** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
 export function oneWay({ chat, get, change, randomId, track, inner }: ChatContext) {
   const activeTurnOf = (ref: ConversationRef) => summaryOf(get(), ref)?.activeTurnId ?? null;
-  const rowOf = (ref: ConversationRef) =>
-    get().conversations.find((summary) => sameConversation(summary, ref));
 
   /** Remembers a command for the case that it is refused; the token names this very dispatch. */
   function remember(
@@ -29,7 +28,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
 
   return {
     cancelMessage(ref) {
-      if (!rowOf(ref)) return;
+      if (!rowOf(get(), ref)) return;
       const turnId = activeTurnOf(ref) ?? get().localTurnIds[conversationKey(ref)];
       if (turnId === undefined) return;
       const token = remember(ref, turnId, { kind: "cancel" });
@@ -45,10 +44,8 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
     },
 
     answerQuestion(ref, questionId, answer) {
-      const row = rowOf(ref);
-      if (!row || row.offline || row.readOnly || !get().gatewayOnline) {
-        throw new Error("This conversation is read-only");
-      }
+      const row = rowOf(get(), ref);
+      if (!row || !isReachable(row, get().gatewayOnline)) throw new Error(READ_ONLY);
       const key = conversationKey(ref);
       const runId = activeTurnOf(ref) ?? get().localTurnIds[key];
       if (runId === undefined) throw new Error("Conversation does not have an active turn");

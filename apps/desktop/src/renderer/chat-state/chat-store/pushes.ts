@@ -55,7 +55,7 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
     const key = conversationKey(ref);
     const earlierReading = inner.readingEnd(key);
     const summary = await chat.chatGetConversation(ref);
-    if (!summary || summary.status === "deleted") {
+    if (!summary) {
       removed(ref);
       return;
     }

@@ -23,11 +23,11 @@ export function queue(context: ChatContext) {
     send: () => Promise<Frame>,
     onTaken?: () => void,
   ): Promise<Frame> {
-    const generation = inner.generationOf(conversationKey(ref));
+    const isOpen = inner.whileOpen(conversationKey(ref));
     try {
       const frame = await inner.onceOpen(ref, send);
       onTaken?.();
-      const isPlaced = await acknowledge(context, ref, generation, frame);
+      const isPlaced = await acknowledge(context, ref, isOpen, frame);
       // The chat was left: no frame tells its row of the new revision.
       if (!isPlaced) void inner.refreshSummary(ref);
       return frame;

@@ -16,8 +16,7 @@ import type { ChatActions, ChatState } from "./state.ts";
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
 export function selection(context: ChatContext) {
   const { chat, get, set, inner } = context;
-  const purgeCounts = new Map<ConversationKey, number>();
-  let purges = 0;
+  const gone = new Set<ConversationKey>();
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
 
@@ -33,6 +32,15 @@ export function selection(context: ChatContext) {
       mainChatSelectionGeneration: mainChatSelectionGeneration + 1,
     }));
     return surface;
+  }
+
+  /** Another chat may have taken the place of the selected one, with sub-agents of its own. */
+  function followSelectionSwitch({ selectedConversationRef, mainChatSurfaceActive }: ChatState) {
+    const next = get().selectedConversationRef;
+    if (next === selectedConversationRef) return;
+    inner.clearSubagents();
+    get().refreshSubagents().catch(ignoreFailure);
+    if (next && mainChatSurfaceActive) hold(next).catch(ignoreFailure);
   }
 
   const withTab = (tabs: readonly ConversationKey[], key: ConversationKey) =>
@@ -101,13 +109,10 @@ export function selection(context: ChatContext) {
 
     closeTab(key) {
       const before = get();
-      const openTabKeys = before.openTabKeys.filter((tab) => tab !== key);
-      const next = selectedAfterRemoval(before, key, openTabKeys);
-      set({ openTabKeys, selectedConversationRef: next });
-      inner.followSelectionSwitch(before.selectedConversationRef);
-      if (!before.mainChatSurfaceActive || next === before.selectedConversationRef) return;
+      set(withoutTab(before, key));
+      // Only the selected chat is held for the screen.
       release(conversationRefFromKey(key)).catch(ignoreFailure);
-      if (next) hold(next).catch(ignoreFailure);
+      followSelectionSwitch(before);
     },
   } satisfies Partial<ChatActions>;
 
@@ -117,56 +122,45 @@ export function selection(context: ChatContext) {
       purgeConversation(ref) {
         const key = conversationKey(ref);
         const before = get();
-        const openTabKeys = before.openTabKeys.filter((tab) => tab !== key);
-        const next = selectedAfterRemoval(before, key, openTabKeys);
         const isLinked = key in before.projections && inner.isHeld(key);
 
-        purges += 1;
-        purgeCounts.set(key, purges);
+        gone.add(key);
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
         forgetDrafts((owner) => owner === draftOwner(key));
         set((state) => ({
           conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
-          selectedConversationRef: next,
-          openTabKeys,
+          ...withoutTab(state, key),
           unreadConversations: withoutMember(state.unreadConversations, key),
           ...withEntries(state, key, noEntries),
         }));
-        inner.followSelectionSwitch(before.selectedConversationRef);
         if (isLinked) chat.chatUnsubscribeConversation(ref).catch(ignoreFailure);
-        const isReplaced = next !== before.selectedConversationRef;
-        if (next && isReplaced && before.mainChatSurfaceActive) hold(next).catch(ignoreFailure);
+        followSelectionSwitch(before);
       },
 
-      purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
-      purgeCount: () => purges,
-
-      followSelectionSwitch(previous) {
-        if (keyOrNull(previous) === keyOrNull(get().selectedConversationRef)) return;
-        inner.clearSubagents();
-        get().refreshSubagents().catch(ignoreFailure);
-      },
+      isGone: (key) => gone.has(key),
     } satisfies Partial<InnerOperations>,
   };
 }
 
 /**
- * The tab that moves into the place of the removed one, or the new last tab. It only fills the gap:
- * what the user has chosen already and is still on its way takes over from it.
+ * The tabs without one. When that was selected, the tab that moves into its place is, or the new last
+ * tab. It only fills the gap: what the user has chosen already and is still on its way takes over from it.
  */
-function selectedAfterRemoval(
-  {
-    selectedConversationRef,
-    openTabKeys,
-  }: Pick<ChatState, "selectedConversationRef" | "openTabKeys">,
+function withoutTab(
+  { selectedConversationRef, openTabKeys: before }: ChatState,
   removed: ConversationKey,
-  remaining: readonly ConversationKey[],
-): ConversationRef | null {
-  if (keyOrNull(selectedConversationRef) !== removed) return selectedConversationRef;
-  const place = openTabKeys.indexOf(removed);
-  const next = place < 0 ? undefined : remaining[Math.min(place, remaining.length - 1)];
-  return next === undefined ? null : conversationRefFromKey(next);
+): Pick<ChatState, "selectedConversationRef" | "openTabKeys"> {
+  const openTabKeys = before.filter((tab) => tab !== removed);
+  if (keyOrNull(selectedConversationRef) !== removed) {
+    return { openTabKeys, selectedConversationRef };
+  }
+  const place = before.indexOf(removed);
+  const next = place < 0 ? undefined : openTabKeys[Math.min(place, openTabKeys.length - 1)];
+  return {
+    openTabKeys,
+    selectedConversationRef: next === undefined ? null : conversationRefFromKey(next),
+  };
 }
 
 const withoutMember = <T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> =>

@@ -1,8 +1,9 @@
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
-import { isRefusal, mobileError } from "../chat-errors.ts";
+import { isGoalCommandRefusal, isRefusal } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
@@ -10,6 +11,7 @@ import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, SendIntent, SentMessage } from "./state.ts";
 import { isIdle, queuePauseNotice, summaryOf } from "./summaries.ts";
+import { assertMutable } from "./writable.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
 export function sending(context: ChatContext, turns: TurnTracker) {
@@ -44,9 +46,28 @@ export function sending(context: ChatContext, turns: TurnTracker) {
     });
   }
 
+  /** The HQ has the message; `left` is what has to be known of one that has no place yet. */
+  function confirm(ref: ConversationRef, frame: AcceptedFrame, left: SendIntent | undefined): void {
+    const key = conversationKey(ref);
+    const turnId = frame.runId;
+    if (!left && isPast(get().projections[key], frame)) {
+      takeBack(key, turnId, true);
+      return;
+    }
+    change(key, (state) => {
+      const chat = summaryOf(state, ref);
+      // The news of its end could not settle it as long as this answer was missing.
+      const isOver = chat && isIdle(chat) && chat.revision >= frame.revision;
+      return {
+        ordinarySendIntentsByConversation: withIntent(state, key, turnId, left),
+        ...(isOver && state.localTurnIds[key] === turnId && { localTurnIds: undefined }),
+      };
+    });
+  }
+
   return {
     async sendMessage(ref, text, images, givenTurnId, questionAnswers, retryOf) {
-      inner.assertMutable(ref);
+      assertMutable(get(), ref);
       const key = conversationKey(ref);
       const projection = get().projections[key];
       if (!projection) throw new Error("Conversation projection is unavailable");
@@ -62,39 +83,24 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const intents = get().ordinarySendIntentsByConversation[key];
       const turnId = givenTurnId ?? lostTurnOf(message, intents, projection) ?? randomId();
       const intent = { ...message, turnId, submittedAt: new Date(now()).toISOString() };
-      const generation = inner.generationOf(key);
+      const isOpen = inner.whileOpen(key);
       begin(key, projection, intent);
 
-      const frame = await inner
-        .onceOpen(ref, () => chat.chatSend(ref, turnId, text, images, questionAnswers, retryOf))
-        .catch((error) => {
-          inner.handleApiError(error);
-          const refusal = mobileError(error);
-          takeBack(key, turnId, isRefusal(error));
-          // The HQ tells in the conversation itself why it didn't take a command of a goal.
-          if (refusal?.code === "validation_failed" && refusal.details?.goalCommand === true) {
-            return null;
-          }
-          throw error;
-        });
-      if (!frame) return;
-
+      let frame: AcceptedFrame;
+      try {
+        frame = await inner.onceOpen(ref, () =>
+          chat.chatSend(ref, turnId, text, images, questionAnswers, retryOf),
+        );
+      } catch (error) {
+        inner.handleApiError(error);
+        takeBack(key, turnId, isRefusal(error));
+        if (isGoalCommandRefusal(error)) return;
+        throw error;
+      }
       trackSent(track, images?.length);
       if (questionAnswers) track("question_answered");
-      const isPlaced = await acknowledge(context, ref, generation, frame);
-      if (isPlaced && isPast(get().projections[key], frame)) takeBack(key, turnId, true);
-      else {
-        const left = isPlaced ? undefined : ({ ...intent, acceptedByHq: true } as const);
-        change(key, (state) => {
-          const chat = summaryOf(state, ref);
-          // The news of its end could not settle it as long as this answer was missing.
-          const isOver = chat && isIdle(chat) && chat.revision >= frame.revision;
-          return {
-            ordinarySendIntentsByConversation: withIntent(state, key, turnId, left),
-            ...(isOver && state.localTurnIds[key] === turnId && { localTurnIds: undefined }),
-          };
-        });
-      }
+      const isPlaced = await acknowledge(context, ref, isOpen, frame);
+      confirm(ref, frame, isPlaced ? undefined : { ...intent, acceptedByHq: true });
     },
   } satisfies Partial<ChatActions>;
 }

@@ -10,16 +10,19 @@ import { oneWay } from "./one-way.ts";
 import { opening } from "./opening.ts";
 import { pushes } from "./pushes.ts";
 import { queue } from "./queue.ts";
+import { reading } from "./reading.ts";
 import { reopening } from "./reopening.ts";
 import { selection } from "./selection.ts";
 import { sending } from "./sending.ts";
 import { type ChatState, type ChatStore, initialChatState } from "./state.ts";
-import { createLivePoll, subagents } from "./subagents.ts";
+import { subagents } from "./subagents.ts";
+import { sureReads } from "./sure-reads.ts";
+import { unread } from "./unread.ts";
 
 /** One store, with one file for each of its concerns; they reach each other through the context. */
 export function createChatStore(dependencies: ChatDependencies) {
   let endLife = () => {};
-  const store = createHqStore<ChatStore>((setState, getState) => {
+  return createHqStore<ChatStore>((setState, getState) => {
     // What was under way for another HQ keeps to that one's last state, and its timers end.
     endLife();
     let last: ChatStore | undefined;
@@ -54,13 +57,17 @@ export function createChatStore(dependencies: ChatDependencies) {
 
     const list = lists(context);
     const open = opening(context);
+    const read = reading(context);
     const reopen = reopening(context);
     const select = selection(context);
     const stream = frames(context, turns);
     const children = subagents(context);
     const operations: InnerOperations = {
       ...list.inner,
+      ...sureReads(context).inner,
+      ...unread(context).inner,
       ...open.inner,
+      ...read.inner,
       ...reopen.inner,
       ...select.inner,
       ...stream.inner,
@@ -72,6 +79,7 @@ export function createChatStore(dependencies: ChatDependencies) {
       ...initialChatState,
       ...list.actions,
       ...open.actions,
+      ...read.actions,
       ...reopen.actions,
       ...select.actions,
       ...commands(context),
@@ -83,10 +91,4 @@ export function createChatStore(dependencies: ChatDependencies) {
       ...children.actions,
     };
   });
-
-  const poll = createLivePoll({ get: store.getState, after: dependencies.after });
-  store.subscribe((state, previous) => {
-    if (state.subagents !== previous.subagents) poll(state.subagents);
-  });
-  return store;
 }

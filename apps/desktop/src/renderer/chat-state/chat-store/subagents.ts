@@ -39,13 +39,15 @@ const CLOSED_CARD: SubagentUiState = {
   sending: false,
 };
 
+const LIVE_SUBAGENT_POLL_MS = 20_000;
+
 const STOPPED = { ok: true } as const;
 
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
 /** The selected conversation's sub-agents; a sub-agent's id is also that of its own conversation. */
 export function subagents(context: ChatContext) {
-  const { subagentApi, get, set, now, randomId, inner } = context;
+  const { subagentApi, get, set, after, now, randomId, inner } = context;
   const holds = new Map<string, Hold>();
   /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
   const localRows = new Map<string, Set<string>>();
@@ -77,6 +79,28 @@ export function subagents(context: ChatContext) {
     return reads;
   };
 
+  let stopPolling: (() => void) | null = null;
+  function poll(): void {
+    stopPolling = after(LIVE_SUBAGENT_POLL_MS, () => {
+      poll();
+      void get().refreshSubagents();
+    });
+  }
+
+  /** The list is read again and again while one of its sub-agents hasn't finished. */
+  function setList(
+    subagents: ChatState["subagents"],
+    more: Partial<Pick<ChatState, "subagentsRead" | "subagentUi">> = {},
+  ): void {
+    set({ subagents, ...more });
+    const isLive = subagents.some(({ status }) => !isTerminalSubagentStatus(rowStatusOf(status)));
+    if (isLive && !stopPolling) poll();
+    if (!isLive) {
+      stopPolling?.();
+      stopPolling = null;
+    }
+  }
+
   /** Resolves with true once the sub-agent's conversation is live for this hold. */
   async function open(id: string, hold: Hold): Promise<boolean> {
     await get()
@@ -100,7 +124,7 @@ export function subagents(context: ChatContext) {
     async refreshSubagents() {
       const selected = get().selectedConversationRef;
       if (!selected) {
-        set({ subagents: initialChatState.subagents });
+        setList(initialChatState.subagents);
         return;
       }
       const reading = latest.begin();
@@ -110,7 +134,7 @@ export function subagents(context: ChatContext) {
       try {
         const list = await subagentApi().subagentsList(selected.id);
         if (!isSelected() || !reading.isNews()) return;
-        set({ subagents: reuseList(get().subagents, list), subagentsRead: ended(null) });
+        setList(reuseList(get().subagents, list), { subagentsRead: ended(null) });
       } catch (error) {
         if (isSelected() && reading.isLast()) set({ subagentsRead: ended(ipcErrorMessage(error)) });
         inner.handleApiError(error);
@@ -270,7 +294,7 @@ export function subagents(context: ChatContext) {
         const kept = Object.entries(get().subagentUi)
           .filter(([, { sending, notice }]) => sending || notice !== null)
           .map(([id, { sending, notice }]) => [id, { ...CLOSED_CARD, sending, notice }]);
-        set({ subagents, subagentsRead, subagentUi: Object.fromEntries(kept) });
+        setList(subagents, { subagentsRead, subagentUi: Object.fromEntries(kept) });
       },
 
       catchUpSubagent(id) {
@@ -288,29 +312,5 @@ export function subagents(context: ChatContext) {
         if (frames.some(({ type }) => type === "done" || type === "error")) void reload(id);
       },
     } satisfies Partial<InnerOperations>,
-  };
-}
-
-const LIVE_SUBAGENT_POLL_MS = 20_000;
-
-/** Reads the list again and again while one of its sub-agents hasn't finished. */
-export function createLivePoll({
-  get,
-  after,
-}: Pick<ChatContext, "get" | "after">): (list: ChatState["subagents"]) => void {
-  let cancel: (() => void) | null = null;
-  const wait = () => {
-    cancel = after(LIVE_SUBAGENT_POLL_MS, () => {
-      wait();
-      void get().refreshSubagents();
-    });
-  };
-  return (list) => {
-    const isLive = list.some(({ status }) => !isTerminalSubagentStatus(rowStatusOf(status)));
-    if (isLive && !cancel) wait();
-    if (!isLive) {
-      cancel?.();
-      cancel = null;
-    }
   };
 }

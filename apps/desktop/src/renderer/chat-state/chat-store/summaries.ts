@@ -2,17 +2,11 @@ import { compareText } from "../../../shared/compare.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  keyOrNull,
-  sameConversation,
-} from "../conversation-keys.ts";
+import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
-import { isQuietReply } from "../quiet-reply.ts";
 import type { ChatState, SendIntent } from "./state.ts";
 
-type Summaries = readonly ConversationSummary[];
+export type Summaries = readonly ConversationSummary[];
 
 /** Running ones first, then the latest change first. */
 const sortConversations = (conversations: Summaries): Summaries =>
@@ -49,56 +43,19 @@ export function reconcileFirstPage(current: Summaries, incoming: Summaries): Sum
   );
 }
 
+/** A conversation's row in the list, if that reaches so far. */
+export const rowOf = (
+  { conversations }: Pick<ChatState, "conversations">,
+  ref: ConversationRef,
+): ConversationSummary | undefined =>
+  conversations.find((summary) => sameConversation(summary, ref));
+
 export const isIdle = ({ status, activeTurnId }: RunState): boolean =>
   status !== "running" && activeTurnId === null;
 
 /** What tells whether a conversation's run has ended. */
 export type RunState = ConversationRef &
   Pick<ConversationSummary, "status" | "activeTurnId" | "revision">;
-
-type Heard = Pick<ChatState, "conversations" | "selectedConversationRef" | "heardUntil">;
-
-/** The chats in which a run has ended since the page last heard of them, while another was selected. */
-export function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
-  const { conversations, heardUntil } = state;
-  const selected = keyOrNull(state.selectedConversationRef);
-  return incoming.filter((summary) => {
-    const isUsers = (summary.kind ?? "user") === "user" && summary.status !== "deleted";
-    if (!isUsers || !isIdle(summary) || conversationKey(summary) === selected) return false;
-    const row = conversations.find((known) => sameConversation(known, summary));
-    if (row) {
-      return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
-    }
-    return heardUntil !== null && summary.updatedAt > heardUntil && summary.lastSeq > 0;
-  });
-}
-
-/** The unread set with the conversations in which a run has told something out of sight. */
-export function withRunsEndedUnread(
-  state: Heard & Pick<ChatState, "unreadConversations">,
-  incoming: Summaries,
-): ReadonlySet<ConversationKey> {
-  const told = endedOutOfSight(state, incoming).filter((summary) => !endsQuietly(summary));
-  return withUnread(state, told.map(conversationKey));
-}
-
-export const withUnread = (
-  { unreadConversations }: Pick<ChatState, "unreadConversations">,
-  keys: readonly ConversationKey[],
-): ReadonlySet<ConversationKey> =>
-  keys.every((key) => unreadConversations.has(key))
-    ? unreadConversations
-    : new Set([...unreadConversations, ...keys]);
-
-export const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
-  isQuietReply(lastMessagePreview ?? "");
-
-/** The newest change among these and one that is known; the texts of times are in their order. */
-export const newestChange = (summaries: Summaries, known: string | null): string =>
-  summaries.reduce(
-    (last, { updatedAt }) => (compareText(updatedAt, last) > 0 ? updatedAt : last),
-    known ?? "",
-  );
 
 /** Ends "working" where a summary shows that this window's last run is over. */
 export function withRunsSettled(
@@ -134,7 +91,7 @@ export function summaryOf(
   ref: ConversationRef,
 ): ProjectedConversation | undefined {
   const open = state.projections[conversationKey(ref)]?.conversation;
-  const row = state.conversations.find((summary) => sameConversation(summary, ref));
+  const row = rowOf(state, ref);
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 

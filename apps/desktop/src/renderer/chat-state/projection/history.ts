@@ -1,4 +1,9 @@
-import type { ConversationMessage, MessagePage } from "../../../shared/conversations.ts";
+import type {
+  ConversationBootstrap,
+  ConversationMessage,
+  MessagePage,
+} from "../../../shared/conversations.ts";
+import { projectionFromBootstrap } from "./bootstrap.ts";
 import { type BridgeDraft, draftBridges, isReply, registerMessageIdentity } from "./identity.ts";
 import {
   type ConversationProjection,
@@ -53,6 +58,37 @@ export function prependMessagePage(
     timeline: historyFirst([...entries.values()], messages),
     nextCursor: page.nextCursor,
   };
+}
+
+/** A fresh read with the older messages that the page has loaded already. */
+export function withOlderMessages(
+  previous: ConversationProjection,
+  bootstrap: ConversationBootstrap,
+): ConversationProjection {
+  const fresh = projectionFromBootstrap(bootstrap);
+  const items = bootstrap.nextCursor === null ? [] : olderThan(previous, bootstrap);
+  if (items.length === 0) return fresh;
+  // After a long absence the gap between both windows is read first.
+  const nextCursor = overlaps(previous, bootstrap) ? previous.nextCursor : bootstrap.nextCursor;
+  return prependMessagePage(fresh, { items, nextCursor });
+}
+
+/** Whether no message is missing between what was read before and now. */
+export const overlaps = (
+  previous: ConversationProjection | undefined,
+  { messages }: ConversationBootstrap,
+): boolean => messages.some(({ id, ordinal }) => previous?.messages.get(id)?.ordinal === ordinal);
+
+function olderThan(
+  { messages, liveSegments }: ConversationProjection,
+  bootstrap: ConversationBootstrap,
+): ConversationMessage[] {
+  // Infinity for an empty window: then nothing of what was there can be placed.
+  const first = Math.min(...bootstrap.messages.map(({ ordinal }) => ordinal));
+  if (!Number.isFinite(first)) return [];
+  // A reply that was still under way has gone on since.
+  const isEnded = (id: string) => liveSegments.get(id)?.status !== "streaming";
+  return [...messages.values()].filter(({ id, ordinal }) => ordinal < first && isEnded(id));
 }
 
 /** The id under which the page already knows the message. */

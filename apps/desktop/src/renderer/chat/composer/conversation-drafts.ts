@@ -1,11 +1,10 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import type { ChatState } from "../../chat-state/chat-store/state.ts";
-import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
+import { isUnusedConversation, rowOf } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
   conversationKey,
   draftOwner,
-  sameConversation,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
@@ -93,9 +92,10 @@ export const comingChatKey = ({
 
 // It is there when that chat is shown, also to whoever has looked at another one meanwhile. The draft
 // itself goes over, with the pictures that are still being read and what is said of them.
-useChatStore.subscribe(({ selectedConversationRef: selected, conversations }, before) => {
+useChatStore.subscribe((state, before) => {
+  const { selectedConversationRef: selected } = state;
   if (!selected || selected === before.selectedConversationRef) return;
-  const chat = conversations.find((summary) => sameConversation(summary, selected));
+  const chat = rowOf(state, selected);
   if (!chat || !isUnusedConversation(chat)) return;
   const coming = nextChatWith(chat.agentId);
   const draft = draftFor(coming);

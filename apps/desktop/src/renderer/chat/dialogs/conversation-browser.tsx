@@ -3,6 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
+import { isLocked } from "../../chat-state/chat-store/writable.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -16,7 +17,6 @@ import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
-import { isLocked } from "../selected-chat.ts";
 import { TitleField } from "../title-field.tsx";
 import { useChatList } from "../use-chat-list.ts";
 import { SearchDialog, type SearchEntry } from "./search-dialog.tsx";

@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
 import { type ConversationSummary, UNTITLED } from "../../../shared/conversations.ts";
+import { isLocked } from "../../chat-state/chat-store/writable.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -9,7 +10,6 @@ import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts
 import { dotted } from "../../lib/dotted.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { isLocked } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from "react";
+import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
-import { keyOrNull, sameConversation } from "../../chat-state/conversation-keys.ts";
+import { keyOrNull } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
@@ -21,9 +22,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
   const conversations = useChatStore((state) => state.conversations);
   const selectedRef = useChatStore((state) => state.selectedConversationRef);
   const selectedKey = keyOrNull(selectedRef);
-  const selectedAgent = selectedRef
-    ? conversations.find((chat) => sameConversation(chat, selectedRef))?.agentId
-    : undefined;
+  const selectedAgent = selectedRef ? rowOf({ conversations }, selectedRef)?.agentId : undefined;
   const chats = useMemo(
     () => chatsByAgent(conversations, selectedKey),
     [conversations, selectedKey],

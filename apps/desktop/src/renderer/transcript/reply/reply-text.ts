@@ -1,15 +1,15 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { lastWord } from "../../chat-state/quiet-reply.ts";
 import { inThousands } from "../../chat-state/subagent-words.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
 import { writtenTexts } from "./reply-blocks.ts";
 
 /** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
 export function extractTextFromEvents(events: readonly MobileAgentEvent[]): string {
-  const response = events.findLast(({ type }) => type === "response");
   const written = writtenTexts(events);
   const all = written.join("");
-  const word = typeof response?.content === "string" ? response.content : all;
+  const word = lastWord(events);
   // The last word may be all that was written since some point, run together.
   if (!all.endsWith(word)) return word;
   let before = all.length - word.length;

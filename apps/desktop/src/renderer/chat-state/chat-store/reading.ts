@@ -1,0 +1,179 @@
+import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
+import { projectionFromBootstrap } from "../projection/bootstrap.ts";
+import { applyFrames } from "../projection/frames.ts";
+import { prependMessagePage, withOlderMessages } from "../projection/history.ts";
+import type { ConversationProjection } from "../projection/model.ts";
+import { keepOptimisticMessages } from "../projection/optimistic.ts";
+import { reuseUnchanged } from "../projection/reuse.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
+import { withEntries } from "./conversation-records.ts";
+import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
+import type { ChatActions, SendIntent } from "./state.ts";
+import { isUnacceptedSend, withRunsSettled } from "./summaries.ts";
+
+interface Refresh {
+  /** Whether the conversation is still open as it was then. */
+  readonly isOpen: () => boolean;
+  readonly epoch: number;
+  /** Frames came that could not be applied: the HQ has to send them again. */
+  hasGap: boolean;
+  done: Promise<void>;
+}
+
+/**
+ * What an open conversation shows, read at its opening and whenever its frames can't tell all. The
+ * projection epoch tells one reading from the next; what belongs to an earlier one is dropped.
+ */
+export function reading(context: ChatContext) {
+  const { chat, get, set, change, inner } = context;
+  const refreshes = new Map<ConversationKey, Refresh>();
+  /** Conversations that are being read again, with the frames applied since each reading began. */
+  const readings = new Set<{ key: ConversationKey; frames: MobileSequencedFrame[] }>();
+
+  const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
+  const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
+  const lastSeqOf = (key: ConversationKey) => get().projections[key]?.lastAppliedSeq ?? 0;
+
+  const installBootstrap: InnerOperations["installBootstrap"] = (
+    ref,
+    bootstrap,
+    preserveOlder,
+    newerFrames = [],
+  ) => {
+    const key = conversationKey(ref);
+    set((state) => {
+      const intents = state.ordinarySendIntentsByConversation[key];
+      const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
+      const previous = state.projections[key];
+      const read = applyFrames(
+        preserveOlder && previous
+          ? withOlderMessages(previous, bootstrap)
+          : projectionFromBootstrap(bootstrap),
+        newerFrames,
+      ).state;
+      const { status, activeTurnId, revision } = read.conversation;
+      return {
+        ...withRunsSettled(state, [{ ...ref, status, activeTurnId, revision }]),
+        ...withEntries(state, key, {
+          projections: previous
+            ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
+            : read,
+          projectionEpochByConversation: epochOf(key) + 1,
+          ordinarySendIntentsByConversation: withoutArrived(intents, read),
+          ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
+        }),
+      };
+    });
+  };
+
+  async function reread(
+    ref: ConversationRef,
+    resubscribe: boolean,
+    refresh: Refresh,
+  ): Promise<void> {
+    const key = conversationKey(ref);
+    const { isOpen } = refresh;
+    const isOvertaken = () => epochOf(key) !== refresh.epoch;
+    if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
+    if (!isOpen() || isOvertaken() || !isSubscribed(key)) return;
+    inner.flushFrames();
+    const seqBefore = lastSeqOf(key);
+    const answersBefore = get().answerAttemptsByConversation[key];
+    const reading = { key, frames: [] as MobileSequencedFrame[] };
+    readings.add(reading);
+    try {
+      const bootstrap = await chat.chatGetInitialState(ref);
+      inner.flushFrames();
+      if (!isOpen() || !isSubscribed(key)) return;
+
+      const { throughSeq } = bootstrap;
+      if (!isOvertaken() && throughSeq >= seqBefore) {
+        // A reply goes on while its conversation is read. What came since is applied on top, but for
+        // a new run: its message can only be read.
+        const missing = reading.frames.filter(({ seq }) => seq > throughSeq);
+        if (missing.some(({ type }) => type === "accepted")) {
+          return reread(ref, resubscribe, refresh);
+        }
+        installBootstrap(ref, bootstrap, true, missing);
+        if (resubscribe || throughSeq > seqBefore) inner.catchUpSubagent(ref.id);
+      }
+    } finally {
+      readings.delete(reading);
+    }
+    // Also when another reading was quicker: that one needn't have renewed the link.
+    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
+    if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
+  }
+
+  const actions = {
+    async loadOlderMessages(ref) {
+      const key = conversationKey(ref);
+      const cursor = get().projections[key]?.nextCursor;
+      if (!cursor) return "stale";
+      const isOpen = inner.whileOpen(key);
+      const epoch = epochOf(key);
+      const overtaken = () => {
+        if (!isOpen()) return "stale";
+        return epochOf(key) === epoch ? null : "superseded";
+      };
+      try {
+        const page = await chat.chatGetOlderMessages(ref, cursor);
+        const projection = get().projections[key];
+        const reason = overtaken();
+        if (reason || !projection) return reason ?? "stale";
+        change(key, { projections: prependMessagePage(projection, page) });
+        return "loaded";
+      } catch (error) {
+        const reason = overtaken();
+        if (reason) return reason;
+        inner.handleApiError(error);
+        throw error;
+      }
+    },
+  } satisfies Partial<ChatActions>;
+
+  return {
+    actions,
+    inner: {
+      installBootstrap,
+
+      refreshProjection(ref, { resubscribe = false, hasGap = false } = {}) {
+        const key = conversationKey(ref);
+        const isOpen = inner.whileOpen(key);
+        const epoch = epochOf(key);
+        const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
+        if (!isOpen() || !isLinked) return Promise.resolve();
+        const running = refreshes.get(key);
+        if (!resubscribe && running?.isOpen() && running.epoch === epoch) {
+          running.hasGap ||= hasGap;
+          return running.done;
+        }
+        const refresh: Refresh = { isOpen, epoch, hasGap, done: Promise.resolve() };
+        refreshes.set(key, refresh);
+        refresh.done = reread(ref, resubscribe, refresh).finally(() => {
+          if (refreshes.get(key) === refresh) refreshes.delete(key);
+        });
+        return refresh.done;
+      },
+
+      readingEnd: (key) =>
+        (refreshes.get(key)?.done ?? get().openingPromiseByConversation[key])?.catch(() => {}),
+
+      noteApplied(key, frames) {
+        for (const reading of readings) if (reading.key === key) reading.frames.push(...frames);
+      },
+    } satisfies Partial<InnerOperations>,
+  };
+}
+
+/** What the conversation shows is no longer on its way: the same words are a new message from then on. */
+function withoutArrived(
+  intents: Readonly<Record<string, SendIntent>> | undefined,
+  { identityBridges }: ConversationProjection,
+): typeof intents {
+  const sent = Object.entries(intents ?? {});
+  const left = sent.filter(([turnId]) => !identityBridges.userMessageIdByRunId.has(turnId));
+  return left.length < sent.length ? Object.fromEntries(left) : intents;
+}

@@ -1,0 +1,95 @@
+import { compareText } from "../../../shared/compare.ts";
+import type {
+  ConversationMessage,
+  ConversationRef,
+  ConversationSummary,
+} from "../../../shared/conversations.ts";
+import { mobileError } from "../chat-errors.ts";
+import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
+import { isQuietReply, lastWord } from "../quiet-reply.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
+import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
+import { reopenDelayMs } from "./retry-delay.ts";
+import type { ChatState } from "./state.ts";
+import { isIdle, rowOf, type Summaries } from "./summaries.ts";
+
+type Heard = Pick<ChatState, "conversations" | "selectedConversationRef" | "heardUntil">;
+
+/**
+ * A chat is unread when a run of it has told something while another one was selected. A row tells of
+ * the last run alone, and one without news may follow one with some: those are looked for.
+ */
+export function unread({ chat, get, set, after }: ChatContext) {
+  /** By now the row is known, so nothing else would ask again for what could not be read. */
+  async function markNews(ref: ConversationRef, since: string, attempt = 0): Promise<void> {
+    const key = conversationKey(ref);
+    try {
+      const { messages } = await chat.chatGetInitialState(ref);
+      if (keyOrNull(get().selectedConversationRef) === key) return;
+      const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
+      if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
+    } catch (error) {
+      const isGone = mobileError(error)?.code === "not_found";
+      if (isGone || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
+      after(reopenDelayMs(attempt), () => void markNews(ref, since, attempt + 1));
+    }
+  }
+
+  return {
+    inner: {
+      lookBehindQuietRuns(incoming) {
+        const state = get();
+        for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
+          const row = rowOf(state, summary);
+          void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
+        }
+      },
+    } satisfies Partial<InnerOperations>,
+  };
+}
+
+/** The chats in which a run has ended since the page last heard of them, while another was selected. */
+function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
+  const { heardUntil } = state;
+  const selected = keyOrNull(state.selectedConversationRef);
+  return incoming.filter((summary) => {
+    const isUsers = (summary.kind ?? "user") === "user" && summary.status !== "deleted";
+    if (!isUsers || !isIdle(summary) || conversationKey(summary) === selected) return false;
+    const row = rowOf(state, summary);
+    if (row) {
+      return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
+    }
+    return heardUntil !== null && summary.updatedAt > heardUntil && summary.lastSeq > 0;
+  });
+}
+
+/** The unread set with the conversations in which a run has told something out of sight. */
+export function withRunsEndedUnread(
+  state: Heard & Pick<ChatState, "unreadConversations">,
+  incoming: Summaries,
+): ReadonlySet<ConversationKey> {
+  const told = endedOutOfSight(state, incoming).filter((summary) => !endsQuietly(summary));
+  return withUnread(state, told.map(conversationKey));
+}
+
+const withUnread = (
+  { unreadConversations }: Pick<ChatState, "unreadConversations">,
+  keys: readonly ConversationKey[],
+): ReadonlySet<ConversationKey> =>
+  keys.every((key) => unreadConversations.has(key))
+    ? unreadConversations
+    : new Set([...unreadConversations, ...keys]);
+
+const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
+  isQuietReply(lastMessagePreview ?? "");
+
+/** A reply with something in it, or one that failed. */
+const isNews = ({ status, content }: ConversationMessage): boolean =>
+  content.type === "assistant" && (status === "failed" || !isQuietReply(lastWord(content.events)));
+
+/** The newest change among these and one that is known; the texts of times are in their order. */
+export const newestChange = (summaries: Summaries, known: string | null): string =>
+  summaries.reduce(
+    (last, { updatedAt }) => (compareText(updatedAt, last) > 0 ? updatedAt : last),
+    known ?? "",
+  );

@@ -1,0 +1,36 @@
+import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import type { ProjectedConversation } from "../projection/model.ts";
+import type { ChatState } from "./state.ts";
+import { isIdle, rowOf, summaryOf } from "./summaries.ts";
+
+export const READ_ONLY = "This conversation is read-only";
+
+type Reach = Partial<Pick<ConversationSummary, "offline" | "readOnly">>;
+
+/** The HQ can be asked, and its own row of the conversation is at hand. */
+export const isReachable = ({ offline, readOnly }: Reach, online: boolean): boolean =>
+  online && !offline && !readOnly;
+
+export const isWritable = (
+  chat: Reach & Pick<ConversationSummary, "status">,
+  online: boolean,
+): boolean => isReachable(chat, online) && chat.status !== "archived" && chat.status !== "deleted";
+
+/** A conversation that can't be renamed or deleted right now. */
+export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
+  !isWritable(chat, online) || !isIdle(chat);
+
+/** The conversation, if it takes changes now; otherwise this throws the sentence that says why not. */
+export function assertWritable(state: ChatState, ref: ConversationRef): ProjectedConversation {
+  const summary = summaryOf(state, ref);
+  if (!summary) throw new Error("Conversation not found");
+  // The list needn't hold an old conversation that is open.
+  const chat = { ...rowOf(state, ref), status: summary.status };
+  if (!isWritable(chat, state.gatewayOnline)) throw new Error(READ_ONLY);
+  return summary;
+}
+
+/** Some changes also wait for the end of its run. */
+export function assertMutable(state: ChatState, ref: ConversationRef): void {
+  if (!isIdle(assertWritable(state, ref))) throw new Error(READ_ONLY);
+}

@@ -1,0 +1,54 @@
+import type { MobileEffort } from "../../../shared/conversations.ts";
+import { createTurns } from "../../../shared/turns.ts";
+import { effortLabel } from "../../chat-state/effort.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
+import type { ModelOption } from "../../providers/model-options.ts";
+import type { SelectedChat } from "../selected-chat.ts";
+import { showFailure, showToast } from "../toasts.tsx";
+
+let inTurn = createTurns();
+// The next HQ doesn't wait for what the last one leaves unanswered.
+onHqSwitch(() => {
+  inTurn = createTurns();
+});
+
+/**
+ * By agent, the model chosen last, until it is saved: of the choices that wait for their turn only
+ * that one is. Whoever leaves the chat meanwhile finds it in all the agent's chats.
+ */
+export const useComingModels = createHqStore<Readonly<Record<string, ModelOption | null>>>(
+  () => ({}),
+);
+
+export function changeModel(agentId: string, model: ModelOption): void {
+  const isLastChoice = () => useComingModels.getState()[agentId] === model;
+  useComingModels.setState({ [agentId]: model });
+  void inTurn(async () => {
+    if (!isLastChoice()) return;
+    try {
+      const changing = useAgentsStore.getState().updateAgent(agentId, { model: model.value });
+      await untilKnown(changing, showFailure);
+      if (isLastChoice()) showToast("change", { text: `Model changed to ${model.label}` });
+    } catch (failure) {
+      console.error("[Chat] Failed to update agent model:", failure);
+      if (isLastChoice()) showFailure("Could not change the model. Try again.");
+    }
+    if (isLastChoice()) useComingModels.setState({ [agentId]: null });
+  });
+}
+
+export async function changeEffort(
+  { ref }: SelectedChat,
+  effort: MobileEffort | null,
+): Promise<void> {
+  try {
+    await useChatStore.getState().setConversationEffort(ref, effort);
+    showToast("change", { text: `Effort set to ${effort ? effortLabel(effort) : "default"}` });
+  } catch (failure) {
+    console.error("[Chat] Failed to set conversation effort:", failure);
+    showFailure("Could not change the effort. Try again.");
+  }
+}
