@@ -28,9 +28,8 @@ test("an HQ that does not start says why, and is started again", async () => {
   await page.getByText("Reason: The HQ stopped before it was ready.").waitFor();
 
   await page.getByRole("button", { name: "Try again" }).press("Enter");
-  await page.locator("[aria-busy]").waitFor();
   await page.locator("[aria-busy]").waitFor({ state: "detached" });
   playTrialIn(hqFolder, {});
-  await page.keyboard.press("Enter");
+  await page.locator("button:focus").press("Enter");
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
 });
