@@ -144,7 +144,7 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   expect(await lines()).toContain("Running · 1 agent · 0 phones");
   await control.clickTrayItem("Copy HQ name");
   expect(await lines()).toContain(`orvanta HQ · ${await control.clipboard()}`);
-  await control.clickTrayItem("Open orvanta Desktop");
+  await control.clickNotification("orvanta HQ is running");
   await expect.poll(async () => (await control.windows())[0]?.visible).toBe(true);
   // Nobody asks any more what closing the window means.
   expect(await page.getByRole("dialog").count()).toBe(0);

@@ -27,7 +27,9 @@ test("an HQ that does not start says why, and is started again", async () => {
   await page.getByText("Your HQ did not start").waitFor({ timeout: 60_000 });
   await page.getByText("Reason: The HQ stopped before it was ready.").waitFor();
 
+  await page.getByRole("button", { name: "Try again" }).press("Enter");
+  await page.locator("[aria-busy]").waitFor({ state: "detached" });
   playTrialIn(hqFolder, {});
-  await page.getByRole("button", { name: "Try again" }).click();
+  await page.locator("button:focus").press("Enter");
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
 });

@@ -113,7 +113,7 @@ async function start(windowOpened: () => void): Promise<void> {
   channelsOpen.resolve();
   windowOpened();
 
-  inBackground(startUpdater(windows.push, services.setUpdateReady), "[km] auto-updater failed:");
+  inBackground(startUpdater(windows, services.setUpdateReady), "[km] auto-updater failed:");
   inBackground(services.startBackgroundServices(), "[km] background services failed:");
   app.on("activate", windows.revealMainWindow);
 }

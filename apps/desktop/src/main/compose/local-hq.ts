@@ -106,7 +106,7 @@ export async function superviseLocalHq(deps: {
     keychain,
     spawn: makePackagedSpawner({ isPackaged, resourcesPath }),
     onHqUpdated: ({ version }) =>
-      notify("orvanta HQ updated", `${hqLabel} now uses HQ ${version}.`),
+      notify("orvanta HQ updated", `${hqLabel} now uses HQ ${version}.`, deps.onNoticeClicked),
     onKeychainWait: keychainRetry.arm,
     onHqExited({ pid, code, signal }) {
       console.warn(`[hq] HQ pid ${pid} exited by itself (code ${code}, signal ${signal})`);

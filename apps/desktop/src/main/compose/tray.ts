@@ -53,7 +53,7 @@ export function createDesktopTray(deps: {
     countPhones: async () => countPhones(await account.devices.list()),
     startBlocked: () => localHq.gate.blocked !== null,
     isShuttingDown: () => localHq.gate.shuttingDown,
-    notify,
+    notify: (title, body) => notify(title, body, openFromTray),
   });
 
   /** Whoever opens orvanta from the tray also wants an HQ that stopped. */

@@ -27,15 +27,19 @@ export async function exitForRunningInstaller(): Promise<boolean> {
 }
 
 export async function startUpdater(
-  push: PushToPage,
+  windows: { readonly push: PushToPage; readonly revealMainWindow: () => void },
   onDownloaded: (install: Installer, version: string) => void,
 ): Promise<void> {
   const loading = loadUpdater();
   ipcMain.handle(bridge.updateCheck.channel, async () => checkForUpdateNow(await loading));
   updater = await loading;
   if (!updater) return;
-  forwardUpdateEvents(updater, push);
-  setupAutoUpdater(updater, { appName: app.getName(), notify, onDownloaded });
+  forwardUpdateEvents(updater, windows.push);
+  setupAutoUpdater(updater, {
+    appName: app.getName(),
+    notify: (title, body) => notify(title, body, windows.revealMainWindow),
+    onDownloaded,
+  });
 }
 
 /** An update that waits stays for a later quit: on Windows its installer ends whatever has begun anew. */

@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../hq-state/connectors-store.ts";
+import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 
@@ -22,6 +23,8 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const navigate = useNavigate();
   /** The others can be repaired meanwhile. */
   const [repairing, setRepairing] = useState<readonly string[]>([]);
+  const isRepairing = broken !== undefined && repairing.includes(broken.name);
+  const keepFocus = useFocusAfterWork(isRepairing);
   const shownFor = useRef<string | null>(null);
   useEffect(() => {
     shownFor.current = agentId;
@@ -35,6 +38,7 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const needsSignIn = status === "needs_reauth";
   const repair = async () => {
     const { reauthorizeConnector, reconnectConnector } = useConnectorsStore.getState();
+    keepFocus();
     setRepairing((others) => [...others, name]);
     // After a failure the banner stays.
     const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(name).catch(
@@ -50,7 +54,7 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
       tone="warn"
       role="status"
       action={
-        <Button size="small" busy={repairing.includes(name)} onClick={repair}>
+        <Button size="small" busy={isRepairing} onClick={repair}>
           {needsSignIn ? "Re-authorize" : "Reconnect"}
         </Button>
       }

@@ -40,8 +40,12 @@ export const AgentItem = memo(function AgentItem({
   const visit = () => setVisited(true);
 
   const { active, archived } = splitArchived(chats);
-  // Asked with every refresh of the work, so that the line follows the time as well.
-  const line = useWorkStore(({ byAgent }) => agentWorkLine(active, byAgent[agent.id]));
+  const isOn = isActiveAgent(agent);
+  // Asked with every refresh of the work, so that the line follows the time as well. The HQ leaves
+  // out the routines and goals of a disabled agent.
+  const line = useWorkStore(({ byAgent }) =>
+    isOn ? agentWorkLine(active, byAgent[agent.id]) : null,
+  );
   const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
 
   return (

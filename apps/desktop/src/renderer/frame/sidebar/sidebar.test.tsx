@@ -7,6 +7,7 @@ import type { ArchiveResult } from "../../../shared/conversations.ts";
 import type { AutonomyStatus, RoutineRecord } from "../../../shared/work.ts";
 import { listOf, summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
@@ -288,6 +289,12 @@ test("a start asks at once only for agents that had work of their own or a chat 
   await start();
   expect(asked).toEqual(["plans"]);
   expect(button(/^plans/).textContent).toContain("Next routine");
+  act(() =>
+    useAgentsStore.setState(({ agents }) => ({
+      agents: agents.map((agent) => ({ ...agent, status: "disabled" })),
+    })),
+  );
+  expect(button(/plans/).textContent, "one that is off").not.toContain("Next routine");
   items = [summary({ agentId: "talks", updatedAt: new Date().toISOString() })];
   await start();
   expect(asked.toSorted()).toEqual(["plans", "talks"]);

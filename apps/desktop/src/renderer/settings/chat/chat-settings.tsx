@@ -1,6 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
@@ -42,7 +43,12 @@ export function ChatSettings() {
   const saving = useWrite("“Chat” could not be saved");
 
   return (
-    <Page level={2} title="Chat" description="How your HQ handles messages in every chat app.">
+    <Page
+      ref={keepFocus}
+      level={2}
+      title="Chat"
+      description="How your HQ handles messages in every chat app."
+    >
       {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
       {!view && failure === null && <Reading>Loading…</Reading>}
       {view && (
