@@ -5,7 +5,6 @@ import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../hq-state/connectors-store.ts";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 
@@ -23,8 +22,6 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const navigate = useNavigate();
   /** The others can be repaired meanwhile. */
   const [repairing, setRepairing] = useState<readonly string[]>([]);
-  const isRepairing = broken !== undefined && repairing.includes(broken.name);
-  const keepFocus = useFocusAfterWork(isRepairing);
   const shownFor = useRef<string | null>(null);
   useEffect(() => {
     shownFor.current = agentId;
@@ -38,7 +35,6 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const needsSignIn = status === "needs_reauth";
   const repair = async () => {
     const { reauthorizeConnector, reconnectConnector } = useConnectorsStore.getState();
-    keepFocus();
     setRepairing((others) => [...others, name]);
     // After a failure the banner stays.
     const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(name).catch(
@@ -54,7 +50,7 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
       tone="warn"
       role="status"
       action={
-        <Button size="small" busy={isRepairing} onClick={repair}>
+        <Button size="small" busy={repairing.includes(name)} onClick={repair}>
           {needsSignIn ? "Re-authorize" : "Reconnect"}
         </Button>
       }

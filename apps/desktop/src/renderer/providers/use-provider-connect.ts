@@ -7,7 +7,6 @@ import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { tellLateChange } from "../lib/late-changes.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { useIsShown } from "../lib/use-is-shown.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { oauthConfig } from "./provider-catalog.ts";
@@ -51,7 +50,6 @@ export function useProviderConnect(
 ): ProviderConnect {
   const [view, setView] = useState(CHOOSE);
   const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
-  const keepFocus = useFocusAfterWork(busy !== null);
   const [failure, setFailure] = useState<ProviderConnect["failure"]>(null);
   const [latest] = useState(createLatest);
   const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
@@ -102,7 +100,6 @@ export function useProviderConnect(
       fail(of, text);
       tellIfLeft(text);
     };
-    keepFocus();
     setBusy("key");
     setFailure(null);
     try {
@@ -121,7 +118,6 @@ export function useProviderConnect(
 
   async function startSignIn() {
     const isCurrent = beginFlow();
-    keepFocus();
     setBusy("sign-in");
     setFailure(null);
     const fault = await nameFault();
@@ -149,7 +145,6 @@ export function useProviderConnect(
 
   async function connectClaude({ state, verifier }: ClaudeOAuthFlow, code: string) {
     const isCurrent = beginFlow();
-    keepFocus();
     setBusy("sign-in");
     setFailure(null);
     const reason = await api()

@@ -5,7 +5,6 @@ import { QuitButton } from "../connection/waiting.tsx";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
 import { ConnectionScreen } from "./connection-screen.tsx";
@@ -25,7 +24,6 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
   const isRemote = connection !== null && connection.profile.mode !== "local";
   const refusal = connection && refusalOf(connection);
-  const keepFocus = useFocusAfterWork(running !== null);
 
   useEffect(() => {
     api()
@@ -43,7 +41,6 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
 
   /** The screen stays as it is until the application takes its place. */
   const recover = async (way: "retry" | "use-local", run: () => Promise<unknown>) => {
-    keepFocus();
     setRunning(way);
     setError(null);
     try {

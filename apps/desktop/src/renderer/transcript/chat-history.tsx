@@ -1,5 +1,4 @@
 import { type ReactNode, useRef, useState } from "react";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureLine } from "../ui/failure-line.tsx";
 
@@ -26,14 +25,12 @@ export function ChatHistory({
   const [failure, setFailure] = useState<string | null>(null);
   /** Set before the disabled button is drawn, which a second click may precede. */
   const isRunning = useRef(false);
-  const keepFocus = useFocusAfterWork(isLoading);
 
   const load = async () => {
     if (isRunning.current) return;
     isRunning.current = true;
     onLoadStart();
     setFailure(null);
-    keepFocus();
     setLoading(true);
     try {
       const outcome = await onLoadOlder();

@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import type { UpdateCheckAnswer } from "../../../shared/app.ts";
 import { api } from "../../lib/bridge.ts";
-import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { useUpdate } from "../../lib/use-update.ts";
 import { Button } from "../../ui/button.tsx";
 import { Actions, RetryFailed, ViewLogs } from "./card-parts.tsx";
@@ -33,9 +32,7 @@ export function UpdateCheck({ service, onRetry, retryFailed, onViewLogs }: Updat
     [],
   );
 
-  const keepFocus = useFocusAfterWork(check.state === "checking");
   const search = () => {
-    keepFocus();
     setCheck({ state: "checking" });
     api()
       .updateCheck()
