@@ -81,6 +81,13 @@ export function createQuitServices(deps: {
     inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
+  // The last words may be half a second old.
+  app.on("will-quit", (event) => {
+    if (!home.drafts.hasUnsaved()) return;
+    event.preventDefault();
+    void home.drafts.save().then(() => app.exit(0));
+  });
+
   app.on("second-instance", flow.onOpened);
   // Who clicks in the dock of macOS may only look for a window that is still there.
   app.on("activate", (_event, hasVisibleWindows) => {

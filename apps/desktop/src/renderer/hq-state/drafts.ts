@@ -29,16 +29,12 @@ export interface Draft<Value> {
   readonly letGo: () => boolean;
 }
 
-/** Nobody reads a key that is saved in this time, and nobody misses what is lost in it. */
-const SAVE_AFTER_MS = 500;
-
 /** Of all HQs: a late answer still finds the text that it is about. */
 const useDrafts = create<Drafts>()(() => ({}));
 /** The active one, as the main process names it. */
 let hq: string | undefined;
 let isRead = false;
 let unsaved: Drafts = {};
-let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * What is typed into a field, until it is saved or discarded: it outlives the field, a change of HQ
@@ -73,6 +69,7 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
       if (now !== undefined && now !== stored) {
         // The rest is a change of what was saved, not of what stood there before.
         keepEntry(beforeKey(key), partOf(value, now));
+        saveDrafts();
         return false;
       }
       keepDraft(key, undefined);
@@ -108,10 +105,8 @@ export function keepDraft(
   if (useDrafts.getState()[key] === draft) return;
   keepEntry(beforeKey(key), before);
   keepEntry(key, draft);
-  if (key.startsWith(OF_NO_HQ)) return;
   // What was sent must not stand in its box again after a crash.
-  if (isUrgent) saveDrafts();
-  else timer ??= setTimeout(saveDrafts, SAVE_AFTER_MS);
+  saveDrafts(isUrgent);
 }
 
 const beforeKey = (key: string): string => `${key} before`;
@@ -163,26 +158,20 @@ export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   hq = kept?.hq;
 }
 
-function saveDrafts(): void {
-  clearTimeout(timer);
-  timer = undefined;
+/** At once: the page may end at any time, and the main process is what lets the disk rest. */
+function saveDrafts(isUrgent = false): void {
   const changes = unsaved;
   unsaved = {};
   if (Object.keys(changes).length === 0) return;
   const large = Object.entries(changes).filter(([key]) => isLarge(key));
   const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
-  Promise.all([
-    writeLargeDrafts(Object.fromEntries(large)),
-    api().draftsWrite({ ...changes, ...Object.fromEntries(names) }),
-  ]).catch((error: unknown) => {
-    console.error("[drafts] could not be written:", error);
+  api().draftsWrite({ ...changes, ...Object.fromEntries(names) }, isUrgent);
+  writeLargeDrafts(Object.fromEntries(large)).catch((error: unknown) => {
+    console.error("[drafts] pictures could not be written:", error);
     // The next change takes them along.
-    unsaved = { ...changes, ...unsaved };
+    unsaved = { ...Object.fromEntries(large), ...unsaved };
   });
 }
-
-// A page that is being unloaded already sends nothing any more.
-globalThis.addEventListener?.("beforeunload", saveDrafts);
 
 /** Of a record only what the user has changed is kept; the rest follows what is saved. */
 function changesOf(saved: unknown, value: unknown): unknown {
