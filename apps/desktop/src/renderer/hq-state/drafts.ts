@@ -7,7 +7,6 @@ import { api } from "../lib/bridge.ts";
 import { readLargeDrafts, writeLargeDrafts } from "../lib/large-drafts.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
-import { withoutKey } from "../lib/without.ts";
 import { onHqSwitch } from "./hq-store.ts";
 
 /** What a text belongs to; it goes with it. */
@@ -34,7 +33,6 @@ const useDrafts = create<Drafts>()(() => ({}));
 /** The active one, as the main process names it. */
 let hq: string | undefined;
 let isRead = false;
-let unsaved: Drafts = {};
 
 /**
  * What is typed into a field, until it is saved or discarded: it outlives the field, a change of HQ
@@ -68,8 +66,7 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
       const now = useDrafts.getState()[key];
       if (now !== undefined && now !== stored) {
         // The rest is a change of what was saved, not of what stood there before.
-        keepEntry(beforeKey(key), partOf(value, now));
-        saveDrafts();
+        keep({ [beforeKey(key)]: partOf(value, now) }, false);
         return false;
       }
       keepDraft(key, undefined);
@@ -87,10 +84,10 @@ export const draftKey = (owner: DraftOwner, field: string): string =>
 
 const OF_NO_HQ = "[null,";
 
-/** The field of a text's pictures. They lie elsewhere, so that no word writes them again. */
+/** How the field of a text's pictures ends. They lie elsewhere, so that no word writes them again. */
 export const PICTURES = "pictures";
 
-const isLarge = (key: string): boolean => key.endsWith(`"${PICTURES}"]`);
+const isLarge = (key: string): boolean => key.endsWith(`${PICTURES}"]`);
 
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
@@ -103,22 +100,26 @@ export function keepDraft(
   before?: unknown,
 ): void {
   if (useDrafts.getState()[key] === draft) return;
-  keepEntry(beforeKey(key), before);
-  keepEntry(key, draft);
   // What was sent must not stand in its box again after a crash.
-  saveDrafts(isUrgent);
+  keep({ [beforeKey(key)]: before, [key]: draft }, isUrgent);
 }
 
 const beforeKey = (key: string): string => `${key} before`;
 
-function keepEntry(key: string, value: unknown): void {
-  const drafts = useDrafts.getState();
-  if (drafts[key] === value) return;
-  useDrafts.setState(
-    value === undefined ? withoutKey(drafts, key) : { ...drafts, [key]: value },
-    true,
+/** On its way at once: the page may end at any time. The main process is what lets the disk rest. */
+function keep(entries: Drafts, isUrgent: boolean): void {
+  const drafts = Object.entries({ ...useDrafts.getState(), ...entries });
+  useDrafts.setState(Object.fromEntries(drafts.filter(([, draft]) => draft !== undefined)), true);
+  const stored = Object.entries(entries)
+    .filter(([key]) => !key.startsWith(OF_NO_HQ))
+    .map(([key, draft = null]) => [key, draft] as const);
+  if (stored.length === 0) return;
+  const large = stored.filter(([key]) => isLarge(key));
+  const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
+  api().draftsWrite({ ...Object.fromEntries(stored), ...Object.fromEntries(names) }, isUrgent);
+  writeLargeDrafts(Object.fromEntries(large)).catch((error: unknown) =>
+    console.error("[drafts] pictures could not be written:", error),
   );
-  if (!key.startsWith(OF_NO_HQ)) unsaved = { ...unsaved, [key]: value ?? null };
 }
 
 /** For owners that are gone for good. */
@@ -156,21 +157,6 @@ export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   // From then on the page knows better than the disk.
   isRead ||= kept !== undefined;
   hq = kept?.hq;
-}
-
-/** At once: the page may end at any time, and the main process is what lets the disk rest. */
-function saveDrafts(isUrgent = false): void {
-  const changes = unsaved;
-  unsaved = {};
-  if (Object.keys(changes).length === 0) return;
-  const large = Object.entries(changes).filter(([key]) => isLarge(key));
-  const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
-  api().draftsWrite({ ...changes, ...Object.fromEntries(names) }, isUrgent);
-  writeLargeDrafts(Object.fromEntries(large)).catch((error: unknown) => {
-    console.error("[drafts] pictures could not be written:", error);
-    // The next change takes them along.
-    unsaved = { ...Object.fromEntries(large), ...unsaved };
-  });
 }
 
 /** Of a record only what the user has changed is kept; the rest follows what is saved. */
