@@ -66,5 +66,6 @@ export function createHqChoiceServices(deps: {
     useDeployed: () =>
       deployer.take((deployed) => choice.choose(() => verifiedHq(deployed, remote))),
     isDeploying: deployer.isRunning,
+    hasNewHq: deployer.hasNewHq,
   };
 }

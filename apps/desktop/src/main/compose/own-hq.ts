@@ -5,7 +5,7 @@ import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import { DEPLOYMENT_ENDS } from "../quit/quit-flow.ts";
+import { NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
@@ -80,8 +80,8 @@ export function createOwnHqServices(deps: {
         controlPlane: account.client,
         ask: (question) =>
           deps.mainWindow.ask(
-            deps.hqChoice.isDeploying()
-              ? { ...question, detail: `${question.detail}\n\n${DEPLOYMENT_ENDS}` }
+            deps.hqChoice.hasNewHq()
+              ? { ...question, detail: `${question.detail}\n\n${NEW_HQ_IS_LOST}` }
               : question,
           ),
         switchToNewHq: startOver,

@@ -31,7 +31,7 @@ export function createQuitServices(deps: {
   push: PushToPage;
   connection: HqConnection;
   watch: HqWatch;
-  isDeploying: () => boolean;
+  hasNewHq: () => boolean;
 }) {
   const { home, localHq, tray, mainWindow, push } = deps;
 
@@ -62,7 +62,7 @@ export function createQuitServices(deps: {
     quit: () => app.quit(),
     relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
-    isDeploying: deps.isDeploying,
+    hasNewHq: deps.hasNewHq,
     hasTray: tray.exists,
     hqRuns: () =>
       localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),

@@ -80,13 +80,13 @@ export async function registerIpcHandlers(deps: {
   const running = { ...core, tray, watch, recovery, setup, chatToken };
 
   // What the user asks for now and then.
-  const quit = createQuitServices({ ...running, isDeploying: () => hqChoice.isDeploying() });
+  const quit = createQuitServices({ ...running, hasNewHq: () => hqChoice.hasNewHq() });
   const hqChoice = createHqChoiceServices(running);
   const update = offerUpdates({
     ...running,
     quit,
     hqChoice,
-    callsRunning: () => channels.isAnswering(),
+    callsRunning: () => channels.isAnswering() || hqChoice.hasNewHq(),
   });
   const ownHq = createOwnHqServices({ ...running, quit, hqChoice });
   const phones = createPhoneServices(running);
