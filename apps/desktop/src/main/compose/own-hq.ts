@@ -17,6 +17,9 @@ import type { SetupServices } from "./setup.ts";
 import { startAnew } from "./updater.ts";
 import type { UsageData } from "./usage-data.ts";
 
+const REMOTE_HQ_IS_LEFT =
+  "orvanta also disconnects from the remote HQ that you use now. To connect again, you need its address and tokens, or you deploy it again.";
+
 export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
 
 /** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
@@ -78,12 +81,14 @@ export function createOwnHqServices(deps: {
         keychain,
         getAccountToken: account.getToken,
         controlPlane: account.client,
-        ask: (question) =>
-          deps.mainWindow.ask(
-            deps.hqChoice.hasNewHq()
-              ? { ...question, detail: `${question.detail}\n\n${NEW_HQ_IS_LOST}` }
-              : question,
-          ),
+        async ask(question) {
+          const losses = [
+            (await deps.quit.isHqElsewhere()) && REMOTE_HQ_IS_LEFT,
+            deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST,
+          ];
+          const detail = [question.detail, ...losses].filter(Boolean).join("\n\n");
+          return deps.mainWindow.ask({ ...question, detail });
+        },
         switchToNewHq: startOver,
       }),
     ),
