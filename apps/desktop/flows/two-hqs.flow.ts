@@ -71,7 +71,8 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
 
   await openSettings(page, "General");
   await button(page, "Reset HQ…").click();
-  await expect.poll(control.boxes).toHaveLength(1);
+  const detail = expect.stringContaining("disconnects from the remote HQ");
+  await expect.poll(control.boxes).toMatchObject([{ detail }]);
   await control.answerBox("Reset HQ");
   const next = await startedAnew(app);
   expect(await next.api.setupStatus()).toEqual({ state: "needs-setup" });

@@ -24,7 +24,6 @@ import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import { createDraftStore } from "../settings/draft-store.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -81,7 +80,7 @@ export function openChannels(deps: {
   });
   registerSettingsChannels(channels, settings);
   registerDraftChannels(channels, {
-    drafts: createDraftStore(home.dataDir),
+    drafts: home.drafts,
     localHqId: folder.hqId,
     profile: connection.activeHq.profile,
   });

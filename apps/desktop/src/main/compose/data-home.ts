@@ -11,6 +11,7 @@ import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { ensurePrivateFolder } from "../lib/private-folder.ts";
 import { initKmLogging } from "../log/km-log.ts";
+import { createDraftStore } from "../settings/draft-store.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { bundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
@@ -39,6 +40,7 @@ export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
   return {
     dataDir,
     settings,
+    drafts: createDraftStore(dataDir),
     secrets,
     olderData,
     /** The HQ that this run works with. */

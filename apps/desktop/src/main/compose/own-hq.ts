@@ -5,7 +5,7 @@ import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import { DEPLOYMENT_ENDS } from "../quit/quit-flow.ts";
+import { NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
@@ -16,6 +16,9 @@ import type { QuitServices } from "./quit.ts";
 import type { SetupServices } from "./setup.ts";
 import { startAnew } from "./updater.ts";
 import type { UsageData } from "./usage-data.ts";
+
+const REMOTE_HQ_IS_LEFT =
+  "orvanta also disconnects from the remote HQ that you use now. To connect again, you need its address and tokens, or you deploy it again.";
 
 export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
 
@@ -78,12 +81,14 @@ export function createOwnHqServices(deps: {
         keychain,
         getAccountToken: account.getToken,
         controlPlane: account.client,
-        ask: (question) =>
-          deps.mainWindow.ask(
-            deps.hqChoice.isDeploying()
-              ? { ...question, detail: `${question.detail}\n\n${DEPLOYMENT_ENDS}` }
-              : question,
-          ),
+        async ask(question) {
+          const losses = [
+            (await localHq.isHqElsewhere()) && REMOTE_HQ_IS_LEFT,
+            deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST,
+          ];
+          const detail = [question.detail, ...losses].filter(Boolean).join("\n\n");
+          return deps.mainWindow.ask({ ...question, detail });
+        },
         switchToNewHq: startOver,
       }),
     ),

@@ -62,7 +62,7 @@ export function createQuitServices(deps: {
     quit: () => app.quit(),
     relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
-    isDeploying: deps.hqChoice.isDeploying,
+    hasNewHq: deps.hqChoice.hasNewHq,
     hasTray: tray.exists,
     hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && isHqHere(),
     isHqHere,
@@ -78,6 +78,13 @@ export function createQuitServices(deps: {
     tray.tearDown();
     deps.usage.end();
     inBackground(cleanUp(), "[km] quit clean-up failed:");
+  });
+
+  // The last words may be half a second old.
+  app.on("will-quit", (event) => {
+    if (!home.drafts.hasUnsaved()) return;
+    event.preventDefault();
+    void home.drafts.save().then(() => app.exit(0));
   });
 
   app.on("second-instance", flow.onOpened);

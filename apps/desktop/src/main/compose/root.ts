@@ -78,7 +78,7 @@ export async function registerIpcHandlers(deps: {
 
   // What the user asks for now and then.
   const quit = createQuitServices(running);
-  const callsRunning = () => channels.isAnswering();
+  const callsRunning = () => channels.isAnswering() || hqChoice.hasNewHq();
   const update = offerUpdates({ ...running, quit, callsRunning });
   const ownHq = createOwnHqServices({ ...running, quit });
   const phones = createPhoneServices(running);

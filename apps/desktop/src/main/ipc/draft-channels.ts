@@ -18,7 +18,7 @@ export function registerDraftChannels(
     const hq = mode === "local" ? deps.localHqId : `${managementBaseUrl} ${gatewayId}`;
     return { hq, drafts: await deps.drafts.read().catch(nothingRead) };
   });
-  channels.handle(bridge.draftsWrite, deps.drafts.write);
+  channels.on(bridge.draftsWrite, deps.drafts.write);
 }
 
 /** Nor can they be written then, so that nothing of them is lost. */

@@ -18,7 +18,7 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     quit: vi.fn(),
     relaunch: vi.fn(),
     confirm: vi.fn(async () => true),
-    isDeploying: () => false,
+    hasNewHq: () => false,
     hasTray: () => true,
     hqRuns: () => true,
     isHqHere: () => true,
@@ -73,10 +73,10 @@ test.each([
   }
 });
 
-test("a quit that leaves a server half installed is asked about", async () => {
-  const isDeploying = () => true;
+test("a quit that loses the new HQ on a server is asked about", async () => {
+  const hasNewHq = () => true;
   const confirm = vi.fn(async () => true).mockResolvedValueOnce(false);
-  const { flow, deps, askToQuit } = flowWith({ hqRuns: () => false, isDeploying, confirm });
+  const { flow, deps, askToQuit } = flowWith({ hqRuns: () => false, hasNewHq, confirm });
   for (const quits of [0, 1]) {
     expect(askToQuit()).toBe(false);
     await settle();
@@ -84,13 +84,13 @@ test("a quit that leaves a server half installed is asked about", async () => {
   }
   expect([askToQuit(), flow.isQuitting()]).toEqual([true, true]);
 
-  const { deps: fromPage, flow: ofPage } = flowWith({ isDeploying, confirm: async () => false });
+  const { deps: fromPage, flow: ofPage } = flowWith({ hasNewHq, confirm: async () => false });
   await ofPage.quitAlone();
   expect(fromPage.quit).not.toHaveBeenCalled();
 
-  const { deps: fromTray, flow: other } = flowWith({ isDeploying });
+  const { deps: fromTray, flow: other } = flowWith({ hasNewHq });
   await other.quitHqFromTray();
-  const question = { detail: expect.stringContaining("half installed") };
+  const question = { detail: expect.stringContaining("deploy it again") };
   expect(fromTray.confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
 });
 

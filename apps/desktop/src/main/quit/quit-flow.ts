@@ -26,9 +26,9 @@ const QUIT_OTHER_HQ_DIALOG = {
   detail: `${HQ_STAYS_ON} The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.`,
 } satisfies MessageBoxOptions;
 
-/** Of whatever ends the application while it deploys an HQ. */
-export const DEPLOYMENT_ENDS =
-  "The HQ that orvanta is installing on your server stays half installed until you deploy it again.";
+/** Of whatever ends the application before a deployed HQ was taken into use. */
+export const NEW_HQ_IS_LOST =
+  "The new HQ on your server isn't in use yet. You would have to deploy it again.";
 
 export interface QuitFlow {
   /** The next quit goes ahead without questions. */
@@ -61,8 +61,8 @@ export interface QuitFlowDeps {
   /** Starts orvanta again once it has quit. */
   readonly relaunch: () => void;
   readonly confirm: (box: MessageBoxOptions) => Promise<boolean>;
-  /** An HQ is being installed on a server, which ends with the application. */
-  readonly isDeploying: () => boolean;
+  /** An HQ is being installed on a server, or waits there for its first use. */
+  readonly hasNewHq: () => boolean;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
   /** Whether one has been started on this computer, used or not. */
@@ -117,8 +117,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const quitAlone = async () => {
     // That ends in a quit too.
     if (stoppingHq) return;
-    const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
-    if (deps.isDeploying() && !(await confirm(box))) return;
+    const box = { ...QUIT_ALONE_DIALOG, detail: NEW_HQ_IS_LOST };
+    if (deps.hasNewHq() && !(await confirm(box))) return;
     nextQuit = "goes ahead";
     deps.quit();
   };
@@ -158,7 +158,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     onBeforeQuit(event) {
       if (nextQuit === "asks" && deps.hqRuns() && deps.hasTray()) {
         answerClose(hideOrAsk);
-      } else if (nextQuit === "asks" && deps.isDeploying()) {
+      } else if (nextQuit === "asks" && deps.hasNewHq()) {
         answerClose(quitAlone);
       } else if (nextQuit !== "waits for the HQ") {
         nextQuit = "goes ahead";
@@ -177,7 +177,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
       const box = await quitQuestion();
-      const detail = deps.isDeploying() ? `${box.detail} ${DEPLOYMENT_ENDS}` : box.detail;
+      const detail = deps.hasNewHq() ? `${box.detail} ${NEW_HQ_IS_LOST}` : box.detail;
       if (!stoppingHq && !(await confirm({ ...box, detail }))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);

@@ -29,6 +29,7 @@ function withOldHq() {
   const local = { running: async () => null } as Partial<LocalHq> as LocalHq;
   const activeHq = createActiveHq({ local, settings, remoteSecrets });
   const refresh = vi.fn(async () => {});
+  const whenSent = vi.fn(async () => {});
   const now = () => "now";
   const connectionStatus = async () => ({
     profile: await activeHq.profile(),
@@ -40,6 +41,7 @@ function withOldHq() {
     activeHq: { change: activeHq.change, connectionStatus },
     keychain,
     settings,
+    whenSent,
     refresh,
   });
   return {
@@ -47,6 +49,7 @@ function withOldHq() {
     settings,
     keychain,
     remoteSecrets,
+    whenSent,
     refresh,
     chooseNew: () => choice.choose(async () => hqAt("new")),
     async pair() {
@@ -85,6 +88,18 @@ test("an HQ that doesn't get ready leaves the old one in use, all the time", asy
   await expect(choice).rejects.toThrow("port 9300");
   expect(await pair()).toBe("old-management to https://old.example");
   expect(refresh).not.toHaveBeenCalled();
+});
+
+test("the old HQ stays until it has heard what was sent to it", async () => {
+  const { chooseNew, whenSent, pair } = withOldHq();
+  const sent = Promise.withResolvers<void>();
+  whenSent.mockReturnValue(sent.promise);
+  const choice = chooseNew();
+  await vi.waitFor(() => expect(whenSent).toHaveBeenCalled());
+  expect(await pair()).toBe("old-management to https://old.example");
+  sent.resolve();
+  await choice;
+  expect(await pair()).toBe("new-management to https://new.example");
 });
 
 test("a new HQ on this computer is the one in use, and is set up under an id of its own", async () => {

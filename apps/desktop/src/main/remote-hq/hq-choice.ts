@@ -32,6 +32,8 @@ export function createHqChoice(deps: {
   activeHq: Pick<ActiveHq, "change" | "connectionStatus">;
   keychain: Pick<KeychainStore, "getRemoteGatewaySecrets" | "setRemoteGatewaySecrets">;
   settings: ConnectionSettings;
+  /** Messages and stops on their way still reach the old HQ, unless it is slow to take them. */
+  whenSent: () => Promise<void>;
   /** The pages start over with the new HQ. */
   refresh: () => Promise<void>;
 }): HqChoice {
@@ -85,6 +87,7 @@ export function createHqChoice(deps: {
       const { isLast } = choices.begin();
       try {
         const { profile, secrets } = await getReady();
+        await deps.whenSent();
         const isStored = await activeHq.change(async () => {
           if (!isLast()) return false;
           if (secrets) await storeRemote(profile, secrets, isLast);

@@ -7,16 +7,25 @@ import { createTurns } from "../../shared/turns.ts";
 import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
 import { unlessMissing } from "../lib/file-errors.ts";
 
+/** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
+const SAVE_AFTER_MS = 500;
+
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export interface DraftStore {
   read(): Promise<Drafts>;
-  /** A draft that is null goes. Resolves when the change is on disk. */
-  write(changes: Drafts): Promise<void>;
+  /** A draft that is null goes. What is urgent is on its way to the disk at once. */
+  write(changes: Drafts, isUrgent: boolean): void;
+  /** Whether the disk lacks something. */
+  hasUnsaved(): boolean;
+  /** Never fails: the next change takes along what could not be written. */
+  save(): Promise<void>;
 }
 
 export function createDraftStore(dataDir: string): DraftStore {
   const path = join(dataDir, "drafts.json");
   const inTurn = createTurns();
+  let unsaved: Drafts = {};
+  let timer: NodeJS.Timeout | undefined;
   // Nobody would look for what the user wrote in what a crash has left.
   void inTurn(() => removeTemporaryFiles(path));
 
@@ -25,13 +34,34 @@ export function createDraftStore(dataDir: string): DraftStore {
     return isRecord(value) ? value : {};
   }
 
+  const hasUnsaved = () => Object.keys(unsaved).length > 0;
+
+  function save(): Promise<void> {
+    clearTimeout(timer);
+    timer = undefined;
+    return inTurn(async () => {
+      if (!hasUnsaved()) return;
+      const stored = await read();
+      const saved = unsaved;
+      await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
+      const isNewer = ([key, draft]: [string, unknown]) => draft !== saved[key];
+      unsaved = Object.fromEntries(Object.entries(unsaved).filter(isNewer));
+    }).catch((error: unknown) => console.error("[drafts] could not be written:", error));
+  }
+
   return {
-    read: () => inTurn(read),
-    write: (changes) =>
-      inTurn(async () => {
-        const drafts = Object.entries({ ...(await read()), ...changes });
-        const kept = Object.fromEntries(drafts.filter(([, draft]) => draft !== null));
-        await replaceFile(path, JSON.stringify(kept), { mode: 0o600 });
-      }),
+    read: () => inTurn(async () => withChanges(await read(), unsaved)),
+    write(changes, isUrgent) {
+      unsaved = { ...unsaved, ...changes };
+      if (isUrgent) void save();
+      else timer ??= setTimeout(save, SAVE_AFTER_MS);
+    },
+    hasUnsaved,
+    save,
   };
 }
+
+const withChanges = (drafts: Drafts, changes: Drafts): Drafts =>
+  Object.fromEntries(
+    Object.entries({ ...drafts, ...changes }).filter(([, draft]) => draft !== null),
+  );

@@ -73,6 +73,19 @@ test("what a crash left of the drafts is gone with the next start", async () => 
   expect(readdirSync(dir)).toEqual([]);
 });
 
+test("the end of the application finds everything that was typed, also during a save", async () => {
+  const drafts = createDraftStore(dir);
+  const stored = () => JSON.parse(readFileSync(join(dir, "drafts.json"), "utf8"));
+  drafts.write({ message: "Half", sent: "Hello" }, false);
+  const saving = drafts.save();
+  await vi.waitFor(() => expect(readdirSync(dir)).not.toEqual([]));
+  drafts.write({ message: "Half a thought", sent: null }, false);
+  await saving;
+  expect([drafts.hasUnsaved(), await drafts.read()]).toEqual([true, { message: "Half a thought" }]);
+  await drafts.save();
+  expect([drafts.hasUnsaved(), stored()]).toEqual([false, { message: "Half a thought" }]);
+});
+
 test("a failed change rejects alone and leaves nothing behind", async () => {
   const store = createSettingsStore(join(dir, "later"));
   await expect(store.set({ closeSheetSeen: true })).rejects.toThrow("ENOENT");

@@ -14,25 +14,21 @@ interface PhoneOfferPanelProps {
   /** The HQ can't add phones; the host shows something else in the panel's place. */
   readonly onUnavailable: () => void;
   readonly onPhoneAdded: () => void;
-  /** Whether the system's box is open, which goes with the panel. */
-  readonly onAsked?: (isAsked: boolean) => void;
   /** The host's own buttons. */
   readonly children: ReactNode;
 }
 
 /** Adds the user's phone to the account as a trusted one. */
 export function PhoneOfferPanel(props: PhoneOfferPanelProps) {
-  const { onUnavailable, onPhoneAdded, onAsked, children } = props;
+  const { onUnavailable, onPhoneAdded, children } = props;
   const [offering] = useState(createPhoneOffering);
   useEffect(() => offering.enter(), [offering]);
   const view = useStore(offering.view);
   const actions = useFocusAfterQuestion(view);
 
-  const tellHost = useEffectEvent((view: PhoneOfferView) => {
-    const { kind } = view;
+  const tellHost = useEffectEvent(({ kind }: PhoneOfferView) => {
     if (kind === "unavailable") onUnavailable();
     if (kind === "allowed" || kind === "trusted") onPhoneAdded();
-    onAsked?.(kind === "offer" && view.asking);
   });
   useEffect(() => tellHost(view), [view]);
 

@@ -35,7 +35,7 @@ function startHq(answers: Record<string, unknown> = {}) {
     agentsCreate: async () => ({ id: "new" }),
     chatListConversations: async () => ({ authority: "gateway", gatewayOnline: true }),
     chatCreateConversation: async () => ({ id: "chat" }),
-    draftsWrite: async () => {},
+    draftsWrite: () => {},
     ...answers,
   } as unknown as Partial<BridgeApi>);
   const count = (method: string) => calls.filter(([name]) => name === method).length;

@@ -113,7 +113,7 @@ test.each([
   const { calls } = installFakeBridge({
     connectedAccountsCommand: async () => ({ ok: true, result }),
     connectedAccountsGet: async () => snapshot(2, { attempts: [{ ...attempt, ...now }] }),
-    draftsWrite: async () => undefined,
+    draftsWrite: () => undefined,
   });
   const begin = (hq: string) => openDrafts(Promise.resolve({ hq, drafts: {} }));
   await begin("this HQ");

@@ -1,26 +1,22 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Drafts } from "../../shared/settings.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { forgetDrafts, openDrafts, useDraft } from "./drafts.ts";
 
-let disk: Drafts;
-const written = () => Object.values(disk).filter((draft) => draft !== null);
+let kept: Drafts;
+const written = () => Object.values(kept).filter((draft) => draft !== null);
 
 beforeEach(() => {
-  vi.useFakeTimers();
-  disk = {};
+  kept = {};
   installFakeBridge({
-    draftsWrite: async (changes) => {
-      disk = { ...disk, ...changes };
+    draftsWrite: (changes) => {
+      kept = { ...kept, ...changes };
     },
   });
 });
-afterEach(() => {
-  cleanup();
-  vi.useRealTimers();
-});
+afterEach(cleanup);
 
 const openHq = (hq: string) => openDrafts(Promise.resolve({ hq, drafts: {} }));
 
@@ -61,13 +57,13 @@ test("a save lets go of what was saved, not of what was typed meanwhile", async 
   expect(result.current.value).toBe("");
 });
 
-test("the disk has it within a second, and nothing of what is over", async () => {
-  await openHq("disk");
+test("each key outlives a page that ends right after it, and nothing of what is over", async () => {
+  await openHq("end");
   const { result } = field("");
-  for (const text of ["a", "ab", "abc"]) act(() => result.current.write(text));
-  expect(written()).toEqual([]);
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(written()).toContain("abc");
+  for (const text of ["a", "ab", "abc"]) {
+    act(() => result.current.write(text));
+    expect(written()).toContain(text);
+  }
   act(() => result.current.write(""));
   expect(written()).toEqual([]);
 });

@@ -7,7 +7,6 @@ import { api } from "../lib/bridge.ts";
 import { readLargeDrafts, writeLargeDrafts } from "../lib/large-drafts.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
-import { withoutKey } from "../lib/without.ts";
 import { onHqSwitch } from "./hq-store.ts";
 
 /** What a text belongs to; it goes with it. */
@@ -29,16 +28,11 @@ export interface Draft<Value> {
   readonly letGo: () => boolean;
 }
 
-/** Nobody reads a key that is saved in this time, and nobody misses what is lost in it. */
-const SAVE_AFTER_MS = 500;
-
 /** Of all HQs: a late answer still finds the text that it is about. */
 const useDrafts = create<Drafts>()(() => ({}));
 /** The active one, as the main process names it. */
 let hq: string | undefined;
 let isRead = false;
-let unsaved: Drafts = {};
-let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * What is typed into a field, until it is saved or discarded: it outlives the field, a change of HQ
@@ -72,7 +66,7 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
       const now = useDrafts.getState()[key];
       if (now !== undefined && now !== stored) {
         // The rest is a change of what was saved, not of what stood there before.
-        keepEntry(beforeKey(key), partOf(value, now));
+        keep({ [beforeKey(key)]: partOf(value, now) }, false);
         return false;
       }
       keepDraft(key, undefined);
@@ -90,10 +84,10 @@ export const draftKey = (owner: DraftOwner, field: string): string =>
 
 const OF_NO_HQ = "[null,";
 
-/** The field of a text's pictures. They lie elsewhere, so that no word writes them again. */
+/** How the field of a text's pictures ends. They lie elsewhere, so that no word writes them again. */
 export const PICTURES = "pictures";
 
-const isLarge = (key: string): boolean => key.endsWith(`"${PICTURES}"]`);
+const isLarge = (key: string): boolean => key.endsWith(`${PICTURES}"]`);
 
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
@@ -106,24 +100,26 @@ export function keepDraft(
   before?: unknown,
 ): void {
   if (useDrafts.getState()[key] === draft) return;
-  keepEntry(beforeKey(key), before);
-  keepEntry(key, draft);
-  if (key.startsWith(OF_NO_HQ)) return;
   // What was sent must not stand in its box again after a crash.
-  if (isUrgent) saveDrafts();
-  else timer ??= setTimeout(saveDrafts, SAVE_AFTER_MS);
+  keep({ [beforeKey(key)]: before, [key]: draft }, isUrgent);
 }
 
 const beforeKey = (key: string): string => `${key} before`;
 
-function keepEntry(key: string, value: unknown): void {
-  const drafts = useDrafts.getState();
-  if (drafts[key] === value) return;
-  useDrafts.setState(
-    value === undefined ? withoutKey(drafts, key) : { ...drafts, [key]: value },
-    true,
+/** On its way at once: the page may end at any time. The main process is what lets the disk rest. */
+function keep(entries: Drafts, isUrgent: boolean): void {
+  const drafts = Object.entries({ ...useDrafts.getState(), ...entries });
+  useDrafts.setState(Object.fromEntries(drafts.filter(([, draft]) => draft !== undefined)), true);
+  const stored = Object.entries(entries)
+    .filter(([key]) => !key.startsWith(OF_NO_HQ))
+    .map(([key, draft = null]) => [key, draft] as const);
+  if (stored.length === 0) return;
+  const large = stored.filter(([key]) => isLarge(key));
+  const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
+  api().draftsWrite({ ...Object.fromEntries(stored), ...Object.fromEntries(names) }, isUrgent);
+  writeLargeDrafts(Object.fromEntries(large)).catch((error: unknown) =>
+    console.error("[drafts] pictures could not be written:", error),
   );
-  if (!key.startsWith(OF_NO_HQ)) unsaved = { ...unsaved, [key]: value ?? null };
 }
 
 /** For owners that are gone for good. */
@@ -162,27 +158,6 @@ export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   isRead ||= kept !== undefined;
   hq = kept?.hq;
 }
-
-function saveDrafts(): void {
-  clearTimeout(timer);
-  timer = undefined;
-  const changes = unsaved;
-  unsaved = {};
-  if (Object.keys(changes).length === 0) return;
-  const large = Object.entries(changes).filter(([key]) => isLarge(key));
-  const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
-  Promise.all([
-    writeLargeDrafts(Object.fromEntries(large)),
-    api().draftsWrite({ ...changes, ...Object.fromEntries(names) }),
-  ]).catch((error: unknown) => {
-    console.error("[drafts] could not be written:", error);
-    // The next change takes them along.
-    unsaved = { ...changes, ...unsaved };
-  });
-}
-
-// A page that is being unloaded already sends nothing any more.
-globalThis.addEventListener?.("beforeunload", saveDrafts);
 
 /** Of a record only what the user has changed is kept; the rest follows what is saved. */
 function changesOf(saved: unknown, value: unknown): unknown {

@@ -29,7 +29,7 @@ export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<Open
   const bridge = installFakeBridge({
     setupStatus: async () => ({ state: "ready" }),
     draftsRead: async () => ({ hq, drafts: {} }),
-    draftsWrite: async () => {},
+    draftsWrite: () => {},
     agentsList: async () => [],
     ...answers,
   });

@@ -280,10 +280,14 @@ describe("a stop", () => {
     const sent = chat.sendMessage(ref, "new turn", "hi");
     await socket.next();
     chat.cancel(ref, "new turn", "token");
+    const allSent = chat.whenSent().then(() => "all sent");
     await new Promise(setImmediate);
     find = async () => found && { ...found, activeTurnId: "new turn" };
+    expect(await Promise.race([allSent, "waiting"])).toBe("waiting");
     socket.send(accepted("new turn"));
     await sent;
+    await allSent;
+    chat.leaveHq();
     expect(await socket.next()).toEqual({ type: "cancel", id: "new turn" });
     expect(issues()).toEqual([]);
   });

@@ -66,6 +66,8 @@ export interface ChatService {
   readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
   readonly cancelStep: BridgeApi["chatCancelStep"];
 
+  /** Resolves when the HQ has heard all that was sent so far, or it has failed. */
+  whenSent(): Promise<void>;
   /** Resolves when no conversation is being titled any more. */
   drainBackgroundTasks(): Promise<void>;
 }
@@ -123,6 +125,8 @@ export function createChatService(deps: {
   const backgroundTasks = new Set<Promise<void>>();
   /** Messages that the HQ hasn't taken yet, by their turn. */
   const sends = new Map<string, Promise<unknown>>();
+  /** Commands on their way. */
+  const outgoing = new Set<Promise<unknown>>();
   let current: Line | undefined;
   /** Waits here while there is no transport. */
   let undelivered: UndeliveredByConversation = new Map();
@@ -215,9 +219,12 @@ export function createChatService(deps: {
     const letGo = () => release(ref.id, holder);
     hold(ref, holder);
     const stopWaiting = quietTimeout(letGo, COMMAND_HOLD_MS);
+    const sent = command();
+    outgoing.add(sent);
     try {
-      return await command();
+      return await sent;
     } finally {
+      outgoing.delete(sent);
       stopWaiting();
       letGo();
     }
@@ -471,6 +478,9 @@ export function createChatService(deps: {
       });
     },
 
+    async whenSent() {
+      await Promise.allSettled(outgoing);
+    },
     async drainBackgroundTasks() {
       while (backgroundTasks.size > 0) await Promise.all(backgroundTasks);
     },

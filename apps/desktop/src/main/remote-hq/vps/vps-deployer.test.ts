@@ -90,8 +90,8 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
 
 test("a page that begins anew hears of the deployment until its HQ is taken", async () => {
   const ssh = Promise.withResolvers<SshResult>();
-  const { deploy, status, end, take, settings } = setUp(() => ssh.promise);
-  expect(await status()).toBeNull();
+  const { deploy, status, hasNewHq, end, take, settings } = setUp(() => ssh.promise);
+  expect([await status(), hasNewHq()]).toEqual([null, false]);
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
@@ -104,11 +104,11 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   ssh.resolve({ code: 0, errorOutput: "" });
   await Promise.all([deployed, end()]);
   expect(await take(async () => null)).toBeNull();
-  expect(await status()).toEqual({ name: "vps-1", state: "ready" });
+  expect([await status(), hasNewHq()]).toEqual([{ name: "vps-1", state: "ready" }, true]);
   // Its keys would be lost with the application.
   expect(await startAnew().status()).toMatchObject({ state: "interrupted" });
   await take(async ({ profile }) => profile);
-  expect(await startAnew().status()).toBeNull();
+  expect([await startAnew().status(), hasNewHq()]).toEqual([null, false]);
   await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
 });
 

@@ -21,6 +21,8 @@ export interface VpsDeployer {
   /** Installs an HQ on the user's server, and answers once it can be used. */
   deploy(request: VpsDeployRequest): Promise<RemoteHq>;
   isRunning(): boolean;
+  /** An HQ is being installed, or waits to be taken: its keys are known only here, and only now. */
+  hasNewHq(): boolean;
   /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
   status(): Promise<DeploymentStatus | null>;
   /** Ends as the last deployment does. */
@@ -89,6 +91,7 @@ export function createVpsDeployer(
       return last.hq;
     },
     isRunning: () => running !== null,
+    hasNewHq: () => running !== null || ready !== null,
     async status() {
       if (running && last) return { name: last.name, state: "running" };
       if (ready) return { name: ready.profile.name ?? "", state: "ready" };

@@ -566,11 +566,14 @@ describe("news from the HQ", () => {
     expect(reads()).toBe(before + 2);
   });
 
-  it("reads a notice in a chat that was opened while its run went on", async () => {
+  it.each([
+    ["the page was loaded", false],
+    ["its chat was opened", true],
+  ])("reads a notice of a run that went on when %s", async (_, isAnnounced) => {
     const chat = chatHarness();
     const news = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
     chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
-    await news();
+    if (isAnnounced) await news();
     await chat.openChat();
     const reads = () => chat.callsOf("chatGetInitialState").length;
     const before = reads();

@@ -35,9 +35,13 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
    * read. Any other may tell of a notice, which has no frame; and at its end a reply becomes a message.
    */
   function isKnownStart({ activeTurnId }: ConversationSummary, key: ConversationKey): boolean {
-    if (activeTurnId === null || announcedRuns.get(key) === activeTurnId) return false;
+    const last = announcedRuns.get(key);
+    if (activeTurnId === null || last === activeTurnId) return false;
     announcedRuns.set(key, activeTurnId);
-    return get().projections[key]?.conversation.activeTurnId === activeTurnId;
+    const { localTurnIds, projections } = get();
+    // The first one heard of may have been announced before the page was loaded.
+    if (last === undefined && localTurnIds[key] !== activeTurnId) return false;
+    return projections[key]?.conversation.activeTurnId === activeTurnId;
   }
 
   /** Whoever has it on show sees another chat in its place, and is told why. */

@@ -43,6 +43,9 @@ const LIVE_SUBAGENT_POLL_MS = 20_000;
 
 const STOPPED = { ok: true } as const;
 
+/** A message whose answer was still awaited when its page ended. */
+const NONE_SENT = { message: "", requestId: "" };
+
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
 /** The selected conversation's sub-agents; a sub-agent's id is also that of its own conversation. */
@@ -214,13 +217,19 @@ export function subagents(context: ChatContext) {
     },
 
     async resumeSubagent(id, message, { answering = false } = {}) {
-      const requestId = randomId();
+      const [owner, field] = subagentDraft(get().selectedConversationRef, id);
+      const typed = draftKey(owner, field);
+      const sent = draftKey(owner, `${field} as sent`);
+      const last = readDraft(sent, NONE_SENT);
+      // It may have arrived: as the same request it does so only once.
+      const isRepeated = last.message === message;
+      const requestId = isRepeated ? last.requestId : randomId();
       const rowId = pendingRowId(requestId);
-      const typed = draftKey(...subagentDraft(get().selectedConversationRef, id));
+      keepDraft(sent, { message, requestId }, true);
       const entry = get().subagents.find((subagent) => subagent.id === id);
       // A sub-agent that waits for an answer takes it into its running turn.
       const isParked = answering || entry?.status === "waiting_input";
-      const isShownAtOnce = !isParked && actions.isSubagentSubscribed(id);
+      const isShownAtOnce = !isParked && !isRepeated && actions.isSubagentSubscribed(id);
       change(id, { sending: true, notice: null });
       if (isShownAtOnce) {
         localRowsOf(id).add(rowId);
@@ -241,10 +250,10 @@ export function subagents(context: ChatContext) {
 
       // The HQ takes a request once, and answers as often as it is asked.
       const request = () => subagentApi().subagentResume(id, message, requestId);
-      const notice = await untilKnown(settleBySending(request), sayOn(id)).then(
-        (answer) => (answer.ok ? null : answer.reason),
-        ipcErrorMessage,
-      );
+      const notice = await untilKnown(settleBySending(request), sayOn(id)).then((answer) => {
+        keepDraft(sent, undefined);
+        return answer.ok ? null : answer.reason;
+      }, ipcErrorMessage);
       if (notice !== null) {
         localRowsOf(id).delete(rowId);
         change(id, {

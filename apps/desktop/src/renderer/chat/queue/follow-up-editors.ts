@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftedFields, draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
@@ -13,12 +13,14 @@ import {
   payloadFromDraft,
   writeText,
 } from "../composer/draft.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
+import { attachmentFromMobileImage, mobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 
 interface Editor {
   readonly inputId: string;
   readonly draft: DraftStore;
+  /** The key under which its pictures are kept. */
+  readonly pictures: string;
 }
 
 /** The follow-ups that are being edited. Like any draft they outlive the screen and their HQ's turn. */
@@ -27,21 +29,36 @@ export const useFollowUpEditors = create<Readonly<Record<string, Editor>>>()(() 
 export const editorKey = (conversation: ConversationKey, inputId: string): string =>
   draftKey(draftOwner(conversation), `follow-up ${inputId}`);
 
-export function openEditor(
-  conversation: ConversationKey,
-  item: Pick<PendingInput, "inputId" | "text" | "images">,
-): void {
-  const { inputId, text, images } = item;
+const picturesKey = (conversation: ConversationKey, inputId: string): string =>
+  draftKey(draftOwner(conversation), `follow-up ${inputId} ${PICTURES}`);
+
+type Item = Pick<PendingInput, "inputId" | "text" | "images">;
+
+/** As it was left, and whether that differs from what the HQ holds. */
+function readEdit(conversation: ConversationKey, { inputId, text, images = [] }: Item) {
+  const kept = {
+    text: readDraft(editorKey(conversation, inputId), text),
+    images: readDraft(picturesKey(conversation, inputId), images),
+  };
+  return { ...kept, isChanged: !isEqual(kept, { text, images }) };
+}
+
+export function openEditor(conversation: ConversationKey, item: Item): void {
+  const { inputId, images = [] } = item;
   const key = editorKey(conversation, inputId);
-  const draft = createDraft(text, images?.map(attachmentFromMobileImage));
-  const kept = readDraft(key, text);
-  if (kept !== text) writeText(draft, kept);
-  draft.subscribe(({ text }) => {
+  const pictures = picturesKey(conversation, inputId);
+  const kept = readEdit(conversation, item);
+  const draft = createDraft(item.text, kept.images.map(attachmentFromMobileImage));
+  if (kept.isChanged) writeText(draft, kept.text);
+  draft.subscribe((now, before) => {
     // A picture or an answer may still come once the editor is closed.
     if (useFollowUpEditors.getState()[key]?.draft !== draft) return;
-    keepDraft(key, text === item.text ? undefined : text);
+    keepDraft(key, now.text === item.text ? undefined : now.text);
+    if (now.images === before.images) return;
+    const changed = now.images.map(mobileImage);
+    keepDraft(pictures, isEqual(changed, images) ? undefined : changed);
   });
-  useFollowUpEditors.setState({ [key]: { inputId, draft } });
+  useFollowUpEditors.setState({ [key]: { inputId, draft, pictures } });
 }
 
 /**
@@ -50,16 +67,17 @@ export function openEditor(
  */
 export function reopenEdits(conversation: ConversationKey, queued: readonly PendingInput[]): void {
   for (const field of draftedFields(draftOwner(conversation))) {
-    const [, inputId] = /^follow-up (.+)$/.exec(field) ?? [];
+    const [, inputId] = /^follow-up (.+?)( pictures)?$/.exec(field) ?? [];
     if (!inputId) continue;
     const item = queued.find((item) => item.inputId === inputId) ?? { inputId, text: "" };
-    const key = editorKey(conversation, inputId);
-    const isOpen = key in useFollowUpEditors.getState();
-    if (!isOpen && readDraft(key, item.text) !== item.text) openEditor(conversation, item);
+    const isOpen = editorKey(conversation, inputId) in useFollowUpEditors.getState();
+    if (!isOpen && readEdit(conversation, item).isChanged) openEditor(conversation, item);
   }
 }
 
 export function closeEditor(key: string): void {
+  const editor = useFollowUpEditors.getState()[key];
+  if (editor) keepDraft(editor.pictures, undefined);
   keepDraft(key, undefined);
   useFollowUpEditors.setState((editors) => withoutKey(editors, key), true);
 }

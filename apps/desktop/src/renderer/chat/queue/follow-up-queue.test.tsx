@@ -107,6 +107,17 @@ test("a change that wasn't saved before a reload is open again, or moves on when
   await show(dates);
   await show(plans);
   expect(editor().value).toBe("with the right date");
+
+  rewrite(first.text);
+  attach();
+  await act(() => vi.waitFor(() => screen.getByAltText("Editor attachment 1")));
+  await act(() => useFollowUpEditors.setState({}, true));
+  await show(dates);
+  await show(plans);
+  expect(screen.getByAltText("Editor attachment 1")).toBeTruthy();
+  await click("Cancel edit");
+  await click("Edit Follow Up, position 1 of 2");
+  expect(screen.queryByAltText("Editor attachment 1")).toBeNull();
   keepDraft(editorKey("gateway:c2", "gone out since"), "with the right place");
   await show(dates);
   expect(messageBox().value).toBe("with the right place");

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PhoneApprovalOutcome, PhoneOffer } from "../../../shared/account.ts";
+import type { PhoneApproval, PhoneApprovalOutcome, PhoneOffer } from "../../../shared/account.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PhoneStep } from "./phone-step.tsx";
@@ -17,6 +17,7 @@ async function open(answers: Partial<BridgeApi> = {}) {
   const { calls } = installFakeBridge({
     signersActiveCount: async () => 0,
     phoneOfferCreate: async () => offer(),
+    phoneApprovalsList: async () => ({ approvals: [], notices: [] }),
     ...answers,
   });
   await act(async () => render(<PhoneStep onEvent={onEvent} />));
@@ -88,20 +89,23 @@ test.each([
   screen.getByText(text);
 });
 
-test("a phone that connects while the user is asked about it waits for his answer", async () => {
+test("a phone that connects as it scans the code waits for the user's answer about it", async () => {
   const answer = Promise.withResolvers<PhoneApprovalOutcome>();
-  const approval = { approvalId: "a", offerId: "o", label: "", keyEnding: "" };
+  const approvals: PhoneApproval[] = [];
   const { cancelled } = await open({
-    phoneApprovalsList: async () => ({ approvals: [approval], notices: [] }),
+    phoneApprovalsList: async () => ({ approvals, notices: [] }),
     phoneApprovalConfirm: () => answer.promise,
-    devicesList: async () => [{ id: "d", label: "", clientKind: "mobile", status: "active" }],
+    devicesList: async () =>
+      approvals.map(() => ({ id: "d", label: "", clientKind: "mobile", status: "active" })),
   });
+  await pass(2500);
+  approvals.push({ approvalId: "a", offerId: "o", label: "", keyEnding: "" });
   await pass(10_000);
   screen.getByText(/^Your phone scanned this code/);
   expect(cancelled()).toBe(0);
   answer.resolve({ outcome: "allowed", label: "" });
   await pass(0);
-  screen.getByText(/^Your iPhone joined at/);
+  screen.getByText("Allowed. Your phone now manages this account.");
 });
 
 test.each<Partial<BridgeApi>>([

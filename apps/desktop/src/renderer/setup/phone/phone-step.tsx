@@ -19,7 +19,6 @@ export function PhoneStep({ onEvent }: { onEvent: (event: SetupEvent) => void })
   const phone = usePhonePairing();
   const trusted = useTrustedPhone();
   const [offer, setOffer] = useState<"open" | "paused" | "phone-added">("open");
-  const [isAsked, setAsked] = useState(false);
   const hasMovedOn = useRef(false);
 
   const moveOn = (result: "ok" | "skipped") => {
@@ -30,8 +29,7 @@ export function PhoneStep({ onEvent }: { onEvent: (event: SetupEvent) => void })
   };
   const skip = () => moveOn("skipped");
 
-  // A phone may reach the HQ while the user is still asked whether it may manage the account.
-  if (phone && !isAsked) return <Connected phone={phone} onContinue={() => moveOn("ok")} />;
+  if (phone) return <Connected phone={phone} onContinue={() => moveOn("ok")} />;
   if (trusted.state === "some") return <InstallApp onSkip={skip} />;
   if (offer === "paused") {
     return (
@@ -57,7 +55,6 @@ export function PhoneStep({ onEvent }: { onEvent: (event: SetupEvent) => void })
           <PhoneOfferPanel
             onUnavailable={() => setOffer("paused")}
             onPhoneAdded={() => setOffer("phone-added")}
-            onAsked={setAsked}
           >
             {wayOn}
           </PhoneOfferPanel>

@@ -76,6 +76,11 @@ export function GatewayRuntimeSettings() {
           Change HQ
         </Button>
       </div>
+      {remote && (
+        <p className="text-ink-muted text-small">
+          Once you use another HQ, you need the address and tokens of this one to come back.
+        </p>
+      )}
       <ReadableAddressNote addresses={[remote?.managementBaseUrl, remote?.chatBaseUrl]} />
       {!showWizard && <DeploymentNote onConnected={connected} />}
       {showWizard && (
