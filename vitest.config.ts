@@ -37,6 +37,7 @@ export default defineConfig({
           name: "unit",
           include: ["{apps,packages,tools}/**/src/**/*.test.{ts,tsx}", "tools/**/*.test.ts"],
           exclude: [...exclude, ...withOwnProcess],
+          setupFiles: "apps/desktop/src/renderer/testing/patience.ts",
           // A thread costs little more than half of what a process does.
           pool: "threads",
         },
