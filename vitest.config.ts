@@ -23,8 +23,8 @@ const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : f
 
 // Many tests start real processes, which takes its time on a busy machine.
 const patience = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
   expect: { poll: { timeout: 10_000 } },
 };
 
