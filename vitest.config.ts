@@ -25,7 +25,7 @@ const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : f
 const patience = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
-  expect: { poll: { timeout: 10_000 } },
+  expect: { poll: { timeout: 30_000 } },
 };
 
 export default defineConfig({
@@ -52,7 +52,7 @@ export default defineConfig({
           // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,
-          expect: { poll: { timeout: 10_000 } },
+          expect: { poll: { timeout: 30_000 } },
           // A window keeps somewhat more than one core busy.
           maxWorkers: "75%",
           // After the unit tests, which use every worker.

@@ -106,7 +106,7 @@ test("a message that is on its way while the HQ's health is first asked for is n
   const app = await startChat(50);
   play(app, { commands: [{ type: "message", hold: true }] });
   await send(app, "Plans");
-  await expect.poll(() => app.api.gatewayGetStatus(), { timeout: 20_000 }).toBe("healthy");
+  await expect.poll(() => app.api.gatewayGetStatus()).toBe("healthy");
   play(app, {});
   await conversation(app).getByText("You wrote: “Plans”.").waitFor();
   expect(await messageBox(app).inputValue()).toBe("");
