@@ -156,7 +156,8 @@ test.each([
   const said = (text: string) => conversation(app).getByText(`You wrote: “${text}”.`);
   const tries = () => hqFrames(home.data, type).filter(({ text }) => text === "then once");
   if (type === "enqueue_input") {
-    await send(app, "/wait 400");
+    // The other choice is offered only while the reply runs: 20 seconds at this speed.
+    await send(app, way ? "/wait 1000" : "/wait 400");
     await conversation(app).getByText("I think about it").waitFor();
   }
   play(app, { commands: [{ type, hold: true }] });
