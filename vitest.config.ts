@@ -23,9 +23,9 @@ const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : f
 
 // Many tests start real processes, which takes its time on a busy machine.
 const patience = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } },
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
 };
 
 export default defineConfig({
@@ -37,6 +37,7 @@ export default defineConfig({
           name: "unit",
           include: ["{apps,packages,tools}/**/src/**/*.test.{ts,tsx}", "tools/**/*.test.ts"],
           exclude: [...exclude, ...withOwnProcess],
+          setupFiles: "apps/desktop/src/renderer/testing/patience.ts",
           // A thread costs little more than half of what a process does.
           pool: "threads",
         },
@@ -51,7 +52,7 @@ export default defineConfig({
           // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,
-          expect: { poll: { timeout: 10_000 } },
+          expect: { poll: { timeout: 30_000 } },
           // A window keeps somewhat more than one core busy.
           maxWorkers: "75%",
           // After the unit tests, which use every worker.

@@ -36,8 +36,6 @@ test.runIf(process.platform !== "win32")(
     expect([second, await installNode(build, cache)]).toEqual([first, first]);
     expect(await readdir(cache)).toHaveLength(1);
   },
-  // npm starts three times.
-  90_000,
 );
 
 /** It offers a program that only prints a word. */

@@ -184,7 +184,7 @@ function step(name: string, ...args: string[]): Promise<unknown> {
 
 /** The SDK's resources reach the page a moment after a call has answered. */
 async function stateIs(expected: object): Promise<void> {
-  await expect.poll(() => step("state"), { timeout: 10_000 }).toMatchObject(expected);
+  await expect.poll(() => step("state")).toMatchObject(expected);
 }
 
 let browserAddress = "";

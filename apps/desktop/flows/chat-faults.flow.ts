@@ -106,7 +106,7 @@ test("a message that is on its way while the HQ's health is first asked for is n
   const app = await startChat(50);
   play(app, { commands: [{ type: "message", hold: true }] });
   await send(app, "Plans");
-  await expect.poll(() => app.api.gatewayGetStatus(), { timeout: 20_000 }).toBe("healthy");
+  await expect.poll(() => app.api.gatewayGetStatus()).toBe("healthy");
   play(app, {});
   await conversation(app).getByText("You wrote: “Plans”.").waitFor();
   expect(await messageBox(app).inputValue()).toBe("");
@@ -156,7 +156,8 @@ test.each([
   const said = (text: string) => conversation(app).getByText(`You wrote: “${text}”.`);
   const tries = () => hqFrames(home.data, type).filter(({ text }) => text === "then once");
   if (type === "enqueue_input") {
-    await send(app, "/wait 400");
+    // The other choice is offered only while the reply runs: 20 seconds at this speed.
+    await send(app, way ? "/wait 1000" : "/wait 400");
     await conversation(app).getByText("I think about it").waitFor();
   }
   play(app, { commands: [{ type, hold: true }] });
@@ -196,7 +197,7 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   });
   await newChat(app);
   await page.getByText("Could not start a new chat. Robin rests today.").waitFor();
-  await send(app, "/wait 60");
+  await send(app, "/wait 3600");
   await conversation(app).getByText("I think about it").waitFor();
   await choose("Notes", "Rename");
   await page.getByRole("textbox", { name: "Chat name" }).fill("Ideas");

@@ -35,7 +35,7 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {
   const app = await openChat(1);
   const { page } = app;
-  await send(app, "/wait 60");
+  await send(app, "/wait 3600");
   await conversation(app).getByText("I think about it").waitFor();
   await send(app, "use the blue one");
   await conversation(app).getByText("Auto-steered").waitFor();
@@ -129,7 +129,7 @@ const hiddenAbove = (app: RunningApp): Promise<number> =>
 test("the end of a reply stays in sight until the reader scrolls up", async () => {
   const app = await openChat(1);
   const toEnd = () => toEndOf(app);
-  await send(app, "/stream 3000 250");
+  await send(app, "/stream 50000 250");
   await expect.poll(() => hiddenAbove(app)).toBeGreaterThan(300);
   expect(await toEnd()).toBeLessThan(150);
 
@@ -173,7 +173,7 @@ test("a growing reply glides into sight and comes to rest at its end", async () 
 test("words can be selected in a paragraph while it grows", async () => {
   const app = await openChat(1);
   const { page } = app;
-  await send(app, "/stream 300 20");
+  await send(app, "/stream 60 5");
   const paragraph = conversation(app).getByText(/^Here is what I would do/);
   await paragraph.hover({ position: { x: 30, y: 8 } });
   await page.mouse.down();

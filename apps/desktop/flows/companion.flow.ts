@@ -139,7 +139,7 @@ test("a package opens the companion at its next start, where it was left", async
   const second = await startApp({ packaged: true, home: first.home });
   // Its page is loaded after the main window's, on a busy computer long after.
   await expect
-    .poll(() => companionWindow(second), { timeout: 30_000 })
+    .poll(() => companionWindow(second))
     .toMatchObject({
       url: "orvanta://renderer/companion.html",
       visible: true,

@@ -9,7 +9,6 @@ import { playTrial } from "./support/hq-trial.ts";
 import { sharedApp } from "./support/shared.ts";
 
 /** Waits as long as the HQ may take: the health is polled every 5 seconds. */
-const eventually = { timeout: 20_000, interval: 100 };
 
 const withHq = async (app: RunningApp): Promise<RunningApp> => {
   // Answered as soon as the HQ has started.
@@ -36,7 +35,7 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
   const frames = await api.listen("onChatFrame");
   await api.chatSubscribeConversation(conversation, 0);
   await api.chatSend(conversation, randomUUID(), "Hello");
-  await expect.poll(async () => (await frames()).at(-1)?.[0].type, eventually).toBe("done");
+  await expect.poll(async () => (await frames()).at(-1)?.[0].type).toBe("done");
 
   const running = runningHqs(home.data);
   expect(running).toHaveLength(1);
@@ -55,8 +54,8 @@ test("a lost HQ comes back by itself, and the reply that ended with it says so",
   const [lost = 0] = runningHqs(home.data);
   process.kill(lost, "SIGKILL");
   const others = () => runningHqs(home.data).filter((pid) => pid !== lost);
-  await expect.poll(others, eventually).toHaveLength(1);
-  await expect.poll(async () => (await api.agentsList()).length, eventually).toBe(1);
+  await expect.poll(others).toHaveLength(1);
+  await expect.poll(async () => (await api.agentsList()).length).toBe(1);
   await conversation(app).getByText("Response interrupted").waitFor();
 });
 
@@ -74,7 +73,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
   await api.chatListConversations();
 
   playTrial(home.data, { http: [{ route: "*", drop: true }] });
-  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("unhealthy");
+  await expect.poll(() => api.gatewayGetStatus()).toBe("unhealthy");
   expect((await api.chatListConversations()).items).toMatchObject([
     { id: chat.id, offline: true, readOnly: true },
   ]);
@@ -85,7 +84,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
   });
 
   playTrial(home.data, {});
-  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
+  await expect.poll(() => api.gatewayGetStatus()).toBe("healthy");
   await expect.poll(async () => (await api.chatListConversations()).gatewayOnline).toBe(true);
   expect(await rename()).toMatchObject({ title: "Plans" });
 });
@@ -124,7 +123,7 @@ test("a restarted HQ tells its version", async () => {
 
 test("closing the window asks its page; a busy page goes to the tray, and the HQ lives on", async () => {
   const { page, api, control, home } = await openWithHq();
-  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
+  await expect.poll(() => api.gatewayGetStatus()).toBe("healthy");
   const asked = await api.listen("onCloseRequested");
   const isBusy = page.waitForEvent("console", (message) => message.text() === "busy");
   const busy = page.evaluate(() => {
@@ -134,7 +133,7 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   await isBusy;
   await control.closeWindow();
   await control.closeWindow();
-  await expect.poll(async () => (await control.windows())[0]?.visible, eventually).toBe(false);
+  await expect.poll(async () => (await control.windows())[0]?.visible).toBe(false);
   await busy;
   expect(await asked()).toHaveLength(1);
   expect(await control.notifications()).toMatchObject([{ title: "orvanta HQ is running" }]);

@@ -6,8 +6,6 @@ import { card, focusReaches } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { readQrCode, scanWithPhone } from "./support/phone.ts";
 
-const SOON = { timeout: 15_000 };
-
 async function startAtPhoneStep() {
   const cloud = await startTestCloud();
   const app = await startApp({ env: cloud.applicationEnv });
@@ -27,7 +25,7 @@ async function closeBox(page: Page, title: string): Promise<void> {
     const pages = page.context().pages();
     const titles = await Promise.all(pages.map((page) => page.title().catch(() => "")));
     return pages[titles.indexOf(title)];
-  }, SOON);
+  }, 30_000);
   await box.close();
 }
 
@@ -36,7 +34,7 @@ test("a first phone joins the account only when the user allows it", async () =>
   const readOffer = () => readQrCode(page.getByAltText("QR code to add your phone"));
   const scanOffer = async (label?: string) => {
     const { keyEnding } = await scanWithPhone(cloud, await readOffer(), label);
-    await expect.poll(control.boxes, SOON).toHaveLength(1);
+    await expect.poll(control.boxes).toHaveLength(1);
     const [box] = await control.boxes();
     expect(box?.detail).toContain(`\nKey ending: ${keyEnding}\n`);
     return box;
@@ -97,7 +95,7 @@ test("a device is paired with the trusted phone's approval, and revoked", async 
 
   await button("Add your phone").click();
   await scanWithPhone(cloud, await readQrCode(page.getByAltText("QR code to add your phone")));
-  await expect.poll(control.boxes, SOON).toHaveLength(1);
+  await expect.poll(control.boxes).toHaveLength(1);
   await control.answerBox("Allow");
   await page.getByText("No QR code needed.").waitFor();
   await button(/^Close$/).click();

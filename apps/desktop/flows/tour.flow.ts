@@ -82,12 +82,10 @@ test("the README's tour can be followed step by step", async () => {
   await picture(page, "chat");
   await send(app, "/lost-connection");
   await expect
-    .poll(
-      () =>
-        conversation(app)
-          .getByText(/^1\.8k in · \S+ out$/)
-          .count(),
-      { timeout: 30_000 },
+    .poll(() =>
+      conversation(app)
+        .getByText(/^1\.8k in · \S+ out$/)
+        .count(),
     )
     .toBe(4);
 });

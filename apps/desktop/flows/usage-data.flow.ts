@@ -36,7 +36,7 @@ test("usage data and errors arrive without what is the user's, until the user re
   await openSettings(first.page, "General");
   await first.page.getByRole("link", { name: "Sign in" }).click();
   await signIn(first.page, cloud);
-  await expect.poll(batches, { timeout: 30_000 }).toHaveLength(1);
+  await expect.poll(batches).toHaveLength(1);
   expect((await batches())[0]).toMatchObject({ platform: "desktop", channel: "dev" });
   expect(await arrived("app_opened")).toHaveLength(1);
   expect(await arrived("signed_in")).toHaveLength(1);
@@ -66,7 +66,7 @@ test("usage data and errors arrive without what is the user's, until the user re
   await first.control.exit(1);
   await first.exited;
   const second = await startApp({ env, home });
-  await expect.poll(() => arrived("app_error"), { timeout: 30_000 }).toHaveLength(2);
+  await expect.poll(() => arrived("app_error")).toHaveLength(2);
   expect((await arrived("app_error"))[1]?.properties).toMatchObject({
     kind: "uncaught_exception",
     surface: "desktop_main",

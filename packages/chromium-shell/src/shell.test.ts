@@ -36,14 +36,14 @@ beforeAll(async () => {
     CHROMIUM_SHELL_HANG_MS: "1500",
     ...display.env,
   });
-}, 60_000);
+});
 
 afterAll(async () => {
   await fixture.control.exit(0).catch(() => {});
   await ended(fixture.process);
   display.stop();
   rmSync(folder, { recursive: true, force: true });
-}, 30_000);
+});
 
 /** Playwright gives up a page whose process was lost, so it connects anew after that. */
 const connect = () =>

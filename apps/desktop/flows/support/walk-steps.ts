@@ -148,7 +148,7 @@ export const windowWith =
         others.map((other) => other.getByRole(role, { name }).count()),
       );
       return counts.some(Boolean);
-    }, 15_000);
+    }, 30_000);
 export const failReadsBut =
   (...paths: string[]): Step =>
   async ({ home }) =>

@@ -59,12 +59,12 @@ test("what the crew brought survives a restart, and goes with its agents", async
   await play(await hq.newConversation(), "/wake 0.001");
   const [robin] = await hq.client.listAgents();
   await expect
-    .poll(() => read(`/agents/${robin?.id}/routines`), { timeout: 10_000 })
+    .poll(() => read(`/agents/${robin?.id}/routines`))
     .toMatchObject({ items: [{ state: "ended" }] });
   // An account is the user's, whoever noticed that it has expired.
   expect(await hq.needsYou()).toMatchObject([{ kind: "account_needs_reauth", agentId: "" }]);
   expect(errors).not.toHaveBeenCalled();
-}, 20_000);
+});
 
 test("a removed agent's reply ends, and what was queued behind it never runs", async () => {
   hq.setTrial({ scenarios: { Wait: [{ waitMs: 3_600_000 }] } });
@@ -169,7 +169,7 @@ test("odd names and bodies are refused or kept, and never break the HQ", async (
   const ids = agents.map(({ id }) => id);
   expect(ids).toEqual(expect.arrayContaining(readdirSync(join(hq.dataDir, "workspaces"))));
   expect(errors).not.toHaveBeenCalled();
-}, 30_000);
+});
 
 test("the request log holds no secret", async () => {
   const secret = "hunter2";

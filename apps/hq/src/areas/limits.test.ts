@@ -2,8 +2,6 @@ import type { AutonomyStatus, RoutineRecord } from "@orvanta/desktop/shared/work
 import { expect, onTestFinished, test } from "vitest";
 import { messageTo, startTestHq } from "../testing/test-hq.ts";
 
-const PATIENT = { timeout: 15_000 };
-
 async function startLimited(dailyLimitUsd: number) {
   const hq = await startTestHq({ speed: 200 });
   onTestFinished(hq.remove);
@@ -28,14 +26,14 @@ test("a goal waits at the limit, and goes on when it is raised and when the day 
   const goal = async () => (await hq.client.getGoal(conversation.id))?.goal;
   const reason = { code: "daily_limit", wakeAt: (await status()).resetsAt };
   say("/goal Tidy up");
-  await expect.poll(goal, PATIENT).toMatchObject({ status: "waiting", reason, iteration: 1 });
+  await expect.poll(goal).toMatchObject({ status: "waiting", reason, iteration: 1 });
   expect(await status()).toMatchObject({ limitReached: true, usage: { turns: 1 } });
   expect(await hq.needsYou()).toMatchObject([{ kind: "limit", conversationId: conversation.id }]);
 
   await setLimit(0.08);
-  await expect.poll(goal, PATIENT).toMatchObject({ status: "waiting", iteration: 2 });
+  await expect.poll(goal).toMatchObject({ status: "waiting", iteration: 2 });
   hq.setTrial({ speed: 200, clockAheadMs: Date.parse(reason.wakeAt) - Date.now() });
-  await expect.poll(goal, PATIENT).toMatchObject({ status: "completed" });
+  await expect.poll(goal).toMatchObject({ status: "completed" });
   expect(await status()).toMatchObject({ dailyLimitUsd: 0.08, usage: { usdEstimate: 0.04 } });
   expect(await hq.needsYou()).toEqual([]);
 });
@@ -44,7 +42,7 @@ test("a limit of 0 skips a routine and holds a thread's message back", async () 
   const { hq, agent, say, setLimit, status } = await startLimited(0);
   expect((await setLimit(-1)).status).toBe(400);
   say("/thread");
-  await expect.poll(hq.needsYou, PATIENT).toMatchObject([{ kind: "limit" }]);
+  await expect.poll(hq.needsYou).toMatchObject([{ kind: "limit" }]);
   const { body: routine } = await hq.request<RoutineRecord>("POST", `${agent}/routines`, {
     title: "Brief",
     instructions: "Sum up.",
@@ -57,6 +55,6 @@ test("a limit of 0 skips a routine and holds a thread's message back", async () 
   expect((await status()).usage.turns).toBe(0);
 
   await setLimit(5);
-  await expect.poll(hq.needsYou, PATIENT).toMatchObject([{ kind: "thread" }]);
+  await expect.poll(hq.needsYou).toMatchObject([{ kind: "thread" }]);
   expect((await status()).usage.turns).toBe(3);
 });

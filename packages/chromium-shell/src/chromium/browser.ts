@@ -95,6 +95,7 @@ export async function startBrowser(
       await page.setBounds({ left, top, width, height });
       if (!request.show) return page;
       page.window.show();
+      page.window.focus();
       await page.session.send("Page.bringToFront");
       return page;
     },

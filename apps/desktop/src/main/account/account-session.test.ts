@@ -92,7 +92,5 @@ test("a failure in the background is only logged", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const { session } = createSession({ healChatToken: () => Promise.reject(new Error("no HQ")) });
   await session.signedIn("ada@x.test", false, ada);
-  await vi.waitFor(() =>
-    expect(warn).toHaveBeenCalledWith("[km] chat token repair failed:", "no HQ"),
-  );
+  await expect.poll(() => warn).toHaveBeenCalledWith("[km] chat token repair failed:", "no HQ");
 });

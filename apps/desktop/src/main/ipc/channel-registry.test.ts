@@ -72,5 +72,5 @@ test("a call counts as under way until its answer, also a failed one", async () 
   expect(channels.isAnswering()).toBe(true);
   answer.reject(new Error("refused"));
   await expect(pairing).rejects.toThrow("refused");
-  await vi.waitFor(() => expect(channels.isAnswering()).toBe(false));
+  await expect.poll(() => channels.isAnswering()).toBe(false);
 });

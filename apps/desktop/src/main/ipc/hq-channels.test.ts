@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { BridgeMethod, BridgeTable } from "../../shared/bridge-kinds.ts";
 import { isRecord } from "../../shared/records.ts";
@@ -143,12 +143,9 @@ describe("a call", () => {
   it("ends the trial of a key that an earlier run left at the HQ", async () => {
     answer = { body: ["openai-api-key:work", "openai-api-key:being_checked"] };
     expect(await ask("credentials:list")).toEqual(["openai-api-key:work"]);
-    await vi.waitFor(() =>
-      expect(server.lines()).toEqual([
-        "GET /credentials",
-        "DELETE /credentials/provider/openai/being_checked",
-      ]),
-    );
+    await expect
+      .poll(server.lines)
+      .toEqual(["GET /credentials", "DELETE /credentials/provider/openai/being_checked"]);
   });
 
   it.each(["ada", ".", "..", "new-telegram", "New-WhatsApp"])(

@@ -57,7 +57,7 @@ describe("a phone offer", () => {
     const phones = open();
     await phones.ask("phone:offerCreate");
     const confirmed = phones.ask("phone:approvalConfirm", "scan of new");
-    await vi.waitUntil(() => phones.question.mock.lastCall);
+    await expect.poll(() => phones.question).toHaveBeenCalled();
     await expect(phones.ask("phone:approvalConfirm", "scan of new")).rejects.toThrow(
       "A confirm is already open.",
     );

@@ -167,7 +167,7 @@ describe("an HQ that doesn't answer when it gets what a sign-in brought", () => 
       };
       const abandoned = page.ask(`${provider}:startOAuth`, "late");
       // The first try has failed by then, and the next one is half a second away.
-      await vi.waitUntil(() => client !== real);
+      await expect.poll(() => client).not.toBe(real);
       await new Promise((resolve) => setTimeout(resolve, 300));
       await page.ask(`${provider}:cancelOAuth`);
       client = real;
@@ -197,10 +197,10 @@ test.each([
   const opened: string[] = [];
   browse = async (address) => void opened.push(address);
   const abandoned = start();
-  await vi.waitUntil(() => opened.length === 1);
+  await expect.poll(() => opened).toHaveLength(1);
   await page.ask(`${provider}:cancelOAuth`);
   const replaced = start();
-  await vi.waitUntil(() => opened.length === 2);
+  await expect.poll(() => opened).toHaveLength(2);
   browse = allow;
   expect(await start()).toEqual({ success: true });
   expect(await Promise.all([abandoned, replaced])).toEqual([

@@ -173,7 +173,7 @@ test("a choice that is taken back while the keychain asks the user leaves the ol
     await write?.(secrets);
   });
   const choice = chooseNew();
-  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  await expect.poll(() => keychain.setRemoteGatewaySecrets).toHaveBeenCalled();
   keep();
   allowed.resolve();
   expect(await choice).toBeNull();
@@ -187,6 +187,6 @@ test("an application that ends while the keychain is written has no address for 
     .mockReturnValue(new Promise(() => {}))
     .mockImplementationOnce(async () => {});
   void chooseNew();
-  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalledTimes(2));
+  await expect.poll(() => keychain.setRemoteGatewaySecrets).toHaveBeenCalledTimes(2);
   expect((await settings.get()).gatewayConnection).toEqual({ mode: "relay" });
 });

@@ -60,7 +60,7 @@ describe("goals", () => {
     answer.resolve({ ok: true, result: { snapshot: snapshot(2) } });
     await command;
     news.resolve(snapshot(3));
-    await vi.waitFor(() => expect(getState().snapshots.c1?.cursor).toBe(3));
+    await expect.poll(() => getState().snapshots.c1?.cursor).toBe(3);
   });
 
   it("are read again after a conflict, and keep the refusal on show", async () => {
@@ -270,7 +270,7 @@ it("read a goal and a thread once more that changed during their first read", as
   for (const store of [goals(), threads()]) store.refreshForConversation("c1");
   first.resolve({ cursor: 1, agentId: "a1", goal: null });
   await Promise.all(reads);
-  await vi.waitFor(() => expect(goals().snapshots.c1?.cursor).toBe(2));
+  await expect.poll(() => goals().snapshots.c1?.cursor).toBe(2);
   expect(threadGet).toHaveBeenCalledTimes(2);
 });
 

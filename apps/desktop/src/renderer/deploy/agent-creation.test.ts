@@ -142,7 +142,7 @@ describe("a creation", () => {
       const hq = startHq({ agentsCreate: () => answer.promise });
       const page = await showNamedDraft();
       const submitted = page.submit();
-      await vi.waitFor(() => expect(hq.count("agentsCreate")).toBe(1));
+      await expect.poll(() => hq.count("agentsCreate")).toBe(1);
       page.leave();
       expect(stored().phase).toBe("uncertain");
       const finish = async () => {

@@ -29,7 +29,7 @@ beforeAll(async () => {
   await openWindow({ setupStatus: async () => ({ state: "gateway-failed", error: "" }) });
   await act(() => vi.dynamicImportSettled());
   cleanup();
-}, 60_000);
+});
 beforeEach(() => {
   vi.useFakeTimers();
   page.account = signedOut;

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { EMPTY_FACTS, type SetupEvent, type SetupStep } from "./setup-steps.ts";
@@ -15,7 +15,7 @@ const state = () => wizard.state.getState();
 const raise = (type: SetupEvent["type"], shown = state()) => wizard.handle({ type }, shown);
 /** The step, or any, is on screen. */
 const shown = (step?: SetupStep) =>
-  vi.waitUntil(() => (step ? state().step === step : state().step), { interval: 1 });
+  expect.poll(() => (step ? state().step === step : state().step), { interval: 1 }).toBeTruthy();
 const saved = () => localStorage.getItem("zelk.setup.skipped");
 const factReads = () => bridge.calls.filter(([method]) => method === "setupFacts").length;
 

@@ -48,7 +48,6 @@ test.concurrent.each(commands.filter((command) => command !== reconnecting))(
     }
     await ended;
   },
-  30_000,
 );
 
 test("a reply whose connection breaks goes on without a gap", async () => {

@@ -6,8 +6,6 @@ import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 let hq: TestHq;
 afterEach(() => hq.remove());
 
-const PATIENT = { timeout: 15_000 };
-
 async function startGoal(text: string, speed: number) {
   hq = await startTestHq({ speed });
   const conversation = await hq.newConversation();
@@ -32,7 +30,7 @@ test("a goal goes on after a restart until every check is met", async () => {
   hq.close();
   hq = await startTestHq({ speed: 200 }, hq.dataDir);
 
-  await expect.poll(summary, PATIENT).toMatchObject({ status: "completed", checksVerified: 3 });
+  await expect.poll(summary).toMatchObject({ status: "completed", checksVerified: 3 });
   const after = await hq.client.getGoal(conversation.id);
   expect(after?.cursor).toBeGreaterThan(before?.cursor ?? Infinity);
   expect((await hq.client.listGoals(conversation.agentId))?.items).toEqual([after?.goal]);

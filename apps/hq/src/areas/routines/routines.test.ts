@@ -7,7 +7,6 @@ import { afterEach, expect, test } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 import { nextRunAfter } from "./schedule.ts";
 
-const PATIENT = { timeout: 15_000 };
 const HOUR_MS = 3_600_000;
 
 const berlin = (at: string) => ({ kind: "daily", at, timezone: "Europe/Berlin" }) as const;
@@ -77,13 +76,13 @@ test("a routine fires on time, counts what it missed, and keeps its time through
 
   running().setTrial({ clockAheadMs: HOUR_MS });
   const lastRun = { status: "ran", scheduledFor: made.nextRunAt };
-  await expect.poll(routine, PATIENT).toMatchObject({ lastRun });
+  await expect.poll(routine).toMatchObject({ lastRun });
   running().setTrial({ clockAheadMs: 2 * HOUR_MS });
-  await expect.poll(routine, PATIENT).toMatchObject({ lastRun: { status: "quiet" } });
+  await expect.poll(routine).toMatchObject({ lastRun: { status: "quiet" } });
 
   await restart(5.5 * HOUR_MS);
   await expect
-    .poll(routine, PATIENT)
+    .poll(routine)
     .toMatchObject({ missedCount: 3, lastRun: { status: "skipped", skipReason: "hq_off" } });
 });
 
@@ -98,7 +97,7 @@ test("a single run and a wake-up that fell into a downtime are made up for, one 
 
   await restart(3 * HOUR_MS);
   const ended = { state: "ended", nextRunAt: null, lastRun: { status: "ran" } };
-  await expect.poll(list, PATIENT).toMatchObject([ended, ended]);
+  await expect.poll(list).toMatchObject([ended, ended]);
   const { items } = await running().client.getConversationMessages(conversation.id);
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "wake"]);
 });
@@ -117,9 +116,7 @@ test("a run that waits for its chat never begins once the routine is switched of
 
   // One that is asked for all the same is the only one.
   expect(await runNow()).toMatchObject({ startedAt: expect.any(String) });
-  await expect
-    .poll(routine, PATIENT)
-    .toMatchObject({ state: "paused", lastRun: { status: "ran" } });
+  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: { status: "ran" } });
   const { items } = await running().client.getConversationMessages(conversation.id);
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine"]);
 });
@@ -129,7 +126,7 @@ test("a routine that keeps failing stops and needs the user until it is resumed"
   running().setTrial({ scenarios: { Break: [{ fail: { error: "No.", retryable: false } }] } });
   for (const state of ["active", "active", "paused"]) {
     await runNow();
-    await expect.poll(routine, PATIENT).toMatchObject({ state, lastRun: { status: "failed" } });
+    await expect.poll(routine).toMatchObject({ state, lastRun: { status: "failed" } });
   }
   expect(await running().needsYou()).toMatchObject([{ kind: "routine" }]);
   await patch({ state: "active" });

@@ -2,8 +2,6 @@ import type { NeedsYouItem, ThreadDetail } from "@orvanta/desktop/shared/work.ts
 import { expect, onTestFinished, test } from "vitest";
 import { messageTo, startTestHq } from "../../testing/test-hq.ts";
 
-const PATIENT = { timeout: 15_000 };
-
 test("a thread is paused after six replies, goes on when resumed, and stays closed", async () => {
   const hq = await startTestHq({ speed: 200 });
   onTestFinished(hq.remove);
@@ -11,7 +9,7 @@ test("a thread is paused after six replies, goes on when resumed, and stays clos
   (await hq.follow(conversation)).send(messageTo(conversation, "/thread"));
   const needsYou = async () =>
     (await hq.request<{ items: NeedsYouItem[] }>("GET", "/needs-you")).body.items;
-  await expect.poll(needsYou, PATIENT).toMatchObject([{ kind: "thread" }]);
+  await expect.poll(needsYou).toMatchObject([{ kind: "thread" }]);
 
   const path = `/threads/${(await needsYou())[0]?.ref.threadId}`;
   const detail = async () => (await hq.request<ThreadDetail>("GET", path)).body;
@@ -22,7 +20,7 @@ test("a thread is paused after six replies, goes on when resumed, and stays clos
   expect(await delivered()).toBe(7);
 
   expect((await hq.request("POST", `${path}/resume`)).body).toMatchObject({ state: "open" });
-  await expect.poll(delivered, PATIENT).toBe(10);
+  await expect.poll(delivered).toBe(10);
   expect(await needsYou()).toEqual([]);
   const { items } = await hq.client.getConversationMessages(conversation.id);
   expect(items.filter(({ origin }) => origin === "agent")).toHaveLength(5);

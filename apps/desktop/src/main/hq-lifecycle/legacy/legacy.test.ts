@@ -161,31 +161,27 @@ test.each([
     kept: { [`${HQ}/workspaces/greta2`]: "" },
     accountEmail: "new@example.test",
   },
-])(
-  "killed after any step of the move from $from, the next start finishes it",
-  async (given) => {
-    const { files, otherDisk = /^$/, kept = {}, accountEmail = "old@example.test" } = given;
-    let steps = 0;
-    for (let wasKilled = true; wasKilled; steps += 1) {
-      const home = homeWith(files);
-      Object.assign(disk, { changesLeft: steps, otherDisk });
-      await home.start();
-      wasKilled = disk.changesLeft < 0;
-      disk.changesLeft = Infinity;
+])("killed after any step of the move from $from, the next start finishes it", async (given) => {
+  const { files, otherDisk = /^$/, kept = {}, accountEmail = "old@example.test" } = given;
+  let steps = 0;
+  for (let wasKilled = true; wasKilled; steps += 1) {
+    const home = homeWith(files);
+    Object.assign(disk, { changesLeft: steps, otherDisk });
+    await home.start();
+    wasKilled = disk.changesLeft < 0;
+    disk.changesLeft = Infinity;
 
-      const when = `killed after ${steps} steps`;
-      expect(await home.start(), when).toBeNull();
-      expect(home.files(), when).toEqual({ ...MOVED, ...kept, [SETTINGS]: expect.any(String) });
-      expect(await home.settings.get(), when).toEqual({
-        accountEmail,
-        closeSheetSeen: true,
-        activeHqId: HQ_ID,
-      });
-    }
-    expect(steps).toBeGreaterThan(15);
-  },
-  120_000,
-);
+    const when = `killed after ${steps} steps`;
+    expect(await home.start(), when).toBeNull();
+    expect(home.files(), when).toEqual({ ...MOVED, ...kept, [SETTINGS]: expect.any(String) });
+    expect(await home.settings.get(), when).toEqual({
+      accountEmail,
+      closeSheetSeen: true,
+      activeHqId: HQ_ID,
+    });
+  }
+  expect(steps).toBeGreaterThan(15);
+});
 
 test.each([
   ["the oldest HQ runs", OLDEST, { isRunning: true }, LEGACY_HQ_RUNNING_TEXT],

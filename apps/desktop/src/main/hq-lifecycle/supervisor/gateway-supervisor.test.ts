@@ -37,7 +37,8 @@ beforeAll(async () => {
 afterAll(() => stopKeyring());
 
 // Every test runs real HQ processes and mostly waits for them, so they run side by side.
-// The start of one test must therefore not wipe the calls that another has recorded.
+// The start of one test must therefore not wipe the calls that another has recorded, and
+// `expect.poll` fails when another one has just ended: it asks which test is running.
 vi.setConfig({ clearMocks: false });
 const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the needed fixtures from it
@@ -92,7 +93,7 @@ test("an HQ that has just proven itself is asked again only after its end", asyn
 
   const { pid } = await app.running();
   process.kill(pid, "SIGKILL");
-  await expect.poll(() => defaultProcessKiller.isAlive(pid)).toBe(false);
+  await vi.waitFor(() => expect(defaultProcessKiller.isAlive(pid)).toBe(false), 20_000);
   expect(await (await supervisor.ensureRunning()).listAgents()).toBeInstanceOf(Array);
   await supervisor.stop();
   expect(await (await supervisor.ensureRunning()).listAgents()).toBeInstanceOf(Array);
@@ -189,7 +190,7 @@ test("whoever takes the ports of an ended HQ gets no key and names no process to
   const client = await supervisor.ensureRunning();
   const { pid, startedAt, managementPort } = await app.running();
   process.kill(pid, "SIGKILL");
-  await vi.waitUntil(() => !defaultProcessKiller.isAlive(pid));
+  await vi.waitFor(() => expect(defaultProcessKiller.isAlive(pid)).toBe(false), 20_000);
 
   const keys: string[] = [];
   const stranger = createServer(({ headers }, response) => {
@@ -378,7 +379,7 @@ test("only an HQ that ends by itself is reported, and one of an earlier launch i
   const later = app.launch();
   expect(await later.localHqGone()).toBe(false);
   process.kill(pid, "SIGKILL");
-  await vi.waitFor(() => expect(onHqExited).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(onHqExited).toHaveBeenCalledOnce(), 20_000);
   expect(onHqExited).toHaveBeenCalledWith({ pid, code: null, signal: "SIGKILL" });
   expect(await later.localHqGone()).toBe(true);
 });

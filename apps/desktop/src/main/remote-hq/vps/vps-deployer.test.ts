@@ -166,7 +166,7 @@ describe("on a server", () => {
     server.publish(program("fork"), "fork");
     await deploy({ ...odd, repoUrl: join(server.home, "fork") });
     await expect.poll(() => started().version, patience).toBe("fork");
-  }, 120_000);
+  });
 
   test.each([
     [

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it } from "vitest";
 import type { AgentConfig, AgentPatch, AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -44,7 +44,7 @@ async function openTab(config: AgentConfig | null = {}, mode = "local") {
   const show = () => act(async () => render(<Tab />, { wrapper: TooltipProvider }));
   await show();
   const answer = async (settle: (turn: PromiseWithResolvers<void>) => void) => {
-    await act(() => vi.waitFor(() => expect(waiting).not.toEqual([])));
+    await act(() => expect.poll(() => waiting).not.toEqual([]));
     await act(async () => waiting.splice(0, 1).forEach(settle));
   };
   return {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it } from "vitest";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -101,7 +101,7 @@ it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([
   press("Save routine");
   await screen.findByText(new RegExp(`Save again to replace this: “Digest”, “${told}”`));
   press("Save routine");
-  await vi.waitFor(() => expect(patches).toEqual([{ title: "News", schedule: saved }]));
+  await expect.poll(() => patches).toEqual([{ title: "News", schedule: saved }]);
 });
 
 it("a schedule typed yesterday asks before it replaces the one that was set since", async () => {

@@ -89,7 +89,7 @@ test("a picture that is still read when the edit is saved or given up belongs to
   await click("Edit Follow Up, position 1 of 2");
   rewrite("new");
   await click("Save Follow Up");
-  await act(() => vi.waitFor(() => screen.getByAltText("Editor attachment 1")));
+  await act(() => expect.poll(() => screen.queryByAltText("Editor attachment 1")).toBeTruthy());
   attach();
   rewrite("given up");
   await click("Cancel edit");

@@ -41,7 +41,7 @@ test("the last of three edits stays, though the first is slow and the second fai
     ["a", "b", "c"].map((model) => saveDefaultChain(chain(model), () => ADA)),
   );
   const reopened = readDefaults();
-  await vi.waitFor(() => expect(connection).toHaveBeenCalled());
+  await expect.poll(() => connection).toHaveBeenCalled();
   slow.resolve(hq("one"));
 
   expect((await saves).map(({ status }) => status)).toEqual(["fulfilled", "rejected", "fulfilled"]);
