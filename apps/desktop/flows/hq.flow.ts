@@ -8,8 +8,6 @@ import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { sharedApp } from "./support/shared.ts";
 
-/** Waits as long as the HQ may take: the health is polled every 5 seconds. */
-
 const withHq = async (app: RunningApp): Promise<RunningApp> => {
   // Answered as soon as the HQ has started.
   await app.api.agentsList();
