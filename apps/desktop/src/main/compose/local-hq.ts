@@ -64,7 +64,8 @@ export async function superviseLocalHq(deps: {
     async mayStart() {
       try {
         gate.assertHqMayStart();
-        return await isActive();
+        // It comes back with the keychain's answer, so nobody is told that it didn't start.
+        return !supervisor.waitingForKeychain && (await isActive());
       } catch {
         return false;
       }

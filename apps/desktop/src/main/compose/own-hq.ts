@@ -1,3 +1,4 @@
+import { app } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
@@ -36,6 +37,7 @@ export function createOwnHqServices(deps: {
   push: PushToPage;
 }) {
   const { localHq, account } = deps;
+  const { flow } = deps.quit;
   const { folder } = deps.home;
   const { supervisor, keychain } = localHq;
   const readLocalLabel = () => localHqLabel(folder.dir);
@@ -47,7 +49,9 @@ export function createOwnHqServices(deps: {
         assertChoiceCanBeStored: () => deps.home.settings.set({}),
         chooseNewFolder: deps.hqChoice.chooseNewFolder,
         relaunch() {
-          deps.quit.flow.allowQuit();
+          // Whoever has quit meanwhile meets the new HQ at the next start.
+          if (flow.isQuitting()) return app.exit(0);
+          flow.allowQuit();
           startAnew();
         },
       },

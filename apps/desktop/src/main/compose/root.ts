@@ -68,7 +68,7 @@ export async function registerIpcHandlers(deps: {
   const core = { ...ground, localHq, connection, account };
 
   // What shows the HQ, watches it and keeps it going.
-  const tray = createDesktopTray({ ...core, quitWithHq: () => quit.flow.quitHqFromTray() });
+  const tray = createDesktopTray({ ...core, quitFlow: () => quit.flow });
   const watch = watchHq({ ...core, tray });
   const recovery = createStoreRecovery({ ...core, watch });
   const setup = createSetupServices({ ...core, tray, watch, recovery });

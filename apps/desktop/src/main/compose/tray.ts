@@ -5,6 +5,7 @@ import { notify } from "../desktop/notify.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { inBackground } from "../lib/in-background.ts";
+import type { QuitFlow } from "../quit/quit-flow.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { hasStatusArea } from "../tray/status-area.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
@@ -21,7 +22,7 @@ export function createDesktopTray(deps: {
   account: AccountServices;
   scriptFolder: string;
   mainWindow: MainWindow;
-  quitWithHq: () => Promise<void>;
+  quitFlow: () => QuitFlow;
 }): TrayService & { open(): void } {
   const { home, localHq, connection, account } = deps;
   const iconFolder = app.isPackaged
@@ -38,7 +39,8 @@ export function createDesktopTray(deps: {
           open: openFromTray,
           copyName: () =>
             inBackground(clipboard.writeText(tray.label()), "[tray] could not copy the HQ name:"),
-          quitWithHq: () => inBackground(deps.quitWithHq(), "[quit] could not quit:"),
+          quitWithHq: () =>
+            inBackground(deps.quitFlow().quitHqFromTray(), "[quit] could not quit:"),
         },
       }),
     async hqName() {
@@ -58,6 +60,7 @@ export function createDesktopTray(deps: {
 
   /** Whoever opens orvanta from the tray also wants an HQ that stopped. */
   function openFromTray(): void {
+    deps.quitFlow().onOpened();
     inBackground(deps.mainWindow.reveal(), "[tray] open failed:");
     inBackground(startStoppedHq(), "[tray] HQ restart failed:");
   }

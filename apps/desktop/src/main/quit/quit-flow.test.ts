@@ -162,15 +162,22 @@ test("another quit doesn't cut off the stop of the HQ, unless the system ends", 
   expect(hanging.askToQuit()).toBe(true);
 });
 
-test.each([
-  ["before", 0],
-  ["during", 1],
-])("orvanta that is opened %s the stop of its HQ starts again %i times", async (when, times) => {
+type Quitting = ReturnType<typeof flowWith>;
+
+test.each<[string, (quitting: Quitting) => unknown, number]>([
+  ["during the stop of its HQ starts again", () => undefined, 1],
+  ["then and quit by key does not", ({ askToQuit }) => askToQuit(), 0],
+  ["then and quit by its page does not", ({ flow }) => void flow.quitAlone(), 0],
+  ["then and quit from the tray does not", ({ flow }) => void flow.quitHqFromTray(), 0],
+])("orvanta that is opened %s", async (_case, quitAgain, times) => {
   const stopped = Promise.withResolvers<undefined>();
-  const { flow, deps } = flowWith({ stopHq: () => stopped.promise });
-  if (when === "before") flow.onOpened();
+  const quitting = flowWith({ stopHq: () => stopped.promise });
+  const { flow, deps } = quitting;
+  flow.onOpened();
   const quit = flow.quitWithHq();
-  if (when === "during") flow.onOpened();
+  flow.onOpened();
+  quitAgain(quitting);
+  await settle();
   stopped.resolve(undefined);
   await quit;
   expect(deps.relaunch).toHaveBeenCalledTimes(times);

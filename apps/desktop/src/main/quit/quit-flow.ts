@@ -40,7 +40,10 @@ export interface QuitFlow {
    */
   allowQuitFor(milliseconds: number): () => void;
   onBeforeQuit(event: { preventDefault(): void }): void;
-  /** The user opens orvanta. While its HQ is still being stopped, the quit leads to a new start. */
+  /**
+   * The user opens orvanta. While its HQ is still being stopped, the quit leads to a new start, unless
+   * another quit follows.
+   */
   onOpened(): void;
   requestClose(): void;
   /** The HQ lives on. Asks only where that isn't all that the quit would end. */
@@ -116,7 +119,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
 
   const quitAlone = async () => {
     // That ends in a quit too.
-    if (stoppingHq) return;
+    if (stoppingHq) return void quitWithHq();
     const box = { ...QUIT_ALONE_DIALOG, detail: NEW_HQ_IS_LOST };
     if (deps.hasNewHq() && !(await confirm(box))) return;
     nextQuit = "goes ahead";
@@ -124,6 +127,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   };
 
   const quitWithHq = () => {
+    isWantedAgain = false;
     stoppingHq ??= (async () => {
       nextQuit = "waits for the HQ";
       deps.noticeHqStopping();
@@ -156,11 +160,13 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       return takeBack;
     },
     onBeforeQuit(event) {
-      if (nextQuit === "asks" && deps.hqRuns() && deps.hasTray()) {
+      if (nextQuit === "waits for the HQ") {
+        answerClose(quitWithHq);
+      } else if (nextQuit === "asks" && deps.hqRuns() && deps.hasTray()) {
         answerClose(hideOrAsk);
       } else if (nextQuit === "asks" && deps.hasNewHq()) {
         answerClose(quitAlone);
-      } else if (nextQuit !== "waits for the HQ") {
+      } else {
         nextQuit = "goes ahead";
         return;
       }
