@@ -1,3 +1,5 @@
+import { continuesClick } from "./stray-presses.ts";
+
 /** What has lost the focus because it was switched off. */
 let off: HTMLElement | null = null;
 
@@ -9,7 +11,10 @@ export function returnFocus(page: Document): void {
   page.addEventListener("focusout", ({ target }) => {
     if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
   });
-  page.addEventListener("pointerdown", () => (off = null), true);
+  const goOn = (press: PointerEvent) => {
+    if (!continuesClick(press)) off = null;
+  };
+  page.addEventListener("pointerdown", goOn, true);
   new MutationObserver(() => {
     if (!off || off.matches(":disabled")) return;
     if (page.activeElement === page.body) off.focus({ preventScroll: true });
