@@ -195,6 +195,12 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await button(plugin, "Revoke trust").click();
   await plugin.getByText("Not trusted.").waitFor();
 
+  await button(plugin, "Disable").press("Enter");
+  await button(plugin, "Enable").press("Enter");
+  await dialog.waitFor();
+  await page.keyboard.press("Escape");
+  await focusReaches(button(plugin, "Disable"));
+
   await page.getByLabel("Source").fill("git:someone/dangerous-helper");
   await button(page, "Install").click();
   await page.getByText("Installed; reload pending. It replaces").waitFor();

@@ -54,9 +54,15 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   await choose("News", "Delete");
   await button(routines, "Keep").click();
   await choose("News", "Delete");
+  playTrial(home.data, { http: [refusal("DELETE /routines/*", "It runs.")] });
+  await button(routines, "Delete").click();
+  await routines.getByRole("alert").getByText("It runs.").waitFor();
+  await focusReaches(button(routines, "More for News"));
+  playTrial(home.data, { speed: 20 });
+  await choose("News", "Delete");
   await button(routines, "Delete").click();
   await routines.getByText("No routines.").waitFor();
-  expect(hqRequests(home.data, /^DELETE \/routines/)).toHaveLength(1);
+  expect(hqRequests(home.data, /^DELETE \/routines/)).toHaveLength(2);
 
   const wakeUps = card(page, "Wake-ups");
   await wakeUps.getByText(/set by Robin · in (29|30) min/).waitFor();

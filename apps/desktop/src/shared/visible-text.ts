@@ -29,9 +29,10 @@ export function visibleText(text: string): string {
   if (PLAIN.test(text)) return text;
   patterns ??= makePatterns();
   const { hidden, neededOrHidden } = patterns;
+  const show = (line: string) =>
+    line.replace(neededOrHidden, (found, needed?: string) => needed ?? mark([...found]));
   // To look for what is needed takes a hundred times as long, and code is looked at while it grows.
-  if (!hidden.test(text)) return text;
-  return text.replace(neededOrHidden, (found, needed?: string) => needed ?? mark([...found]));
+  return text.replace(/[^\n]+\n?/g, (line) => (hidden.test(line) ? show(line) : line));
 }
 
 /** Parts such a text: every second piece is a mark. */

@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
+import { focusOwner } from "../lib/return-focus.ts";
 import { continuesClick } from "../lib/stray-presses.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
@@ -110,9 +111,9 @@ export function Dialog({
 export function useOpener(open: boolean) {
   const opener = useRef<HTMLElement | null>(null);
   const wasOpen = useRef(false);
-  if (open && !wasOpen.current && document.activeElement instanceof HTMLElement) {
-    opener.current = document.activeElement;
-  }
+  // A question that follows from some work comes while the control that began it is still off.
+  const owner = focusOwner();
+  if (open && !wasOpen.current && owner instanceof HTMLElement) opener.current = owner;
   wasOpen.current = open;
   return opener;
 }

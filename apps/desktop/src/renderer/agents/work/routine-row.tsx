@@ -1,5 +1,6 @@
 import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { dotted } from "../../lib/dotted.ts";
@@ -43,7 +44,8 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
       updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause"),
     );
   const remove = () => {
-    setDeleting(false);
+    // The button that asked takes the focus back before it is off.
+    flushSync(() => setDeleting(false));
     run(() => deleteRoutine(agentId, id));
   };
 
