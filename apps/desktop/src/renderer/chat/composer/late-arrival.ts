@@ -56,7 +56,7 @@ export function awaitLateArrival(
     const isAnother = sentAs !== null && sentAs.inputId !== sent.id;
     if (isAnother || !text.startsWith(sent.text)) return end();
     if (!projection) {
-      // Another HQ is the active one. Once this one is back, its conversation is read anew.
+      // Closed long ago, or of an HQ that isn't the active one: it is read anew before it is shown.
       firstRead = null;
       return;
     }
