@@ -40,7 +40,7 @@ export function lists(context: ChatContext) {
     return { ...page, items: page.items.filter((row) => !inner.isGone(conversationKey(row))) };
   }
 
-  /** Whatever the HQ tells of chats: with their rows changes what depends on how their runs stand. */
+  /** What is new of chats: with their rows changes what depends on how their runs stand. */
   function takeIn(incoming: Summaries, changes: (state: ChatStore) => Partial<ChatState>): void {
     inner.lookBehindQuietRuns(incoming);
     reopenRestored(incoming);
@@ -122,8 +122,10 @@ export function lists(context: ChatContext) {
       try {
         const page = await readPage(nextConversationCursor);
         if (request !== firstPage) return;
-        takeIn(page.items, (state) => ({
+        // Older chats are no news: scrolling down to them marks none unread.
+        set((state) => ({
           conversations: mergeConversations(state.conversations, page.items),
+          ...withRunsSettled(state, page.items),
           ...listingOf(page),
           // Only a first page makes all rows writable again.
           gatewayOnline: state.gatewayOnline && page.gatewayOnline,

@@ -7,7 +7,7 @@ import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
-import { subagentDraft } from "../subagent-rows.ts";
+import { subagentDraft, subagentSent } from "../subagent-rows.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import {
   type ChatActions,
@@ -217,9 +217,9 @@ export function subagents(context: ChatContext) {
     },
 
     async resumeSubagent(id, message, { answering = false } = {}) {
-      const [owner, field] = subagentDraft(get().selectedConversationRef, id);
-      const typed = draftKey(owner, field);
-      const sent = draftKey(owner, `${field} as sent`);
+      const { selectedConversationRef: selected } = get();
+      const typed = draftKey(...subagentDraft(selected, id));
+      const sent = subagentSent(selected, id);
       const last = readDraft(sent, NONE_SENT);
       // It may have arrived: as the same request it does so only once.
       const isRepeated = last.message === message;

@@ -5,6 +5,7 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
 import { accepted, bootstrap, pendingInput, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import {
   dates,
   messageBox,
@@ -244,6 +245,25 @@ test("so is one that was cut off by a look at another HQ", async () => {
   await after(20);
   await show(plans);
   expect(messageBox().value).toBe("");
+});
+
+test("of a message that was on its way at a reload stays what was written behind it", async () => {
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => new Promise(() => {}));
+  const chat = await openChat({ chatSend });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  write("Hello again");
+  // A chat that this page hasn't drawn yet stands for the same one in the next page.
+  const anew = { ...plans, id: "anew" };
+  const kept = readDraft(draftKey("conversation:gateway:c1", "message"), {
+    text: "",
+    sentAs: null,
+  });
+  keepDraft(draftKey("conversation:gateway:anew", "message"), kept);
+  chat.hq.anew = { ...withRunOf(chatSend), conversation: anew };
+  await show(anew);
+  expect(messageBox().value).toBe("again");
 });
 
 test("a message whose socket closed before the answer leaves the box when it turns out to be there", async () => {

@@ -47,6 +47,7 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   if (sent.sentAs) {
     void holdUntilKnown(conversation, draft, {
       ...draft.getState(),
+      text: sent.sentAs.text,
       id: sent.sentAs.inputId,
       twins: null,
       failure: null,
@@ -77,7 +78,7 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
     keepDraft(place.pictures, hasSome ? images.map(mobileImage) : undefined, hasSome);
   }
   if (text === before?.text && sentAs === before.sentAs) return;
-  if (sentAs) keepDraft(place.message, { text, sentAs }, true);
+  if (sentAs) keepDraft(place.message, { text, sentAs }, sentAs !== before?.sentAs);
   else keepDraft(place.message, text || undefined);
 }
 

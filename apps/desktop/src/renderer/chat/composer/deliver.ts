@@ -53,7 +53,7 @@ export async function deliver(
     if (sentAs && isThere(sentAs.inputId, projection)) return;
     if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
     const sendAnew = () =>
-      send(newCommand(kind, activeTurn()), payload).catch(async (failure) => {
+      send(newCommand(before.text, kind, activeTurn()), payload).catch(async (failure) => {
         if (readDeliveryChoice(failure)) await untilPause(draft, before.revision);
         throw failure;
       });
@@ -95,9 +95,11 @@ async function untilPause(draft: DraftStore, sentRevision: number): Promise<void
 }
 
 const newCommand = (
+  text: string,
   behavior: SentCommand["behavior"],
   activeTurnId: string | null,
 ): SentCommand => ({
+  text,
   behavior,
   inputId: crypto.randomUUID(),
   commandId: crypto.randomUUID(),

@@ -13,6 +13,8 @@ import {
 
 /** The command with which a draft left. The HQ runs a repeat of it only once. */
 export interface SentCommand {
+  /** The draft as it was then: what is written behind it while it is on its way is another message. */
+  readonly text: string;
   readonly behavior: "send" | DeliveryBehavior;
   /** Of the message itself: its run's for one that was sent, its input's for one that was queued. */
   readonly inputId: string;
@@ -60,7 +62,11 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     isComposing: false,
   }));
 
-export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
+export function writeText(draft: DraftStore, text: string): void {
+  const { isSending, sentAs } = draft.getState();
+  const goesOn = isSending && sentAs !== null && text.startsWith(sentAs.text);
+  updateDraft(draft, { text, sentAs: goesOn ? sentAs : null });
+}
 
 export const removeImage = (draft: DraftStore, id: string): void =>
   updateDraft(draft, {
@@ -98,8 +104,15 @@ export function addDraft(draft: DraftStore, other: DraftStore): void {
 }
 
 function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
-  draft.setState(({ revision }) => ({ ...changes, revision: revision + 1, sentAs: null }));
+  draft.setState(({ revision }) => ({ sentAs: null, ...changes, revision: revision + 1 }));
 }
+
+/** From then on the draft goes out as a whole: only as it was before is it the same command again. */
+export const endSending = (draft: DraftStore): void =>
+  draft.setState(({ text, sentAs }) => ({
+    isSending: false,
+    sentAs: sentAs?.text === text ? sentAs : null,
+  }));
 
 /** Whether the draft holds something that may go out. */
 export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
@@ -146,7 +159,7 @@ export async function sendDraft(
     return { ok: false, failure };
   } finally {
     stopWatching();
-    draft.setState({ isSending: false });
+    endSending(draft);
   }
 }
 

@@ -2,7 +2,7 @@ import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { type ComposerDraft, type DraftStore, takeSent } from "./draft.ts";
+import { type ComposerDraft, type DraftStore, endSending, takeSent } from "./draft.ts";
 
 /** How a message that has left is found again in its conversation. */
 export interface Trace {
@@ -28,7 +28,7 @@ export async function holdUntilKnown(
   // React may be drawing the message box, whose draft must not change meanwhile.
   await Promise.resolve();
   await awaitLateArrival(key, draft, sent);
-  draft.setState({ isSending: false });
+  endSending(draft);
 }
 
 /**
@@ -56,7 +56,7 @@ export function awaitLateArrival(
     const isAnother = sentAs !== null && sentAs.inputId !== sent.id;
     if (isAnother || !text.startsWith(sent.text)) return end();
     if (!projection) {
-      // Another HQ is the active one. Once this one is back, its conversation is read anew.
+      // Closed long ago, or of an HQ that isn't the active one: it is read anew before it is shown.
       firstRead = null;
       return;
     }

@@ -1,8 +1,8 @@
 import { Send } from "lucide-react";
 import { useEffect, useRef } from "react";
-import { subagentDraft } from "../../chat-state/subagent-rows.ts";
+import { subagentDraft, subagentSent } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
+import { keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -29,6 +29,11 @@ export function SubagentComposer({
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
   const canSend = !disabled && !sending && draft.trim() !== "";
   useEffect(() => caretToEnd(field.current), []);
+  const change = (text: string) => {
+    write(text);
+    // The same words, written again, are another message.
+    keepDraft(subagentSent(selected, subagentId), undefined);
+  };
   const send = () => {
     if (!canSend) return;
     // The button is disabled from here on, and would take the keyboard with it.
@@ -47,7 +52,7 @@ export function SubagentComposer({
         value={draft}
         disabled={disabled}
         autoFocus={autoFocus}
-        onChange={({ target }) => write(target.value)}
+        onChange={({ target }) => change(target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
           event.preventDefault();
