@@ -53,8 +53,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   #visible: boolean;
   #minimized = false;
   #focused = false;
-  /** The focus was asked for, and the desktop hasn't answered yet. */
-  #awaitsFocus = false;
   #destroyed = false;
   #alwaysOnTop: boolean;
 
@@ -71,7 +69,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#title = title;
     this.#visible = options.show ?? true;
     this.#alwaysOnTop = options.alwaysOnTop ?? false;
-    const focusedBefore = [...openWindows].find((other) => other.#focused || other.#awaitsFocus);
     this.#page = openPage({
       title,
       background,
@@ -86,11 +83,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));
     this.#command((page) => this.#prepare(page, options));
-    // Chromium shows every new window for a moment, and gives it the keyboard.
-    if (!this.#visible)
-      this.#command(
-        () => focusedBefore?.isVisible() && !focusedBefore.isMinimized() && focusedBefore.focus(),
-      );
     openWindows.add(this);
     app.emit("browser-window-created", {}, this);
   }
@@ -123,7 +115,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   focus() {
-    this.#awaitsFocus = true;
     this.#command(async ({ window, session }) => {
       window.focus();
       await session.send("Page.bringToFront");
@@ -192,7 +183,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#bounds = toRectangle(await page.getBounds());
     window.onChange((change) => this.#follow(page, change));
     page.onTitle((title) => this.#updateTitle(title));
-    if (!this.#visible) window.hide(false);
     if (options.frame === false) window.removeFrame();
     if (options.skipTaskbar) window.hideFromTaskbar();
     if (this.#alwaysOnTop) window.keepAbove(true);
@@ -239,7 +229,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   #setFocused(focused: boolean) {
-    this.#awaitsFocus = false;
     if (this.#focused === focused) return;
     this.#focused = focused;
     this.emit(focused ? "focus" : "blur");

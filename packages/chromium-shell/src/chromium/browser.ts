@@ -90,7 +90,6 @@ export async function startBrowser(
       ended.then(() => opener.kill("SIGKILL"));
       const page = await Promise.race([opened, ended]);
       if (!page) return undefined;
-      page.window.hide(false);
       const { x: left, y: top, width, height } = bounds;
       await page.setBounds({ left, top, width, height });
       if (!request.show) return page;
