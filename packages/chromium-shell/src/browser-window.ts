@@ -53,7 +53,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   #visible: boolean;
   #minimized = false;
   #focused = false;
-  #destroyed = false;
   #alwaysOnTop: boolean;
 
   static getAllWindows = () => [...openWindows];
@@ -82,8 +81,8 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));
-    this.#command((page) => this.#prepare(page, options));
     openWindows.add(this);
+    this.#command((page) => this.#prepare(page, options));
     app.emit("browser-window-created", {}, this);
   }
 
@@ -93,7 +92,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   isVisible = () => this.#visible;
   isMinimized = () => this.#minimized;
   isFocused = () => this.#focused;
-  isDestroyed = () => this.#destroyed;
+  isDestroyed = () => !openWindows.has(this);
   getTitle = () => this.#title;
   getBounds = () => ({ ...this.#bounds });
   getSize = () => [this.#bounds.width, this.#bounds.height];
@@ -161,7 +160,7 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   /** Asks first: a listener of "close" may keep the window open. */
   close() {
-    if (!this.#destroyed && this.#mayClose()) this.destroy();
+    if (!this.isDestroyed() && this.#mayClose()) this.destroy();
   }
 
   destroy() {
@@ -207,7 +206,7 @@ export class BrowserWindow extends EventEmitter implements Members {
         return;
       case "bounds": {
         const bounds = await page.getBounds().catch(() => undefined);
-        if (bounds && !this.#destroyed) this.#updateBounds(toRectangle(bounds));
+        if (bounds && !this.isDestroyed()) this.#updateBounds(toRectangle(bounds));
       }
     }
   }
@@ -255,11 +254,9 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   #markClosed() {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
+    if (!openWindows.delete(this)) return;
     this.#visible = false;
     this.#focused = false;
-    openWindows.delete(this);
     this.webContents.markDestroyed();
     this.emit("closed");
     windowClosed();
@@ -267,7 +264,7 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   /** Runs what nobody waits for; a window that has gone needs none of it. */
   #command(run: (page: PageTarget) => unknown) {
-    if (!this.#destroyed) this.#page.then(run).catch(() => {});
+    if (!this.isDestroyed()) this.#page.then(run).catch(() => {});
   }
 }
 
