@@ -142,8 +142,7 @@ export async function startHq(dependencies: {
 
   const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
-  const { lockIdentity } = trials.current().process ?? {};
-  announceRunningHq(dataDir, { managementPort, channelPort, startedAt }, lockIdentity);
+  announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
 
   return {
     managementPort,
