@@ -16,7 +16,8 @@ import { createInputQueue } from "./chat/input-queue.ts";
 import { endInterruptedRuns } from "./chat/recovery.ts";
 import { createEventStream } from "./http/event-stream.ts";
 import { createManagementServer } from "./http/management-server.ts";
-import type { Bearers, LaunchOptions } from "./process/launch-options.ts";
+import type { Bearers } from "./process/bearers.ts";
+import type { LaunchOptions } from "./process/launch-options.ts";
 import { openIdentity } from "./process/relay-identity.ts";
 import { announceRunningHq } from "./process/running-files.ts";
 import { agentRoutes } from "./routes/agents.ts";
@@ -142,8 +143,7 @@ export async function startHq(dependencies: {
 
   const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
-  const { lockIdentity } = trials.current().process ?? {};
-  announceRunningHq(dataDir, { managementPort, channelPort, startedAt }, lockIdentity);
+  announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
 
   return {
     managementPort,

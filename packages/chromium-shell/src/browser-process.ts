@@ -8,30 +8,26 @@ import { findDesktop } from "./desktop.ts";
 const START_ATTEMPTS = 20;
 const PAUSE_MS = 250;
 
-/**
- * The one Chromium of this application. It lives as long as it has a window: Chromium ends by itself
- * with its last one, and the next window starts it again.
- */
+/** The one Chromium of this application. It ends with its last window; the next one starts it again. */
 let browser: Promise<Browser> | undefined;
-let ended = Promise.resolve();
-let pages = 0;
-
-export async function openPage(request: WindowRequest): Promise<PageTarget> {
-  pages += 1;
-  const page = await (browser ? (await browser).open(request) : startWith(request));
-  page.closed.then(() => {
-    pages -= 1;
-    if (pages === 0) browser = undefined;
-  });
-  return page;
-}
 
 export const runningBrowser = () => browser;
 
+export async function openPage(request: WindowRequest): Promise<PageTarget> {
+  if (!browser) return startWith(request);
+  const { open } = await browser;
+  // It may be ending just now.
+  return (await open(request)) ?? openPage(request);
+}
+
 async function startWith(request: WindowRequest) {
-  const starting = ended.then(() => startPatiently(request));
+  const starting = startPatiently(request);
   browser = starting.then(({ browser }) => browser);
-  ended = browser.then(({ ended }) => ended);
+  browser.then(({ ended }) =>
+    ended.then(() => {
+      browser = undefined;
+    }),
+  );
   // Without a browser the application can show nothing, not even why.
   starting.catch((error: Error) => {
     console.error(error.message);
@@ -54,7 +50,4 @@ async function startPatiently(request: WindowRequest) {
   return startBrowser(options, request);
 }
 
-beforeExit(async () => {
-  await (await browser)?.close();
-  await ended;
-});
+beforeExit(async () => (await browser)?.close());

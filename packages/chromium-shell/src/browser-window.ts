@@ -53,9 +53,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   #visible: boolean;
   #minimized = false;
   #focused = false;
-  /** The focus was asked for, and the desktop hasn't answered yet. */
-  #awaitsFocus = false;
-  #destroyed = false;
   #alwaysOnTop: boolean;
 
   static getAllWindows = () => [...openWindows];
@@ -71,7 +68,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#title = title;
     this.#visible = options.show ?? true;
     this.#alwaysOnTop = options.alwaysOnTop ?? false;
-    const focusedBefore = [...openWindows].find((other) => other.#focused || other.#awaitsFocus);
     this.#page = openPage({
       title,
       background,
@@ -85,13 +81,8 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));
-    this.#command((page) => this.#prepare(page, options));
-    // Chromium shows every new window for a moment, and gives it the keyboard.
-    if (!this.#visible)
-      this.#command(
-        () => focusedBefore?.isVisible() && !focusedBefore.isMinimized() && focusedBefore.focus(),
-      );
     openWindows.add(this);
+    this.#command((page) => this.#prepare(page, options));
     app.emit("browser-window-created", {}, this);
   }
 
@@ -101,7 +92,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   isVisible = () => this.#visible;
   isMinimized = () => this.#minimized;
   isFocused = () => this.#focused;
-  isDestroyed = () => this.#destroyed;
+  isDestroyed = () => !openWindows.has(this);
   getTitle = () => this.#title;
   getBounds = () => ({ ...this.#bounds });
   getSize = () => [this.#bounds.width, this.#bounds.height];
@@ -123,7 +114,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   focus() {
-    this.#awaitsFocus = true;
     this.#command(async ({ window, session }) => {
       window.focus();
       await session.send("Page.bringToFront");
@@ -170,7 +160,7 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   /** Asks first: a listener of "close" may keep the window open. */
   close() {
-    if (!this.#destroyed && this.#mayClose()) this.destroy();
+    if (!this.isDestroyed() && this.#mayClose()) this.destroy();
   }
 
   destroy() {
@@ -192,7 +182,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#bounds = toRectangle(await page.getBounds());
     window.onChange((change) => this.#follow(page, change));
     page.onTitle((title) => this.#updateTitle(title));
-    if (!this.#visible) window.hide(false);
     if (options.frame === false) window.removeFrame();
     if (options.skipTaskbar) window.hideFromTaskbar();
     if (this.#alwaysOnTop) window.keepAbove(true);
@@ -217,7 +206,7 @@ export class BrowserWindow extends EventEmitter implements Members {
         return;
       case "bounds": {
         const bounds = await page.getBounds().catch(() => undefined);
-        if (bounds && !this.#destroyed) this.#updateBounds(toRectangle(bounds));
+        if (bounds && !this.isDestroyed()) this.#updateBounds(toRectangle(bounds));
       }
     }
   }
@@ -239,7 +228,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   #setFocused(focused: boolean) {
-    this.#awaitsFocus = false;
     if (this.#focused === focused) return;
     this.#focused = focused;
     this.emit(focused ? "focus" : "blur");
@@ -266,11 +254,9 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   #markClosed() {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
+    if (!openWindows.delete(this)) return;
     this.#visible = false;
     this.#focused = false;
-    openWindows.delete(this);
     this.webContents.markDestroyed();
     this.emit("closed");
     windowClosed();
@@ -278,7 +264,7 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   /** Runs what nobody waits for; a window that has gone needs none of it. */
   #command(run: (page: PageTarget) => unknown) {
-    if (!this.#destroyed) this.#page.then(run).catch(() => {});
+    if (!this.isDestroyed()) this.#page.then(run).catch(() => {});
   }
 }
 

@@ -96,6 +96,16 @@ describe("the life of an application", () => {
     await vi.waitFor(() => expect(processes()).toEqual([]), PATIENCE_MS);
   });
 
+  it("opens a window although the last one is just going, and the browser with it", async () => {
+    const { control, inMain } = await start();
+    await control.devtools();
+    await inMain(async ({ BrowserWindow }) => {
+      BrowserWindow.getAllWindows()[0]?.destroy();
+      await new BrowserWindow().loadURL("fixture://pages/companion.html");
+    });
+    expect(await control.windows()).toMatchObject([{ url: "fixture://pages/companion.html" }]);
+  });
+
   it("ends with its screen", async () => {
     const screen = await startVirtualDisplay();
     const { process: child } = await start({ ...screen.env, FIXTURE_WINDOW: "none" });

@@ -11,13 +11,13 @@ export function startKeyThread(applicationName: string): Worker {
   // From a file, the thread would first have to load a compiler for the types.
   return new Worker(
     `const { parentPort, workerData } = require("node:worker_threads");
-    (${serveKey})(parentPort, require(workerData.keyring).Entry, workerData.applicationName);`,
+    (${serveKey})(parentPort, () => require(workerData.keyring).Entry, workerData.applicationName);`,
     { eval: true, workerData: { keyring, applicationName } },
   );
 }
 
 /** Goes to the thread as source text, and refers to nothing outside itself. */
-function serveKey(port: MessagePort, NativeEntry: typeof Entry, applicationName: string): void {
+function serveKey(port: MessagePort, loadEntry: () => typeof Entry, applicationName: string): void {
   const KEY_LENGTH = 32;
   /** It stays open: GNOME's keychain may crash when a client comes and goes quickly. */
   let entry: Entry | undefined;
@@ -25,7 +25,7 @@ function serveKey(port: MessagePort, NativeEntry: typeof Entry, applicationName:
   const readOrMakeKey = (): string => {
     // Without the Secret Service the keyring would fall back to a store that forgets at a restart.
     const options = { linux: { store: "secret-service" } } as const;
-    entry ??= new NativeEntry(`${applicationName} Safe Storage`, applicationName, options);
+    entry ??= new (loadEntry())(`${applicationName} Safe Storage`, applicationName, options);
     const known = entry.getPassword();
     if (known) return known;
     const fresh = Buffer.from(crypto.getRandomValues(new Uint8Array(KEY_LENGTH))).toString(

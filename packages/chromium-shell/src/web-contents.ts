@@ -54,10 +54,9 @@ export class WebContents extends EventEmitter implements Members {
   readonly #mayClose: () => boolean;
   readonly #fullscreenable: boolean;
   #send: Send | undefined;
+  /** None as long as only the placeholder is shown with which every window opens. */
   #url = "";
   #loading = false;
-  /** Only the placeholder with which every window opens is shown so far. */
-  #blank = true;
   #crashed = false;
   #destroyed = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
@@ -128,7 +127,7 @@ export class WebContents extends EventEmitter implements Members {
   async picture() {
     const { session } = await this.#attached;
     // The browser forgets a picture that it was asked for before a document replaced another.
-    while (this.#blank || this.#loading) await once(this, "did-stop-loading");
+    while (!this.#url || this.#loading) await once(this, "did-stop-loading");
     return (await session.send("Page.captureScreenshot")).data;
   }
 
@@ -171,7 +170,6 @@ export class WebContents extends EventEmitter implements Members {
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || isPlaceholder(frame.url)) return;
-      this.#blank = false;
       this.#url = fromChromiumUrl(frame.url + (frame.urlFragment ?? ""));
       this.emit("did-navigate", {}, this.#url, 200, "OK");
     });
@@ -180,8 +178,8 @@ export class WebContents extends EventEmitter implements Members {
       this.#url = fromChromiumUrl(url);
       this.emit("did-navigate-in-page", {}, this.#url, true);
     });
-    page.on("Page.domContentEventFired", () => this.#blank || this.emit("dom-ready", {}));
-    page.on("Page.loadEventFired", () => this.#blank || this.emit("did-finish-load"));
+    page.on("Page.domContentEventFired", () => this.#url && this.emit("dom-ready", {}));
+    page.on("Page.loadEventFired", () => this.#url && this.emit("did-finish-load"));
     // The browser closes the window of a page that nobody has touched without asking.
     this.on("did-finish-load", () => this.executeJavaScript("", true).catch(() => {}));
     // The placeholder is no page to go back to.

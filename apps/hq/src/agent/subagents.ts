@@ -185,21 +185,8 @@ export function createSubagents(dependencies: {
       }
       if (summary.status !== "running") throw conflict("This sub-agent has already finished.");
       log.change(id, (draft) => {
-        const seq = queue.enqueue(
-          draft,
-          {
-            type: "enqueue_input",
-            id: requestId,
-            inputId: requestId,
-            agentId: summary.agentId,
-            channelId: "",
-            conversationId: id,
-            text: message,
-            behavior: "followUp",
-          },
-          "follow_up",
-        );
-        remember(seq);
+        const input = { id: requestId, inputId: requestId, text: message };
+        remember(queue.enqueue(draft, { ...input, behavior: "followUp" }, "follow_up"));
       });
     },
   };

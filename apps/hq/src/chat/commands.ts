@@ -4,6 +4,7 @@ import type {
   MobileSequencedFrame,
   PromiseCommandFrame,
 } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
 import { isValidPromiseCommandFrame } from "@orvanta/desktop/shared/wire/client-frames.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
@@ -29,6 +30,13 @@ export function createCommands(dependencies: {
   readonly routingMode: () => RoutingMode;
 }) {
   const { store, log, agents, queue, runner, script, routingMode } = dependencies;
+
+  const assertWritable = ({ agentId, status }: HqConversationSummary) => {
+    const agent = agents.find(agentId);
+    if (!agent) throw invalid("The agent of this conversation was removed.");
+    if (status === "archived") throw invalid("This conversation is archived.");
+    if (agent.status === "disabled") throw invalid("The agent of this conversation is disabled.");
+  };
 
   /** A run whose tools already changed something must not do it again. */
   const assertSafeRetry = (conversationId: string, runId: string) => {
@@ -56,7 +64,7 @@ export function createCommands(dependencies: {
     const { summary } = draft;
     switch (frame.type) {
       case "message": {
-        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        assertWritable(summary);
         if (summary.status === "running") {
           throw new Failure("conversation_busy", "A reply is already running.", {
             retryable: true,
@@ -67,7 +75,7 @@ export function createCommands(dependencies: {
         return { seq: beginRun(draft, turn), turn };
       }
       case "enqueue_input": {
-        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        assertWritable(summary);
         const kind = deliveryKind(frame, summary.activeTurnId, routingMode());
         return { seq: queue.enqueue(draft, frame, kind), turn: queue.deliverNext(draft) };
       }
@@ -76,7 +84,7 @@ export function createCommands(dependencies: {
       case "remove_follow_up":
         return { seq: queue.remove(draft, frame), turn: null };
       case "resume_follow_ups":
-        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        assertWritable(summary);
         return { seq: queue.resume(draft, frame), turn: queue.deliverNext(draft) };
     }
   };
@@ -117,16 +125,4 @@ function turnOf({ id, text, images, questionAnswers, retryOf }: MessageFrame): T
     ...(questionAnswers ? { questionAnswers } : {}),
     news: { origin: "user", ...(retryOf ? { retryOf } : {}) },
   };
-}
-
-function assertWritable(conversation: string, agent: string | undefined): void {
-  const reason =
-    agent === undefined
-      ? "The agent of this conversation was removed."
-      : conversation === "archived"
-        ? "This conversation is archived."
-        : agent === "disabled"
-          ? "The agent of this conversation is disabled."
-          : null;
-  if (reason) throw invalid(reason);
 }

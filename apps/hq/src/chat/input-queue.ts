@@ -49,7 +49,7 @@ export function createInputQueue(store: ConversationStore) {
   return {
     enqueue(
       draft: ConversationDraft,
-      frame: EnqueueInputFrame,
+      frame: Omit<EnqueueInputFrame, "type" | "agentId" | "channelId" | "conversationId">,
       kind: PendingInput["kind"],
     ): number {
       const { id, inputId, text, images, behavior, expectedActiveTurnId } = frame;

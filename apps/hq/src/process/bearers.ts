@@ -1,7 +1,13 @@
 import { readFileSync } from "node:fs";
 import { parseJson } from "@orvanta/desktop/shared/json.ts";
 import { isNonemptyString, isRecord } from "@orvanta/desktop/shared/records.ts";
-import type { Bearers } from "./launch-options.ts";
+
+/** The three secrets of an HQ: they come over a pipe or the environment, never as arguments. */
+export interface Bearers {
+  readonly management: string;
+  readonly chat: string;
+  readonly relay?: string;
+}
 
 /** Takes the bearers from the pipe, or out of the environment so that no child inherits them. */
 export function takeBearers(secretsFd: number | null, env: NodeJS.ProcessEnv): Bearers {

@@ -1,12 +1,5 @@
 import { parseArgs } from "node:util";
 
-/** The three secrets of an HQ: they come over a pipe or the environment, never as arguments. */
-export interface Bearers {
-  readonly management: string;
-  readonly chat: string;
-  readonly relay?: string;
-}
-
 export interface LaunchOptions {
   readonly dataDir: string;
   readonly managementPort: number;

@@ -12,12 +12,9 @@ export interface RunningHq {
  * Tells others who runs here. The files stay when the HQ ends: with its process gone they prove
  * nothing, while removing them would hit the files of an HQ that starts at that moment.
  */
-export function announceRunningHq(
-  dataDir: string,
-  hq: RunningHq,
-  identity = processIdentity(process.pid),
-): void {
+export function announceRunningHq(dataDir: string, hq: RunningHq): void {
   const { pid } = process;
+  const identity = processIdentity(pid);
   const lock = { pid, startedAt: hq.startedAt, ...(identity ? { processIdentity: identity } : {}) };
   replaceJson(join(dataDir, "hq.lock"), lock);
   replaceJson(join(dataDir, "ports.json"), { ...hq, pid });

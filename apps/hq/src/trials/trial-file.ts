@@ -62,8 +62,6 @@ export interface ProcessFaults {
   /** Ends at the start, before it listens. */
   readonly exitCode?: number;
   readonly ignoreShutdown?: boolean;
-  /** Another process identity for "hq.lock", as if the process id had been reused. */
-  readonly lockIdentity?: string;
 }
 
 export interface Trials {

@@ -1,10 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { isPermitted } from "../session.ts";
 import { settings } from "../settings.ts";
 import type { Desktop } from "../x11/desktop.ts";
-import { type Connection, connect } from "./connection.ts";
+import { connect } from "./connection.ts";
 import { browserFlags, prepareProfile } from "./flags.ts";
 import { awaitPages, createPlaceholder, type PageTarget } from "./pages.ts";
 
@@ -16,8 +16,8 @@ export interface WindowRequest {
 }
 
 export interface Browser {
-  /** Opens a window without browser controls and gives its page. */
-  open(request: WindowRequest): Promise<PageTarget>;
+  /** Opens a window without browser controls and gives its page, unless the browser ends before. */
+  open(request: WindowRequest): Promise<PageTarget | undefined>;
   /** The address at which other DevTools clients reach this browser. */
   devtools(): Promise<string>;
   close(): Promise<void>;
@@ -75,7 +75,6 @@ export async function startBrowser(
     }
   }
 
-  const openers = new Set<ChildProcess>();
   let door: Promise<string> | undefined;
   const browser: Browser = {
     ended,
@@ -87,10 +86,10 @@ export async function startBrowser(
       const opened = awaitPage(placeholder);
       const flags = [...browserFlags(profile), ...windowFlags(request, placeholder.address)];
       const opener = spawn(settings.chromium, flags, { stdio: "ignore" });
-      openers.add(opener);
-      opener.once("exit", () => openers.delete(opener));
-      const page = await opened;
-      page.window.hide(false);
+      // One that finds no browser becomes one itself, and would keep the profile from the next start.
+      ended.then(() => opener.kill("SIGKILL"));
+      const page = await Promise.race([opened, ended]);
+      if (!page) return undefined;
       const { x: left, y: top, width, height } = bounds;
       await page.setBounds({ left, top, width, height });
       if (!request.show) return page;
@@ -106,22 +105,14 @@ export async function startBrowser(
       );
       return door;
     },
-    close() {
-      // One that finds no browser becomes one itself, and would keep the profile from the next start.
-      for (const opener of openers) opener.kill("SIGKILL");
-      return closeBrowser(child, connection);
+    async close() {
+      connection.send("Browser.close").catch(() => {});
+      const timer = setTimeout(() => child.kill("SIGKILL"), CLOSE_TIMEOUT_MS);
+      await ended;
+      clearTimeout(timer);
     },
   };
   return { browser, page: await page };
-}
-
-async function closeBrowser(child: ChildProcess, connection: Connection) {
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  const exit = once(child, "exit");
-  connection.send("Browser.close").catch(() => {});
-  const timer = setTimeout(() => child.kill("SIGKILL"), CLOSE_TIMEOUT_MS);
-  await exit;
-  clearTimeout(timer);
 }
 
 const windowFlags = ({ bounds: { x, y, width, height } }: WindowRequest, address: string) => [

@@ -6,6 +6,8 @@ import { openProperties } from "./properties.ts";
 
 const WINDOW = 7;
 const [SEND_EVENT, PROPERTY_NOTIFY] = [25, 28];
+const [FOCUS_IN, FOCUS_OUT] = [9, 10];
+const [FROM_ANOTHER_WINDOW, FOR_THE_POINTER] = [3, 5];
 const [USER_POSITION, PROGRAM_POSITION] = [1, 4];
 
 /** A display that keeps one window's properties, and the states that its manager is asked for. */
@@ -26,16 +28,19 @@ async function openManagedWindow() {
   properties.readNumbers = async (_, property) => stored.get(property) ?? [];
   properties.writeNumbers = (_, property, __, numbers) => void stored.set(property, numbers);
   const window = openDesktopWindow(x, properties, true, WINDOW);
-  window.onChange(() => {});
+  const changes: string[] = [];
+  window.onChange((change) => changes.push(change));
+  const tell = (...event: number[]) => {
+    for (const listener of listeners) listener(Buffer.from(Uint32Array.from(event).buffer));
+    return settle();
+  };
 
   const { atoms } = properties;
   const setStates = (...states: number[]) => {
     stored.set(atoms._NET_WM_STATE, states);
-    const event = Uint32Array.of(PROPERTY_NOTIFY, WINDOW, atoms._NET_WM_STATE, 0, 0);
-    for (const listener of listeners) listener(Buffer.from(event.buffer));
-    return settle();
+    return tell(PROPERTY_NOTIFY, WINDOW, atoms._NET_WM_STATE, 0, 0);
   };
-  return { window, atoms, stored, asked, setStates };
+  return { window, atoms, stored, asked, changes, tell, setStates };
 }
 
 test("a hidden window asks its manager for the place and the size that it had", async () => {
@@ -55,4 +60,12 @@ test("a hidden window asks its manager for the place and the size that it had", 
   asked.length = 0;
   window.show();
   expect(asked).toEqual([]);
+});
+
+test("a window under the pointer has no focus while nobody has the keyboard", async () => {
+  const { changes, tell } = await openManagedWindow();
+  await tell(FOCUS_IN | (FROM_ANOTHER_WINDOW << 8), WINDOW, 0);
+  await tell(FOCUS_OUT | (FROM_ANOTHER_WINDOW << 8), WINDOW, 0);
+  await tell(FOCUS_IN | (FOR_THE_POINTER << 8), WINDOW, 0);
+  expect(changes).toEqual(["focus", "blur"]);
 });

@@ -54,6 +54,8 @@ const event = {
 };
 const STRUCTURE_FOCUS_AND_PROPERTIES = (1 << 17) | (1 << 21) | (1 << 22);
 const TO_THE_MANAGER = (1 << 19) | (1 << 20);
+/** While no window has the keyboard, the one under the pointer gets this kind of event. */
+const FOR_THE_POINTER = 5;
 const BACKGROUND_PIXEL = 2;
 const EVENT_MASK = 0x800;
 const OPAQUE = 0xff000000;
@@ -190,7 +192,7 @@ export function openDesktopWindow(
         if (message.readUInt32LE(4) !== window) return;
         const type = message.readUInt8(0) & 0x7f;
         if (type === event.configureNotify) listener("bounds");
-        if (type === event.focusIn) listener("focus");
+        if (type === event.focusIn && message.readUInt8(1) !== FOR_THE_POINTER) listener("focus");
         if (type === event.focusOut) listener("blur");
         if (type === event.propertyNotify) {
           propertyChanged(message.readUInt32LE(8), message.readUInt8(16) === 1);

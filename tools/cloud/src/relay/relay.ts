@@ -1,9 +1,9 @@
-import { createHash, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { createServer, request as forward, type IncomingMessage } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { type Duplex, pipeline } from "node:stream";
 import { RELAY_CREDENTIAL_HEADER } from "@orvanta/desktop/shared/hq.ts";
+import { sameSecret } from "../../../../apps/hq/src/http/same-secret.ts";
 
 const LOOPBACK = "127.0.0.1";
 const UNAUTHORIZED = { status: 401, code: "unauthorized", error: "Wrong relay credential." };
@@ -25,7 +25,7 @@ export async function startRelay(options: {
 }): Promise<Relay> {
   const route = ({ headers }: IncomingMessage) => {
     const credential = String(headers[RELAY_CREDENTIAL_HEADER] ?? "");
-    if (!timingSafeEqual(digest(credential), digest(options.credential))) return UNAUTHORIZED;
+    if (!sameSecret(credential, options.credential)) return UNAUTHORIZED;
     return options.portOf(headers.host?.split(".")[0] ?? "") ?? OFFLINE;
   };
 
@@ -80,7 +80,5 @@ function headersForHq({ headers }: IncomingMessage) {
   const { [RELAY_CREDENTIAL_HEADER]: _credential, ...rest } = headers;
   return rest;
 }
-
-const digest = (text: string) => createHash("sha256").update(text).digest();
 
 const ignore = () => undefined;
