@@ -257,44 +257,53 @@ test("a message whose socket closed before the answer leaves the box when it tur
   expect(messageBox().value).toBe("Hello");
   expect(screen.getByRole("alert").textContent).toContain("Rate limit reached.");
 
+  // What begins with the same words behind it was not sent, though the message was twice.
+  write("Hello Hello");
   chat.hq.c1 = withRunOf(chatSend);
   await show(dates);
   await show(plans);
-  expect(messageBox().value).toBe("");
+  expect(messageBox().value).toBe("Hello");
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("Return while its chat opens again sends no message that turns out to be there", async () => {
-  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
-  const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(closed));
-  const reading = Promise.withResolvers<ConversationBootstrap>();
-  let read = async (id: string) => bootstrap({}, { ...dates, id });
-  const chat = await openChat({
-    chatSend,
-    chatEnqueueInput,
-    chatGetInitialState: ({ id }) => read(id),
-  });
-  messageBox().focus();
-  write("Hello");
-  await press("Enter");
-  await show(dates);
-  const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
-  const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
-  const arrived = { ...withRunOf(chatSend), conversation };
-  chat.hq.c1 = arrived;
-  await act(() => useChatStore.getState().loadConversations());
-  read = () => reading.promise;
-  const shown = show(plans);
-  await after(20);
-  messageBox().focus();
-  await press("Enter");
-  reading.resolve(arrived);
-  await shown;
-  expect(chatSend).toHaveBeenCalledOnce();
-  expect(chatEnqueueInput).not.toHaveBeenCalled();
-  expect(messageBox().value).toBe("");
-  expect(screen.queryByRole("alert")).toBeNull();
-});
+test.each([
+  { typed: "Hello", left: "" },
+  { typed: "Hello again", left: "again" },
+])(
+  "as its chat opens again and a sent message is there, of '$typed' Return sends '$left'",
+  async ({ typed, left }) => {
+    const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
+    const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+    const reading = Promise.withResolvers<ConversationBootstrap>();
+    let read = async (id: string) => bootstrap({}, { ...dates, id });
+    const chat = await openChat({
+      chatSend,
+      chatEnqueueInput,
+      chatGetInitialState: ({ id }) => read(id),
+    });
+    messageBox().focus();
+    write("Hello");
+    await press("Enter");
+    await show(dates);
+    const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
+    const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
+    const arrived = { ...withRunOf(chatSend), conversation };
+    chat.hq.c1 = arrived;
+    await act(() => useChatStore.getState().loadConversations());
+    read = () => reading.promise;
+    const shown = show(plans);
+    await after(20);
+    messageBox().focus();
+    write(typed);
+    await press("Enter");
+    reading.resolve(arrived);
+    await shown;
+    expect(chatSend).toHaveBeenCalledOnce();
+    expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text).join()).toBe(left);
+    expect(messageBox().value).toBe(left);
+    expect(screen.queryByRole("alert")).toBeNull();
+  },
+);
 
 test("first words go out although their chat was left before it was open", async () => {
   const reading = Promise.withResolvers<ConversationBootstrap>();

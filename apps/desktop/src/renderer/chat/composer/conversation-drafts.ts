@@ -9,9 +9,15 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
-import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
+import {
+  type ComposerDraft,
+  createDraft,
+  type DraftStore,
+  type SentCommand,
+  sentAs,
+} from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
-import { holdUntilKnown } from "./late-arrival.ts";
+import { findSentEarlier } from "./late-arrival.ts";
 
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
@@ -25,34 +31,30 @@ interface Place {
 const drafts = new Map<string, DraftStore>();
 const places = new WeakMap<DraftStore, Place>();
 
-type SentDraft = Pick<ComposerDraft, "text" | "sentAs">;
+/** How a message is kept that may have left; one that is only being written is kept as its text. */
+interface KeptMessage {
+  readonly text: string;
+  readonly sentAs: SentCommand | null;
+}
 
-/** A message that had left when its page ended; one that is only being written is kept as its text. */
-const NONE_SENT: SentDraft = { text: "", sentAs: null };
+const NONE_SENT: KeptMessage = { text: "", sentAs: null };
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
   const place = placeOf(conversation);
   const known = drafts.get(place.message);
   if (known) return known;
-  const sent = readDraft(place.message, NONE_SENT);
+  const kept = readDraft(place.message, NONE_SENT);
+  const text = kept.text || readDraft(place.message, "");
   const pictures = readDraft<readonly MobileImage[]>(place.pictures, []);
-  const draft = createDraft(
-    sent.text || readDraft(place.message, ""),
-    pictures.map(attachmentFromMobileImage),
-  );
-  draft.setState({ sentAs: sent.sentAs });
+  const images = pictures.map(attachmentFromMobileImage);
+  const draft = createDraft(text, images);
+  if (kept.sentAs) {
+    draft.setState({ sent: { text, images, command: kept.sentAs, twins: null } });
+    void findSentEarlier(conversation, draft);
+  }
   draft.subscribe((now, before) => keep(draft, now, before));
   assign(draft, place);
-  if (sent.sentAs) {
-    void holdUntilKnown(conversation, draft, {
-      ...draft.getState(),
-      id: sent.sentAs.inputId,
-      twins: null,
-      failure: null,
-      isOfEarlierPage: true,
-    });
-  }
   return draft;
 }
 
@@ -67,7 +69,7 @@ function assign(draft: DraftStore, place: Place): void {
 }
 
 function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): void {
-  const { text, sentAs, images } = now;
+  const { text, images } = now;
   const place = places.get(draft);
   // A picture may still be read when its chat is gone.
   if (!place || drafts.get(place.message) !== draft) return;
@@ -76,8 +78,9 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
     const hasSome = images.length > 0;
     keepDraft(place.pictures, hasSome ? images.map(mobileImage) : undefined, hasSome);
   }
-  if (text === before?.text && sentAs === before.sentAs) return;
-  if (sentAs) keepDraft(place.message, { text, sentAs }, true);
+  const command = sentAs(now);
+  if (text === before?.text && command === sentAs(before)) return;
+  if (command) keepDraft(place.message, { text, sentAs: command } satisfies KeptMessage, true);
   else keepDraft(place.message, text || undefined);
 }
 
