@@ -3,8 +3,10 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { draftOwner } from "../../chat-state/conversation-keys.ts";
 import { accepted, bootstrap, pendingInput, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import {
   dates,
   messageBox,
@@ -264,6 +266,20 @@ test("a message whose socket closed before the answer leaves the box when it tur
   await show(plans);
   expect(messageBox().value).toBe("Hello");
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test.each([
+  { text: "Hello", sent: {}, left: "" },
+  { text: "Hello again", sent: { text: "Hello", pictures: 0 }, left: "again" },
+])("of '$text', what left before the page ended leaves the box when it is there", async (given) => {
+  const { text, sent, left } = given;
+  const chat = await openChat();
+  const command = { behavior: "send", inputId: "run", commandId: "command", activeTurnId: null };
+  const sentAs = { ...command, ...sent };
+  keepDraft(draftKey(draftOwner("gateway:c2"), "message"), { text, sentAs });
+  chat.hq.c2 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, dates);
+  await show(dates);
+  expect(messageBox().value).toBe(left);
 });
 
 test.each([

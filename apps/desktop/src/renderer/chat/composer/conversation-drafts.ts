@@ -13,8 +13,9 @@ import {
   type ComposerDraft,
   createDraft,
   type DraftStore,
+  type Message,
   type SentCommand,
-  sentAs,
+  type SentMessage,
 } from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 import { findSentEarlier } from "./late-arrival.ts";
@@ -31,13 +32,29 @@ interface Place {
 const drafts = new Map<string, DraftStore>();
 const places = new WeakMap<DraftStore, Place>();
 
-/** How a message is kept that may have left; one that is only being written is kept as its text. */
-interface KeptMessage {
+/** How a draft is kept of which something may have left; any other is kept as its text. */
+interface KeptDraft {
   readonly text: string;
-  readonly sentAs: SentCommand | null;
+  readonly sentAs: KeptCommand | null;
 }
 
-const NONE_SENT: KeptMessage = { text: "", sentAs: null };
+/** An older version kept only the command: then all of the draft had left. */
+interface KeptCommand extends SentCommand, Partial<Pick<SentMessage, "text" | "twins">> {
+  /** How many of the draft's pictures left with it. */
+  readonly pictures?: number;
+}
+
+const NONE_SENT: KeptDraft = { text: "", sentAs: null };
+
+function keptDraft({ text, images }: ComposerDraft, sent: SentMessage): KeptDraft {
+  const pictures = images.filter((image) => sent.images.includes(image)).length;
+  return { text, sentAs: { ...sent.command, text: sent.text, twins: sent.twins, pictures } };
+}
+
+function sentOf({ text, images }: Message, kept: KeptCommand): SentMessage {
+  const { text: sent = text, twins = null, pictures = images.length, ...command } = kept;
+  return { text: sent, images: images.slice(0, pictures), command, twins };
+}
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
@@ -47,10 +64,9 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   const kept = readDraft(place.message, NONE_SENT);
   const text = kept.text || readDraft(place.message, "");
   const pictures = readDraft<readonly MobileImage[]>(place.pictures, []);
-  const images = pictures.map(attachmentFromMobileImage);
-  const draft = createDraft(text, images);
+  const draft = createDraft(text, pictures.map(attachmentFromMobileImage));
   if (kept.sentAs) {
-    draft.setState({ sent: { text, images, command: kept.sentAs, twins: null } });
+    draft.setState({ sent: sentOf(draft.getState(), kept.sentAs) });
     void findSentEarlier(conversation, draft);
   }
   draft.subscribe((now, before) => keep(draft, now, before));
@@ -69,7 +85,7 @@ function assign(draft: DraftStore, place: Place): void {
 }
 
 function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): void {
-  const { text, images } = now;
+  const { text, images, sent } = now;
   const place = places.get(draft);
   // A picture may still be read when its chat is gone.
   if (!place || drafts.get(place.message) !== draft) return;
@@ -78,9 +94,8 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
     const hasSome = images.length > 0;
     keepDraft(place.pictures, hasSome ? images.map(mobileImage) : undefined, hasSome);
   }
-  const command = sentAs(now);
-  if (text === before?.text && command === sentAs(before)) return;
-  if (command) keepDraft(place.message, { text, sentAs: command } satisfies KeptMessage, true);
+  if (text === before?.text && sent === before.sent) return;
+  if (sent) keepDraft(place.message, keptDraft(now, sent), sent !== before?.sent);
   else keepDraft(place.message, text || undefined);
 }
 
