@@ -215,6 +215,7 @@ test.each([
   { typed: "Hello", left: "" },
   { typed: "Hello again", left: "again" },
   { typed: "Hello again", later: "Hello again and again", left: "again and again" },
+  { typed: "Hell", later: "Hello", left: "" },
 ])("a message whose answer was cut off is found, and of '$typed' stays '$left'", async (given) => {
   const answer = Promise.withResolvers<never>();
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);

@@ -61,10 +61,11 @@ export async function deliver(
     await openConversation(conversation, "message-box");
     const projection = useChatStore.getState().projections[key];
     // The conversation may have shown, as it was opened again, that an earlier try is there.
-    const message = sent && hasArrived(sent, projection) ? restBehind(sent, written) : written;
+    const rest = sent && hasArrived(sent, projection) ? restBehind(sent, written) : null;
+    const message = rest ?? written;
     if (message.text === "" && message.images.length === 0) return;
     if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
-    const earlier = message === written ? sentAs(written) : null;
+    const earlier = rest ? null : sentAs(written);
     if (earlier && isRepeatable(earlier, activeTurnOf(key))) {
       // What may have left already goes out as the very same command again, and so can't arrive
       // twice. Once the HQ has refused that, the message is free to go in any way.

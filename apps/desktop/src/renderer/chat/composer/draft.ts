@@ -87,19 +87,23 @@ export const noteSent = (draft: DraftStore, sent: SentMessage): void =>
 export const sentAs = ({ text, images, sent }: ComposerDraft): SentCommand | null =>
   sent?.text === text && isSameList(sent.images, images) ? sent.command : null;
 
-/** What was written behind a message that has left. */
-export const restBehind = (sent: Message, { text, images }: Message): Message => ({
-  text: text.slice(sent.text.length).trimStart(),
-  images: images.filter((image) => !sent.images.includes(image)),
-});
+/** What was written behind a message that has left; null where that was changed itself. */
+export const restBehind = (sent: Message, { text, images }: Message): Message | null =>
+  text.startsWith(sent.text)
+    ? {
+        text: text.slice(sent.text.length).trimStart(),
+        images: images.filter((image) => !sent.images.includes(image)),
+      }
+    : null;
 
 /** Takes out what has arrived. What was written behind it stays. */
 export function takeSent(draft: DraftStore, sent = draft.getState().sent): void {
+  if (!sent) return;
   const now = draft.getState();
-  if (!sent || !now.text.startsWith(sent.text)) return;
   if (!now.isComposing) {
     const rest = restBehind(sent, now);
-    updateDraft(draft, { ...rest, sent: null, imageProblem: null, failure: null });
+    if (rest) updateDraft(draft, { ...rest, sent: null, imageProblem: null, failure: null });
+    else draft.setState({ sent: null });
     return;
   }
   draft.setState({ sent: null });
@@ -119,9 +123,13 @@ export function addDraft(draft: DraftStore, other: DraftStore): void {
   });
 }
 
+/** Whoever takes back the last letters may write them again; another text is another message. */
+const isSameBeginning = (sent: string, text: string): boolean =>
+  text.startsWith(sent) || (text !== "" && sent.startsWith(text));
+
 function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
   draft.setState(({ revision, text, sent }) => ({
-    sent: sent && (changes.text ?? text).startsWith(sent.text) ? sent : null,
+    sent: sent && isSameBeginning(sent.text, changes.text ?? text) ? sent : null,
     ...changes,
     revision: revision + 1,
   }));
