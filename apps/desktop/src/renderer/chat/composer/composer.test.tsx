@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { draftOwner } from "../../chat-state/conversation-keys.ts";
 import { accepted, bootstrap, pendingInput, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
@@ -214,6 +215,7 @@ test.each([
   { typed: "Hello", left: "" },
   { typed: "Hello again", left: "again" },
   { typed: "Hello again", later: "Hello again and again", left: "again and again" },
+  { typed: "Hell", later: "Hello", left: "" },
 ])("a message whose answer was cut off is found, and of '$typed' stays '$left'", async (given) => {
   const answer = Promise.withResolvers<never>();
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
@@ -277,44 +279,67 @@ test("a message whose socket closed before the answer leaves the box when it tur
   expect(messageBox().value).toBe("Hello");
   expect(screen.getByRole("alert").textContent).toContain("Rate limit reached.");
 
+  // What begins with the same words behind it was not sent, though the message was twice.
+  write("Hello Hello");
   chat.hq.c1 = withRunOf(chatSend);
   await show(dates);
   await show(plans);
-  expect(messageBox().value).toBe("");
+  expect(messageBox().value).toBe("Hello");
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("Return while its chat opens again sends no message that turns out to be there", async () => {
-  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
-  const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(closed));
-  const reading = Promise.withResolvers<ConversationBootstrap>();
-  let read = async (id: string) => bootstrap({}, { ...dates, id });
-  const chat = await openChat({
-    chatSend,
-    chatEnqueueInput,
-    chatGetInitialState: ({ id }) => read(id),
-  });
-  messageBox().focus();
-  write("Hello");
-  await press("Enter");
+test.each([
+  { text: "Hello", sent: {}, left: "" },
+  { text: "Hello again", sent: { text: "Hello", pictures: 0 }, left: "again" },
+])("of '$text', what left before the page ended leaves the box when it is there", async (given) => {
+  const { text, sent, left } = given;
+  const chat = await openChat();
+  const command = { behavior: "send", inputId: "run", commandId: "command", activeTurnId: null };
+  const sentAs = { ...command, ...sent };
+  keepDraft(draftKey(draftOwner("gateway:c2"), "message"), { text, sentAs });
+  chat.hq.c2 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, dates);
   await show(dates);
-  const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
-  const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
-  const arrived = { ...withRunOf(chatSend), conversation };
-  chat.hq.c1 = arrived;
-  await act(() => useChatStore.getState().loadConversations());
-  read = () => reading.promise;
-  const shown = show(plans);
-  await after(20);
-  messageBox().focus();
-  await press("Enter");
-  reading.resolve(arrived);
-  await shown;
-  expect(chatSend).toHaveBeenCalledOnce();
-  expect(chatEnqueueInput).not.toHaveBeenCalled();
-  expect(messageBox().value).toBe("");
-  expect(screen.queryByRole("alert")).toBeNull();
+  expect(messageBox().value).toBe(left);
 });
+
+test.each([
+  { typed: "Hello", left: "" },
+  { typed: "Hello again", left: "again" },
+])(
+  "as its chat opens again and a sent message is there, of '$typed' Return sends '$left'",
+  async ({ typed, left }) => {
+    const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
+    const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+    const reading = Promise.withResolvers<ConversationBootstrap>();
+    let read = async (id: string) => bootstrap({}, { ...dates, id });
+    const chat = await openChat({
+      chatSend,
+      chatEnqueueInput,
+      chatGetInitialState: ({ id }) => read(id),
+    });
+    messageBox().focus();
+    write("Hello");
+    await press("Enter");
+    await show(dates);
+    const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
+    const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
+    const arrived = { ...withRunOf(chatSend), conversation };
+    chat.hq.c1 = arrived;
+    await act(() => useChatStore.getState().loadConversations());
+    read = () => reading.promise;
+    const shown = show(plans);
+    await after(20);
+    messageBox().focus();
+    write(typed);
+    await press("Enter");
+    reading.resolve(arrived);
+    await shown;
+    expect(chatSend).toHaveBeenCalledOnce();
+    expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text).join()).toBe(left);
+    expect(messageBox().value).toBe(left);
+    expect(screen.queryByRole("alert")).toBeNull();
+  },
+);
 
 test("first words go out although their chat was left before it was open", async () => {
   const reading = Promise.withResolvers<ConversationBootstrap>();

@@ -9,9 +9,16 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
-import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
+import {
+  type ComposerDraft,
+  createDraft,
+  type DraftStore,
+  type Message,
+  type SentCommand,
+  type SentMessage,
+} from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
-import { holdUntilKnown } from "./late-arrival.ts";
+import { findSentEarlier } from "./late-arrival.ts";
 
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
@@ -25,35 +32,45 @@ interface Place {
 const drafts = new Map<string, DraftStore>();
 const places = new WeakMap<DraftStore, Place>();
 
-type SentDraft = Pick<ComposerDraft, "text" | "sentAs">;
+/** How a draft is kept of which something may have left; any other is kept as its text. */
+interface KeptDraft {
+  readonly text: string;
+  readonly sentAs: KeptCommand | null;
+}
 
-/** A message that had left when its page ended; one that is only being written is kept as its text. */
-const NONE_SENT: SentDraft = { text: "", sentAs: null };
+/** An older version kept only the command: then all of the draft had left. */
+interface KeptCommand extends SentCommand, Partial<Pick<SentMessage, "text" | "twins">> {
+  /** How many of the draft's pictures left with it. */
+  readonly pictures?: number;
+}
+
+const NONE_SENT: KeptDraft = { text: "", sentAs: null };
+
+function keptDraft({ text, images }: ComposerDraft, sent: SentMessage): KeptDraft {
+  const pictures = images.filter((image) => sent.images.includes(image)).length;
+  return { text, sentAs: { ...sent.command, text: sent.text, twins: sent.twins, pictures } };
+}
+
+function sentOf({ text, images }: Message, kept: KeptCommand): SentMessage {
+  const { text: sent = text, twins = null, pictures = images.length, ...command } = kept;
+  return { text: sent, images: images.slice(0, pictures), command, twins };
+}
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
   const place = placeOf(conversation);
   const known = drafts.get(place.message);
   if (known) return known;
-  const sent = readDraft(place.message, NONE_SENT);
+  const kept = readDraft(place.message, NONE_SENT);
+  const text = kept.text || readDraft(place.message, "");
   const pictures = readDraft<readonly MobileImage[]>(place.pictures, []);
-  const draft = createDraft(
-    sent.text || readDraft(place.message, ""),
-    pictures.map(attachmentFromMobileImage),
-  );
-  draft.setState({ sentAs: sent.sentAs });
+  const draft = createDraft(text, pictures.map(attachmentFromMobileImage));
+  if (kept.sentAs) {
+    draft.setState({ sent: sentOf(draft.getState(), kept.sentAs) });
+    void findSentEarlier(conversation, draft);
+  }
   draft.subscribe((now, before) => keep(draft, now, before));
   assign(draft, place);
-  if (sent.sentAs) {
-    void holdUntilKnown(conversation, draft, {
-      ...draft.getState(),
-      text: sent.sentAs.text,
-      id: sent.sentAs.inputId,
-      twins: null,
-      failure: null,
-      isOfEarlierPage: true,
-    });
-  }
   return draft;
 }
 
@@ -68,7 +85,7 @@ function assign(draft: DraftStore, place: Place): void {
 }
 
 function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): void {
-  const { text, sentAs, images } = now;
+  const { text, images, sent } = now;
   const place = places.get(draft);
   // A picture may still be read when its chat is gone.
   if (!place || drafts.get(place.message) !== draft) return;
@@ -77,8 +94,8 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
     const hasSome = images.length > 0;
     keepDraft(place.pictures, hasSome ? images.map(mobileImage) : undefined, hasSome);
   }
-  if (text === before?.text && sentAs === before.sentAs) return;
-  if (sentAs) keepDraft(place.message, { text, sentAs }, sentAs !== before?.sentAs);
+  if (text === before?.text && sent === before.sent) return;
+  if (sent) keepDraft(place.message, keptDraft(now, sent), sent !== before?.sent);
   else keepDraft(place.message, text || undefined);
 }
 

@@ -7,8 +7,18 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { readDeliveryChoice } from "./delivery-choice.ts";
-import { type DraftStore, type Payload, type SentCommand, sendDraft, takeSent } from "./draft.ts";
-import { awaitLateArrival, holdUntilKnown, isThere, type Trace, twinsOf } from "./late-arrival.ts";
+import {
+  type DraftStore,
+  type Message,
+  noteSent,
+  payloadFromDraft,
+  restBehind,
+  type SentCommand,
+  sendDraft,
+  sentAs,
+  takeSent,
+} from "./draft.ts";
+import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
 
 /** Whoever has typed nothing for so long has stopped for now. */
 const TYPING_PAUSE_MS = 700;
@@ -23,67 +33,77 @@ export async function deliver(
   kind: "send" | DeliveryBehavior,
 ): Promise<void> {
   const conversation = conversationRefFromKey(key);
-  const before = draft.getState();
-  const { sentAs } = before;
-  let trace: Trace = { id: sentAs?.inputId ?? "", twins: null };
-
-  const activeTurn = () =>
-    useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
   const { openConversation, closeConversation } = useChatStore.getState();
   const letGo = () => void closeConversation(conversation, "message-box").catch(() => {});
-  const send = (command: SentCommand, { text, images }: Payload): Promise<unknown> => {
+  const written = draft.getState();
+  /** What left last: an earlier try, until this one does. */
+  let { sent } = written;
+
+  const send = (message: Message, command: SentCommand): Promise<unknown> => {
     const { projections, sendMessage, enqueueInput } = useChatStore.getState();
-    const { behavior, inputId: id } = command;
-    trace = { id, twins: behavior === "send" ? null : twinsOf(text, projections[key]) };
-    if (draft.getState().revision === before.revision) draft.setState({ sentAs: command });
+    const { behavior, inputId } = command;
+    const { text, images } = payloadFromDraft(message);
+    const twins = behavior === "send" ? null : twinsOf(text, projections[key]);
+    sent = { text: message.text, images: message.images, command, twins };
+    noteSent(draft, sent);
+    takeOnArrival(key, draft);
     const sending =
       behavior === "send"
-        ? sendMessage(conversation, text, images, id)
+        ? sendMessage(conversation, text, images, inputId)
         : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
     // On its way it needs no open chat.
     letGo();
     return sending;
   };
 
-  const sent = await sendDraft(draft, async (payload) => {
+  const sendWritten = async (): Promise<unknown> => {
     // The first words may be ready before a new conversation is open, and the user gone by then.
     await openConversation(conversation, "message-box");
     const projection = useChatStore.getState().projections[key];
-    // The conversation may have shown, as it was opened again, that the message is there.
-    if (sentAs && isThere(sentAs.inputId, projection)) return;
+    // The conversation may have shown, as it was opened again, that an earlier try is there.
+    const rest = sent && hasArrived(sent, projection) ? restBehind(sent, written) : null;
+    const message = rest ?? written;
+    if (message.text === "" && message.images.length === 0) return;
     if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
-    const sendAnew = () =>
-      send(newCommand(before.text, kind, activeTurn()), payload).catch(async (failure) => {
-        if (readDeliveryChoice(failure)) await untilPause(draft, before.revision);
-        throw failure;
-      });
-    if (!sentAs || !isRepeatable(sentAs, activeTurn())) return sendAnew();
-    // What may have left already goes out as the very same command again, and so can't arrive
-    // twice. Once the HQ has refused that, the message is free to go in any way.
-    return send(sentAs, payload).catch((failure) => {
-      if (isRefusal(failure)) return sendAnew();
-      throw failure;
-    });
+    const earlier = rest ? null : sentAs(written);
+    if (earlier && isRepeatable(earlier, activeTurnOf(key))) {
+      // What may have left already goes out as the very same command again, and so can't arrive
+      // twice. Once the HQ has refused that, the message is free to go in any way.
+      try {
+        return await send(message, earlier);
+      } catch (failure) {
+        if (!isRefusal(failure)) throw failure;
+      }
+    }
+    return send(message, newCommand(kind, activeTurnOf(key)));
+  };
+
+  const outcome = await sendDraft(draft, async () => {
+    try {
+      await sendWritten().finally(letGo);
+    } catch (failure) {
+      if (readDeliveryChoice(failure)) await untilPause(draft, written.revision);
+      // Sent in another way before its arrival is known, the message could stand there twice.
+      if (!isCutOff(failure) || (await isMissing(key, draft, sent))) throw failure;
+    }
   });
-  letGo();
-  if (sent.ok) {
-    if (sent.goesOn) takeSent(draft, before);
+  if (outcome.ok) return takeSent(draft);
+  const failure = ipcErrorMessage(outcome.failure) || "Unable to send this message.";
+  if (isRefusal(outcome.failure)) {
+    const choice = kind === "auto" ? readDeliveryChoice(outcome.failure) : null;
+    draft.setState({ sent: null, ...(choice ? { choice } : { failure }) });
     return;
   }
-  const isRefused = isRefusal(sent.failure);
-  if (isRefused) draft.setState({ sentAs: null });
-  const failure = ipcErrorMessage(sent.failure) || "Unable to send this message.";
-  const choice = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
-  if (choice) draft.setState({ choice });
-  else if (isRefused) draft.setState({ failure });
-  else if (sent.failure instanceof ConversationChatSupersededError) {
-    await holdUntilKnown(key, draft, { ...before, ...trace, failure });
-  } else {
-    // The link broke. Nothing goes out before it is back, and by then the arrival is known.
-    draft.setState({ failure });
-    await awaitLateArrival(key, draft, { ...before, ...trace, failure: null });
-  }
+  draft.setState({ failure });
+  if (isCutOff(outcome.failure)) return;
+  // The link broke. Nothing goes out before it is back, and by then the arrival is known.
+  if (await isMissing(key, draft, sent)) draft.setState({ failure: null });
 }
+
+const isCutOff = (failure: unknown): boolean => failure instanceof ConversationChatSupersededError;
+
+const activeTurnOf = (key: ConversationKey): string | null =>
+  useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
 
 /** Nobody is asked in the middle of a word: its next letters would be taken for the answer. */
 async function untilPause(draft: DraftStore, sentRevision: number): Promise<void> {
@@ -95,11 +115,9 @@ async function untilPause(draft: DraftStore, sentRevision: number): Promise<void
 }
 
 const newCommand = (
-  text: string,
   behavior: SentCommand["behavior"],
   activeTurnId: string | null,
 ): SentCommand => ({
-  text,
   behavior,
   inputId: crypto.randomUUID(),
   commandId: crypto.randomUUID(),

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { DeliveryBehavior, MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { isSameList } from "../../lib/reuse.ts";
 import type { DeliveryChoicePrompt } from "./delivery-choice.ts";
 import {
   attachmentFromFile,
@@ -13,8 +14,6 @@ import {
 
 /** The command with which a draft left. The HQ runs a repeat of it only once. */
 export interface SentCommand {
-  /** The draft as it was then: what is written behind it while it is on its way is another message. */
-  readonly text: string;
   readonly behavior: "send" | DeliveryBehavior;
   /** Of the message itself: its run's for one that was sent, its input's for one that was queued. */
   readonly inputId: string;
@@ -22,10 +21,20 @@ export interface SentCommand {
   readonly activeTurnId: string | null;
 }
 
-/** A message that is being written: in the message box, or once more in the queue. */
-export interface ComposerDraft {
+export interface Message {
   readonly text: string;
   readonly images: readonly ImageAttachment[];
+}
+
+/** A message that has left its draft, or was about to. */
+export interface SentMessage extends Message {
+  readonly command: SentCommand;
+  /** Its text tells a delivered input from these older ones; null when it tells nothing. */
+  readonly twins: readonly string[] | null;
+}
+
+/** A message that is being written: in the message box, or once more in the queue. */
+export interface ComposerDraft extends Message {
   /** Grows with every change, so that an answer from the HQ can tell what it is about. */
   readonly revision: number;
   /** How many files are being read. */
@@ -35,8 +44,8 @@ export interface ComposerDraft {
   readonly failure: string | null;
   /** The user is asked how it reaches the running reply. */
   readonly choice: DeliveryChoicePrompt | null;
-  /** Once the draft may have left, until the outcome is known. */
-  readonly sentAs: SentCommand | null;
+  /** What the draft still begins with, although it may have left, until the outcome is known. */
+  readonly sent: SentMessage | null;
   /** An input method is writing a word into the draft's field: it would come twice if that changed. */
   readonly isComposing: boolean;
 }
@@ -58,15 +67,11 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     isSending: false,
     failure: null,
     choice: null,
-    sentAs: null,
+    sent: null,
     isComposing: false,
   }));
 
-export function writeText(draft: DraftStore, text: string): void {
-  const { isSending, sentAs } = draft.getState();
-  const goesOn = isSending && sentAs !== null && text.startsWith(sentAs.text);
-  updateDraft(draft, { text, sentAs: goesOn ? sentAs : null });
-}
+export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
 
 export const removeImage = (draft: DraftStore, id: string): void =>
   updateDraft(draft, {
@@ -74,23 +79,38 @@ export const removeImage = (draft: DraftStore, id: string): void =>
     imageProblem: null,
   });
 
-/** Takes out what has been sent, at the draft's beginning. What was written behind it stays. */
-export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "images">): void {
-  const { text, images, isComposing } = draft.getState();
-  if (isComposing) {
-    const stop = draft.subscribe((now) => {
-      if (now.isComposing) return;
-      stop();
-      takeSent(draft, sent);
-    });
+/** Notes what leaves now, unless something else stands in its place by then. */
+export const noteSent = (draft: DraftStore, sent: SentMessage): void =>
+  draft.setState(({ text }) => ({ sent: text.startsWith(sent.text) ? sent : null }));
+
+/** The command with which the whole draft may have left. */
+export const sentAs = ({ text, images, sent }: ComposerDraft): SentCommand | null =>
+  sent?.text === text && isSameList(sent.images, images) ? sent.command : null;
+
+/** What was written behind a message that has left; null where that was changed itself. */
+export const restBehind = (sent: Message, { text, images }: Message): Message | null =>
+  text.startsWith(sent.text)
+    ? {
+        text: text.slice(sent.text.length).trimStart(),
+        images: images.filter((image) => !sent.images.includes(image)),
+      }
+    : null;
+
+/** Takes out what has arrived. What was written behind it stays. */
+export function takeSent(draft: DraftStore, sent = draft.getState().sent): void {
+  if (!sent) return;
+  const now = draft.getState();
+  if (!now.isComposing) {
+    const rest = restBehind(sent, now);
+    if (rest) updateDraft(draft, { ...rest, sent: null, imageProblem: null, failure: null });
+    else draft.setState({ sent: null });
     return;
   }
-  if (!text.startsWith(sent.text)) return;
-  updateDraft(draft, {
-    text: text.slice(sent.text.length).trimStart(),
-    images: images.filter((image) => !sent.images.includes(image)),
-    imageProblem: null,
-    failure: null,
+  draft.setState({ sent: null });
+  const stop = draft.subscribe(({ isComposing }) => {
+    if (isComposing) return;
+    stop();
+    takeSent(draft, sent);
   });
 }
 
@@ -103,16 +123,17 @@ export function addDraft(draft: DraftStore, other: DraftStore): void {
   });
 }
 
-function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
-  draft.setState(({ revision }) => ({ sentAs: null, ...changes, revision: revision + 1 }));
-}
+/** Whoever takes back the last letters may write them again; another text is another message. */
+const isSameBeginning = (sent: string, text: string): boolean =>
+  text.startsWith(sent) || (text !== "" && sent.startsWith(text));
 
-/** From then on the draft goes out as a whole: only as it was before is it the same command again. */
-export const endSending = (draft: DraftStore): void =>
-  draft.setState(({ text, sentAs }) => ({
-    isSending: false,
-    sentAs: sentAs?.text === text ? sentAs : null,
+function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
+  draft.setState(({ revision, text, sent }) => ({
+    sent: sent && isSameBeginning(sent.text, changes.text ?? text) ? sent : null,
+    ...changes,
+    revision: revision + 1,
   }));
+}
 
 /** Whether the draft holds something that may go out. */
 export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
@@ -120,23 +141,18 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   draft.reading === 0 &&
   validateImageGroup(draft.images, maxImages) === null;
 
-export const payloadFromDraft = ({
-  text,
-  images,
-}: Pick<ComposerDraft, "text" | "images">): Payload => ({
+export const payloadFromDraft = ({ text, images }: Message): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
     images: images.map(mobileImage),
   }),
 });
 
-export type Sent =
+type Outcome =
   | {
       readonly ok: true;
       /** Nothing was written or attached meanwhile, nor is a picture still being read. */
       readonly isUnchanged: boolean;
-      /** What was sent still stands there, with what was written meanwhile behind it. */
-      readonly goesOn: boolean;
     }
   | { readonly ok: false; readonly failure: unknown };
 
@@ -144,22 +160,17 @@ export type Sent =
 export async function sendDraft(
   draft: DraftStore,
   send: (payload: Payload) => Promise<unknown>,
-): Promise<Sent> {
+): Promise<Outcome> {
   const sent = draft.getState();
   draft.setState({ isSending: true, failure: null });
-  let goesOn = true;
-  const stopWatching = draft.subscribe(({ text }) => {
-    goesOn &&= text.startsWith(sent.text);
-  });
   try {
     await send(payloadFromDraft(sent));
     const { revision, reading } = draft.getState();
-    return { ok: true, isUnchanged: revision === sent.revision && reading === 0, goesOn };
+    return { ok: true, isUnchanged: revision === sent.revision && reading === 0 };
   } catch (failure) {
     return { ok: false, failure };
   } finally {
-    stopWatching();
-    endSending(draft);
+    draft.setState({ isSending: false });
   }
 }
 

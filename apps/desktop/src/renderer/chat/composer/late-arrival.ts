@@ -2,93 +2,74 @@ import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { type ComposerDraft, type DraftStore, endSending, takeSent } from "./draft.ts";
+import { type DraftStore, type SentMessage, takeSent } from "./draft.ts";
 
-/** How a message that has left is found again in its conversation. */
-export interface Trace {
-  readonly id: string;
-  /** Its text tells a delivered input from these older ones; null when it tells nothing. */
-  readonly twins: readonly string[] | null;
-}
-
-interface SentDraft extends Pick<ComposerDraft, "text" | "images">, Trace {
-  /** The page that sent it is gone: whatever this one reads of the conversation is news. */
-  readonly isOfEarlierPage?: boolean;
-  /** What to say from then on, should it not have arrived: nothing of a link that is back. */
-  readonly failure: string | null;
-}
-
-/** Sent in another way before its arrival is known, the message could stand there twice. */
-export async function holdUntilKnown(
-  key: ConversationKey,
-  draft: DraftStore,
-  sent: SentDraft,
-): Promise<void> {
-  draft.setState({ isSending: true });
-  // React may be drawing the message box, whose draft must not change meanwhile.
-  await Promise.resolve();
-  await awaitLateArrival(key, draft, sent);
-  endSending(draft);
+/**
+ * An HQ that is reached anew cuts off its answer, and so does a socket that closes. Whatever becomes of
+ * that: as soon as the conversation shows what a draft has sent, it leaves the draft.
+ */
+export function takeOnArrival(key: ConversationKey, draft: DraftStore): void {
+  const { sent } = draft.getState();
+  let seen: ConversationProjection | undefined;
+  const look = ({ projections }: ChatState) => {
+    if (!sent || draft.getState().sent !== sent) return stop();
+    const projection = projections[key];
+    if (projection === seen) return;
+    seen = projection;
+    if (hasArrived(sent, projection)) takeSent(draft);
+  };
+  const stop = useChatStore.subscribe(look);
+  look(useChatStore.getState());
 }
 
 /**
- * An HQ that is reached anew cuts off its answer, and so does a socket that closes. Whether the
- * message has arrived shows in the conversation itself, as soon as that is read again. Resolves then;
- * should it arrive later still, it leaves the draft all the same.
+ * Whether the HQ still lacks what a draft has sent, or was about to, once the conversation has been read
+ * anew. Nobody asks any more when the draft begins with something else.
  */
-export function awaitLateArrival(
+export async function isMissing(
   key: ConversationKey,
   draft: DraftStore,
-  sent: SentDraft,
-): Promise<void> {
-  const { failure, isOfEarlierPage } = sent;
-  const decided = Promise.withResolvers<void>();
-  const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
-  let firstRead = isOfEarlierPage ? null : readsOf(useChatStore.getState());
-  let seen: readonly unknown[] = [];
-  let isDecided = false;
-
-  const look = (state: ChatState) => {
-    const projection = state.projections[key];
-    const read = readsOf(state);
-    const { text, sentAs } = draft.getState();
-    // What is written behind it stays when it turns out to be there.
-    const isAnother = sentAs !== null && sentAs.inputId !== sent.id;
-    if (isAnother || !text.startsWith(sent.text)) return end();
-    if (!projection) {
-      // Closed long ago, or of an HQ that isn't the active one: it is read anew before it is shown.
-      firstRead = null;
-      return;
-    }
-    if (projection.timeline === seen[0] && read === seen[1]) return;
-    seen = [projection.timeline, read];
-    if (hasArrived(sent, projection)) {
-      end();
-      takeSent(draft, sent);
-    } else if (read !== firstRead && !isDecided) {
-      isDecided = true;
-      draft.setState({ failure });
-      decided.resolve();
-    }
+  sent: SentMessage | null,
+  lastReading: number | null = readingOf(key),
+): Promise<boolean> {
+  const isOver = () => draft.getState().sent !== sent;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  let last = lastReading;
+  const look = () => {
+    // Closed long ago, or of an HQ that isn't the active one: it is read anew before it is shown.
+    if (!useChatStore.getState().projections[key]) last = null;
+    else if (readingOf(key) !== last) resolve();
+    if (isOver()) resolve();
   };
-  const stop = useChatStore.subscribe(look);
-  const end = () => {
-    stop();
-    decided.resolve();
-  };
-  look(useChatStore.getState());
-  return decided.promise;
+  const stops = [useChatStore.subscribe(look), draft.subscribe(look)];
+  look();
+  await promise;
+  for (const stop of stops) stop();
+  return !isOver();
 }
 
-const hasArrived = ({ id, text, twins }: SentDraft, projection: ConversationProjection): boolean =>
-  isThere(id, projection) ||
-  (twins !== null &&
-    deliveredWith(text, projection.messages).some((message) => !twins.includes(message)));
+const readingOf = (key: ConversationKey): number =>
+  useChatStore.getState().projectionEpochByConversation[key] ?? 0;
 
-/** Whether the conversation names the message. */
-export const isThere = (id: string, projection: ConversationProjection | undefined): boolean =>
+/** Of a message that had left when its page ended, whatever this one reads of the conversation is news. */
+export async function findSentEarlier(key: ConversationKey, draft: DraftStore): Promise<void> {
+  draft.setState({ isSending: true });
+  // React may be drawing the message box, whose draft must not change meanwhile.
+  await Promise.resolve();
+  takeOnArrival(key, draft);
+  await isMissing(key, draft, draft.getState().sent, null);
+  draft.setState({ isSending: false });
+}
+
+export const hasArrived = (
+  { command: { inputId }, text, twins }: SentMessage,
+  projection: ConversationProjection | undefined,
+): boolean =>
   projection !== undefined &&
-  (projection.inputs.has(id) || projection.identityBridges.userMessageIdByRunId.has(id));
+  (projection.inputs.has(inputId) ||
+    projection.identityBridges.userMessageIdByRunId.has(inputId) ||
+    (twins !== null &&
+      deliveredWith(text, projection.messages).some((message) => !twins.includes(message))));
 
 /**
  * The HQ doesn't tell which input a delivered message was. Its text does, unless another input has
@@ -97,7 +78,7 @@ export const isThere = (id: string, projection: ConversationProjection | undefin
 export function twinsOf(
   text: string,
   projection: ConversationProjection | undefined,
-): Trace["twins"] {
+): SentMessage["twins"] {
   if (!projection) return null;
   const isAlone = [...projection.inputs.values()].every((input) => input.text !== text);
   return isAlone ? deliveredWith(text, projection.messages) : null;
