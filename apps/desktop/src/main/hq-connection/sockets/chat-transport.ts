@@ -19,8 +19,8 @@ import {
   type ConversationListeners,
   type ConversationSocket,
   createConversationSocket,
-  type UndeliveredCommands,
 } from "./conversation-socket.ts";
+import type { UndeliveredCommands } from "./stops-and-answers.ts";
 
 export interface OutgoingTurn {
   readonly turnId: string;
