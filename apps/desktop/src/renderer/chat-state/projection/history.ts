@@ -13,7 +13,7 @@ import {
 } from "./model.ts";
 import { byOrdinal } from "./order.ts";
 import { assistantSegmentFromMessage } from "./segments.ts";
-import { assistantTimelineEntry, messageEntry } from "./timeline.ts";
+import { assistantTimelineEntry, entryId, messageEntry } from "./timeline.ts";
 
 /** Adds a page of older messages; what the page shows already stays as it is. */
 export function prependMessagePage(
@@ -43,7 +43,7 @@ export function prependMessagePage(
       );
       place(assistantTimelineEntry(id, message.runId, message.turnId));
     } else if (inputId) {
-      entries.delete(entryId(messageEntry(id)));
+      entries.delete(id);
       place({ kind: "input", inputId, userMessageId: id });
     } else {
       place(messageEntry(id));
@@ -146,16 +146,5 @@ function messageIdOf(entry: TimelineEntry): string | undefined {
       return entry.userMessageId;
     case "assistant_segment":
       return entry.assistantMessageId;
-  }
-}
-
-function entryId(entry: TimelineEntry): string {
-  switch (entry.kind) {
-    case "message":
-      return `message:${entry.messageId}`;
-    case "input":
-      return `input:${entry.inputId}`;
-    case "assistant_segment":
-      return `reply:${entry.assistantMessageId}`;
   }
 }
