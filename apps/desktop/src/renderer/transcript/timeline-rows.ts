@@ -70,13 +70,13 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
       return [{ key: `input:${entry.inputId}`, kind: "input", input, step }];
     }
     const id = entry.kind === "message" ? entry.messageId : entry.assistantMessageId;
-    const message = messages.get(id);
     const reply = replies[index];
-    if (reply && message?.content.type !== "notice") {
+    if (reply) {
       const { runId, status } = reply;
       const row = { kind: "reply", runId, events: events[index] ?? [], status } as const;
       return isQuietRun(index - 1) ? [] : [{ key: `segment:${id}`, ...row }];
     }
+    const message = messages.get(id);
     return message
       ? [{ key: `message:${id}`, kind: "message", message, isQuiet: isQuietRun(index) }]
       : [];

@@ -36,7 +36,7 @@ export function prependMessagePage(
     registerMessageIdentity(identityBridges, message);
 
     const inputId = inputIds.get(id);
-    if (message.role === "assistant") {
+    if (isReply(message)) {
       liveSegments.set(
         id,
         mergeSegment(liveSegments.get(id), assistantSegmentFromMessage(message)),
@@ -98,10 +98,8 @@ function canonicalPageMessageId(
   message: ConversationMessage,
 ): string {
   const { id, role, runId, turnId, deliveryKind } = message;
-  if (role === "assistant") {
-    return (isReply(message) && bridges.assistantMessageIdBySegmentTurnId.get(turnId)) || id;
-  }
-  if (deliveryKind === "steer" || messages.has(id)) return id;
+  if (isReply(message)) return bridges.assistantMessageIdBySegmentTurnId.get(turnId) ?? id;
+  if (role !== "user" || deliveryKind === "steer" || messages.has(id)) return id;
   // Only a message that the HQ had not placed yet can turn out to be this one.
   const started = bridges.userMessageIdByRunId.get(runId);
   return started && messages.get(started)?.ordinal === UNPLACED_ORDINAL ? started : id;
