@@ -43,7 +43,6 @@ export function prependMessagePage(
       );
       place(assistantTimelineEntry(id, message.runId, message.turnId));
     } else if (inputId) {
-      entries.delete(id);
       place({ kind: "input", inputId, userMessageId: id });
     } else {
       place(messageEntry(id));
@@ -128,21 +127,10 @@ function historyFirst(
   const placed: { entry: TimelineEntry; message: ConversationMessage }[] = [];
   const rest: TimelineEntry[] = [];
   for (const entry of timeline) {
-    const message = messages.get(messageIdOf(entry) ?? "");
+    const message = messages.get(entryId(entry));
     if (message && message.ordinal !== UNPLACED_ORDINAL) placed.push({ entry, message });
     else rest.push(entry);
   }
   placed.sort((a, b) => byOrdinal(a.message, b.message));
   return [...placed.map(({ entry }) => entry), ...rest];
-}
-
-function messageIdOf(entry: TimelineEntry): string | undefined {
-  switch (entry.kind) {
-    case "message":
-      return entry.messageId;
-    case "input":
-      return entry.userMessageId;
-    case "assistant_segment":
-      return entry.assistantMessageId;
-  }
 }

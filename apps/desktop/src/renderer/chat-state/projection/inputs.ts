@@ -12,7 +12,7 @@ import {
   inputIsVisible,
   upsertAssistantTimeline,
   upsertInputTimeline,
-  withoutTimelineEntry,
+  withoutInput,
 } from "./timeline.ts";
 
 /** A steer or follow-up was queued, changed, removed, delivered or failed. */
@@ -31,7 +31,7 @@ export function applyItemFrame(
 
 function placed(timeline: readonly TimelineEntry[], input: PendingInput): readonly TimelineEntry[] {
   if (inputIsVisible(input)) return upsertInputTimeline(timeline, input);
-  return input.state === "removed" ? withoutTimelineEntry(timeline, input.inputId) : timeline;
+  return input.state === "removed" ? withoutInput(timeline, input.inputId) : timeline;
 }
 
 function deliver(
@@ -53,13 +53,11 @@ function deliver(
   // A steer ends the parts of the reply before it.
   const answered = withPartsEnded(projection, runId);
   // What is answered together with an earlier input goes above their reply too.
-  const before = known
-    ? withoutTimelineEntry(projection.timeline, input.inputId)
-    : projection.timeline;
+  const before = known ? withoutInput(projection.timeline, input.inputId) : projection.timeline;
   const timeline = upsertAssistantTimeline(
     upsertInputTimeline(before, delivered),
     assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
-    input.inputId,
+    userMessageId,
   );
   const taken = withInput(answered, delivered, queueRevision, timeline);
   return withSegment({ ...taken, identityBridges }, segment);

@@ -3,7 +3,7 @@ import type { ConversationMessage, UserContent } from "../../../shared/conversat
 import type { SendIntent } from "../chat-store/state.ts";
 import { withoutEntry } from "./hot-map.ts";
 import { type ConversationProjection, optimisticMessageId, UNPLACED_ORDINAL } from "./model.ts";
-import { messageEntry, withoutTimelineEntry } from "./timeline.ts";
+import { messageEntry, withoutMessage } from "./timeline.ts";
 
 /** What the user sent, with only the parts that it has. */
 export const userContent = (
@@ -47,7 +47,7 @@ export function withoutOptimisticMessage(
   return {
     ...projection,
     messages: withoutEntry(projection.messages, id),
-    timeline: withoutTimelineEntry(projection.timeline, id),
+    timeline: withoutMessage(projection.timeline, id),
   };
 }
 

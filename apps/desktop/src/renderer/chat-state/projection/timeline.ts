@@ -26,26 +26,26 @@ export const inputTimelineEntry = ({ inputId, userMessageId }: PendingInput): Ti
 export const inputIsVisible = ({ kind, state }: PendingInput): boolean =>
   kind === "steer" ? state !== "removed" : state === "delivered";
 
-/** No two of them share an id, whatever their kind: an entry that has one's id stands in its place. */
+/** Of the message that it shows, which an input has only once it was delivered. No two share one. */
 export function entryId(entry: TimelineEntry): string {
   switch (entry.kind) {
     case "message":
       return entry.messageId;
     case "input":
-      return entry.inputId;
+      return entry.userMessageId ?? entry.inputId;
     case "assistant_segment":
       return entry.assistantMessageId;
   }
 }
 
-/** A reply that is announced again keeps its place; a new one goes under the input that it answers. */
+/** A reply that is announced again keeps its place; a new one goes under the message that it answers. */
 export function upsertAssistantTimeline(
   timeline: Timeline,
   entry: AssistantSegmentEntry,
-  inputId?: string,
+  userMessageId?: string,
 ): Timeline {
-  const input = placeOf(timeline, inputId);
-  const below = input < 0 ? timeline.length : input + 1;
+  const answered = placeOf(timeline, userMessageId);
+  const below = answered < 0 ? timeline.length : answered + 1;
   return upsert(timeline, entry, [entry.assistantMessageId], below);
 }
 
@@ -72,8 +72,11 @@ export const upsertUserMessage = (
     placeAbove(timeline, replyId),
   );
 
-export const withoutTimelineEntry = (timeline: Timeline, id: string): Timeline =>
-  timeline.filter((entry) => entryId(entry) !== id);
+export const withoutInput = (timeline: Timeline, inputId: string): Timeline =>
+  timeline.filter((entry) => entry.kind !== "input" || entry.inputId !== inputId);
+
+export const withoutMessage = (timeline: Timeline, messageId: string): Timeline =>
+  timeline.filter((entry) => entryId(entry) !== messageId);
 
 const placeOf = (timeline: Timeline, id: string | undefined): number =>
   timeline.findIndex((entry) => entryId(entry) === id);
