@@ -5,17 +5,14 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
-import {
-  HqAnswerLostError,
-  HqUnreachableError,
-  isTransportFailure,
-} from "../../lib/transport-failure.ts";
+import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
 } from "../management/gateway-management-client.ts";
 import { isGatewayHttpError, isGone } from "../management/management-errors.ts";
+import { isAnswerLost } from "../management/told-failure.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";
 
 /** The part of the HQ's management interface that conversations need. */
@@ -121,7 +118,7 @@ export function createConversationRepository(deps: {
     if (offline) throw new ConversationRepositoryOfflineError();
     return reach(() =>
       change().catch(async (error) => {
-        const found = error instanceof HqAnswerLostError && (await look());
+        const found = isAnswerLost(error) && (await look());
         if (found === false) throw error;
         return found;
       }),
