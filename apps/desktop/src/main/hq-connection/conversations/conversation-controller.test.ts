@@ -83,6 +83,7 @@ describe("while the HQ can't be reached", () => {
     ["a 502", { status: 502 }],
     ["the HQ's own word", { status: 503, body: starting }],
     ["a refused connection", "gone"],
+    ["a relay's page", { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" }],
   ])("lists the cached conversations read-only and refuses changes: %s", async (_case, failure) => {
     const controller = setUp();
     const online = await controller.list();

@@ -11,6 +11,7 @@ import type {
   ConversationListParams,
   GatewayManagementClient,
 } from "../management/gateway-management-client.ts";
+import { isWebPage } from "../management/hq-fetch.ts";
 import { isGatewayHttpError, isGone } from "../management/management-errors.ts";
 import { isAnswerLost } from "../management/told-failure.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";
@@ -240,8 +241,8 @@ export function createConversationRepository(deps: {
 const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolean =>
   "title" in patch ? summary.title === patch.title : (summary.effort ?? null) === patch.effort;
 
-/** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
+/** A 503 is an answer of the HQ; a 502 or a web page is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>
   isGatewayHttpError(error)
-    ? error.status === 502 || error.apiError?.code === "gateway_offline"
+    ? error.status === 502 || isWebPage(error.body) || error.apiError?.code === "gateway_offline"
     : isTransportFailure(error);
