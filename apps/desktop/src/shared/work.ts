@@ -76,7 +76,7 @@ export type GoalCommandAnswer =
   | {
       readonly ok: false;
       readonly status: number;
-      readonly error: GoalRefusal | null;
+      readonly error: GoalRefusal;
       readonly message: string;
     };
 

@@ -47,6 +47,14 @@ test.each([
   expect(await ask("connectedAccounts:action", "a")).toEqual(refusal);
 });
 
+test("a command may have been carried out when only a relay answers", async () => {
+  const { ask } = await hqThatAnswers({ status: 502, body: "<html>" });
+  await expect(ask("connectedAccounts:command", {})).rejects.toMatchObject({
+    name: "HqAnswerLostError",
+    message: "HQ could not do this now. Try again.",
+  });
+});
+
 test("only a web page is opened for a sign-in", async () => {
   const signIn = { attemptId: "t", authorizeUrl: "file:///etc/passwd" };
   const { ask, openBrowser } = await hqThatAnswers({ body: { snapshot: accounts, signIn } });

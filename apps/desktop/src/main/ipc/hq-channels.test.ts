@@ -225,6 +225,7 @@ describe("an HQ's refusal", () => {
     ["routines:patch", ["r", {}], { status: 404 }, "HQ refused the request (404)."],
     ["channels:remove", ["ada"], { status: 404 }, "HQ refused the request (404)."],
     ["autonomy:patch", ["a", {}], { status: 409, body: record }, "It has ended."],
+    ["goals:command", ["c", {}], { status: 502, body: "<h1>" }, "HQ could not do this now."],
   ])("otherwise reaches the page in words: %s", async (channel, args, given, message) => {
     answer = given;
     await expect(ask(channel, ...args)).rejects.toThrow(message);

@@ -74,7 +74,7 @@ async function goalCommand(
   try {
     return { ok: true, result: await hq.goalCommand(conversationId, request) };
   } catch (error) {
-    if (!(error instanceof GoalCommandError)) throw error;
+    if (!(error instanceof GoalCommandError) || !error.refusal) throw error;
     const { status, refusal, message } = error;
     return { ok: false, status, error: refusal, message };
   }

@@ -102,10 +102,10 @@ export const createGoalStore = () =>
             apply(id, answer.result.snapshot);
             return;
           }
-          const { error: refusal, message } = answer;
-          if (refusal?.snapshot) apply(id, refusal.snapshot);
-          setError(id, refusal ? goalErrorSentence(refusal.reason, refusal.message) : message);
-          if (refusal?.reason === "revision_conflict" && !refusal.snapshot) await reads.refresh(id);
+          const { reason, message, snapshot: current } = answer.error;
+          if (current) apply(id, current);
+          setError(id, goalErrorSentence(reason, message));
+          if (reason === "revision_conflict" && !current) await reads.refresh(id);
         } catch (error) {
           reads.supersede(id);
           setError(id, ipcErrorMessage(error));

@@ -7,6 +7,7 @@ import {
   type LiveSegment,
   UNPLACED_ORDINAL,
 } from "./projection/model.ts";
+import { entryId } from "./projection/timeline.ts";
 
 /** All that is known of a message as soon as it is on screen. */
 export type ShownMessage = Omit<ConversationMessage, "conversationId" | "createdAt" | "updatedAt">;
@@ -30,12 +31,9 @@ export function selectedMessages({
 export const messagesInOrder = memoByIdentity(
   ({ timeline, messages, liveSegments }: ConversationProjection): readonly ShownMessage[] =>
     timeline.flatMap((entry) => {
-      if (entry.kind !== "assistant_segment") {
-        const id = entry.kind === "message" ? entry.messageId : entry.userMessageId;
-        return messages.get(id ?? "") ?? [];
-      }
-      const segment = liveSegments.get(entry.assistantMessageId);
-      return messages.get(entry.assistantMessageId) ?? (segment ? liveMessage(segment) : []);
+      const id = entryId(entry);
+      const segment = liveSegments.get(id);
+      return messages.get(id) ?? (segment ? liveMessage(segment) : []);
     }),
 );
 

@@ -33,7 +33,7 @@ export function resultSummary(
   const lines = countLines(body);
   switch (normalizeTool(name)) {
     case "edit":
-      return diffStat(details);
+      return diffStat(editDiff(name, details));
     case "read":
       return count(lines, "line", "lines");
     case "ls": {
@@ -58,9 +58,14 @@ export function resultSummary(
   }
 }
 
+/** What an edit has changed; empty for any other call. */
+export function editDiff(name: string, details: unknown): string {
+  const diff = normalizeTool(name) === "edit" && isRecord(details) ? details.diff : "";
+  return typeof diff === "string" && diff.trim() !== "" ? diff : "";
+}
+
 /** The added and removed lines of an edit, as "+3 -1". */
-function diffStat(details: unknown): string {
-  const diff = isRecord(details) && typeof details.diff === "string" ? details.diff : "";
+function diffStat(diff: string): string {
   const lines = diff.split("\n");
   const added = lines.filter((line) => /^\+(?!\+\+)/.test(line)).length;
   const removed = lines.filter((line) => /^-(?!--)/.test(line)).length;

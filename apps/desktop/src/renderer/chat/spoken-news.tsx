@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
+import { newestReply } from "../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../chat-state/question-card.ts";
 
 interface SpokenNewsProps {
@@ -22,13 +23,6 @@ export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
       {isNew && news && `${agentName} ${news}`}
     </p>
   );
-}
-
-function newestReply({ timeline, liveSegments }: ConversationProjection): LiveSegment | undefined {
-  const entry = timeline.findLast(({ kind }) => kind === "assistant_segment");
-  return entry?.kind === "assistant_segment"
-    ? liveSegments.get(entry.assistantMessageId)
-    : undefined;
 }
 
 /** Failures speak for themselves. */

@@ -3,13 +3,14 @@ import { useShallow } from "zustand/react/shallow";
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { keyOrNull } from "../chat-state/conversation-keys.ts";
+import { newestReply } from "../chat-state/projection/segments.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
 import { showToast } from "./toasts.tsx";
 
 /** Tells when the agent's memory is condensed while the user looks on, not when an old chat opens. */
 export function useCompactionToast(): void {
-  const now = useChatStore(useShallow(newestReply));
+  const now = useChatStore(useShallow(compactionsOnShow));
   const last = useRef(now);
 
   useEffect(() => {
@@ -27,16 +28,15 @@ export function useCompactionToast(): void {
   }, [now]);
 }
 
-function newestReply({ selectedConversationRef, projections }: ChatState) {
+function compactionsOnShow({ selectedConversationRef, projections }: ChatState) {
   const key = keyOrNull(selectedConversationRef);
   const projection = key === null ? undefined : projections[key];
-  const entry = projection?.timeline.findLast(({ kind }) => kind === "assistant_segment");
-  const replyId = entry?.kind === "assistant_segment" ? entry.assistantMessageId : "";
-  const compactions = compactionsIn(projection?.liveSegments.get(replyId)?.events ?? []);
+  const reply = projection && newestReply(projection);
+  const compactions = compactionsIn(reply?.events ?? []);
   return {
     key,
     isOpen: projection !== undefined,
-    replyId,
+    replyId: reply?.assistantMessageId,
     compactions: compactions.length,
     isOverflow: compactions.at(-1)?.overflow === true,
   };

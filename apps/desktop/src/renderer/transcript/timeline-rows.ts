@@ -1,7 +1,12 @@
 import type { MobileAgentEvent, PendingInput } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { isPendingSteer } from "../chat-state/delivery.ts";
-import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
+import type {
+  ConversationProjection,
+  LiveSegment,
+  TimelineEntry,
+} from "../chat-state/projection/model.ts";
+import { newestReply } from "../chat-state/projection/segments.ts";
 import { isQuietReply, lastWord } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
@@ -61,26 +66,31 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
     return isQuiet(reply.events);
   };
 
-  const rows = timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {
-    const index = start + offset;
-    if (entry.kind === "input") {
-      const input = inputs.get(entry.inputId);
-      if (!input) return [];
-      const step = isPendingSteer(input) ? runningStep(replies) : null;
-      return [{ key: `input:${entry.inputId}`, kind: "input", input, step }];
+  const rowOf = (entry: TimelineEntry, index: number): TimelineRow | null => {
+    switch (entry.kind) {
+      case "input": {
+        const input = inputs.get(entry.inputId);
+        if (!input) return null;
+        const step = isPendingSteer(input) ? runningStep(projection) : null;
+        return { key: `input:${entry.inputId}`, kind: "input", input, step };
+      }
+      case "message": {
+        const message = messages.get(entry.messageId);
+        if (!message) return null;
+        const isQuiet = isQuietRun(index);
+        return { key: `message:${entry.messageId}`, kind: "message", message, isQuiet };
+      }
+      case "assistant_segment": {
+        const reply = replies[index];
+        if (!reply || isQuietRun(index - 1)) return null;
+        const { runId, status } = reply;
+        const key = `segment:${entry.assistantMessageId}`;
+        return { key, kind: "reply", runId, events: events[index] ?? [], status };
+      }
     }
-    const id = entry.kind === "message" ? entry.messageId : entry.assistantMessageId;
-    const message = messages.get(id);
-    const reply = replies[index];
-    if (reply && message?.content.type !== "notice") {
-      const { runId, status } = reply;
-      const row = { kind: "reply", runId, events: events[index] ?? [], status } as const;
-      return isQuietRun(index - 1) ? [] : [{ key: `segment:${id}`, ...row }];
-    }
-    return message
-      ? [{ key: `message:${id}`, kind: "message", message, isQuiet: isQuietRun(index) }]
-      : [];
-  });
+  };
+
+  const rows = timeline.slice(start).flatMap((entry, offset) => rowOf(entry, start + offset) ?? []);
   return withThreadStates(rows);
 }
 
@@ -99,8 +109,8 @@ const threadOf = (row: TimelineRow): string | undefined =>
     ? agentOriginDetail(row.message.originDetail)?.threadId
     : undefined;
 
-const runningStep = (replies: readonly (LiveSegment | undefined)[]): ToolStep | null =>
-  currentStep(replies.flatMap((reply) => (reply?.status === "streaming" ? reply.events : [])));
+const runningStep = (projection: ConversationProjection): ToolStep | null =>
+  currentStep(newestReply(projection, ({ status }) => status === "streaming")?.events ?? []);
 
 function isSameRow(a: TimelineRow, b: TimelineRow): boolean {
   if (a.kind === "thread") return b.kind === "thread";

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
+import { entryId } from "../chat-state/projection/timeline.ts";
 import { textOf } from "./reply/reply-part.ts";
 
 /** In characters: one or two screens full, however the text is spread over the entries. */
@@ -23,12 +24,13 @@ export function useReach(
   const { timeline } = projection;
   const edge = useRef<HTMLDivElement>(null);
   const [oldest, setOldest] = useState<string>();
-  const known = timeline.findIndex((entry) => idOf(entry) === oldest);
+  const idAt = (place: number) => timeline[place] && entryId(timeline[place]);
+  const known = timeline.findIndex((entry) => entryId(entry) === oldest);
   const start = known < 0 ? startOf(projection, timeline.length) : known;
-  const first = idOf(timeline[start]);
+  const first = idAt(start);
   if (first !== oldest) setOldest(first);
 
-  const addOlder = useEffectEvent(() => setOldest(idOf(timeline[startOf(projection, start)])));
+  const addOlder = useEffectEvent(() => setOldest(idAt(startOf(projection, start))));
   /** The browser would glide only as far as it knows the rows, whose sizes turn out on the way. */
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, target } = event;
@@ -39,7 +41,7 @@ export function useReach(
     if (key === "End") {
       container.scrollTop = 0;
     } else {
-      flushSync(() => setOldest(idOf(timeline[0])));
+      flushSync(() => setOldest(idAt(0)));
       goToStart(container);
     }
   });
@@ -97,10 +99,4 @@ function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: Ti
   }
   const content = entry?.kind === "message" && messages.get(entry.messageId)?.content;
   return content && "text" in content ? content.text.length : 0;
-}
-
-/** A delivered input is a message like any other once the chat has been read again. */
-function idOf(entry: TimelineEntry | undefined): string | undefined {
-  if (entry?.kind === "input") return entry.userMessageId ?? entry.inputId;
-  return entry?.kind === "message" ? entry.messageId : entry?.assistantMessageId;
 }

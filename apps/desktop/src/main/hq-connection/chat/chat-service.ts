@@ -369,7 +369,7 @@ export function createChatService(deps: {
   function newLine(endpoint: GatewayEndpoint): Line {
     const line: Line = {
       endpoint,
-      transport: createConversationChatTransport(chatConnection(endpoint), {
+      transport: createConversationChatTransport(chatConnection(endpoint), undelivered, {
         onFrame: (frame) => push(bridge.onChatFrame, frame),
         onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
         onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
@@ -412,8 +412,6 @@ export function createChatService(deps: {
     connect(endpoint) {
       disconnect();
       current = newLine(endpoint);
-      current.transport.carry(undelivered);
-      undelivered = new Map();
     },
     disconnect,
     leaveHq() {

@@ -83,6 +83,7 @@ describe("while the HQ can't be reached", () => {
     ["a 502", { status: 502 }],
     ["the HQ's own word", { status: 503, body: starting }],
     ["a refused connection", "gone"],
+    ["a relay's page", { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" }],
   ])("lists the cached conversations read-only and refuses changes: %s", async (_case, failure) => {
     const controller = setUp();
     const online = await controller.list();
@@ -118,9 +119,11 @@ describe("while the HQ can't be reached", () => {
     await expect(controller.create("ada", "r")).resolves.toMatchObject({ id: "new" });
   });
 
-  it("takes a change as made when only its answer was lost", async () => {
+  it.each<[string, Answer]>([
+    ["with the connection", { isLost: true }],
+    ["behind a relay", { status: 502, type: "text/html", body: "<h1>Bad gateway</h1>" }],
+  ])("takes a change as made when only its answer was lost %s", async (_case, lost) => {
     const controller = setUp();
-    const lost = { isLost: true };
     makes = (id) => {
       rows = rows.map((row) => (row.id === id ? { ...row, title: "New" } : row));
       return lost;

@@ -51,9 +51,6 @@ export function createConversationController(): ConversationController {
     return readable();
   }
 
-  const isOffline = (repository: GatewayConversationRepository) =>
-    !context.online || repository.offline;
-
   return {
     configure(next) {
       context = next;
@@ -64,26 +61,24 @@ export function createConversationController(): ConversationController {
       if (!repository) {
         return { items: [], nextCursor: null, authority: "unresolved", gatewayOnline: false };
       }
-      const { items, nextCursor } = await repository.list(params);
-      const offline = isOffline(repository);
+      const page = await repository.list(params);
+      const offline = page.offline || !context.online;
       return {
-        items: items.map((summary) => view(summary, offline)),
-        nextCursor,
+        items: page.value.items.map((summary) => view(summary, offline)),
+        nextCursor: page.value.nextCursor,
         authority: "gateway",
         gatewayOnline: !offline,
       };
     },
 
     async find({ id }) {
-      const repository = readable();
-      const summary = await repository.get(id);
-      return summary && view(summary, isOffline(repository));
+      const { value, offline } = await readable().get(id);
+      return value && view(value, offline || !context.online);
     },
 
     async bootstrap({ id }) {
-      const repository = readable();
-      const bootstrap = await repository.bootstrap(id);
-      return { ...bootstrap, conversation: view(bootstrap.conversation, isOffline(repository)) };
+      const bootstrap = await readable().bootstrap(id);
+      return { ...bootstrap, conversation: view(bootstrap.conversation, !context.online) };
     },
 
     messages: async ({ id }, params) => readable().messages(id, params),

@@ -5,17 +5,15 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
-import {
-  HqAnswerLostError,
-  HqUnreachableError,
-  isTransportFailure,
-} from "../../lib/transport-failure.ts";
+import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
 } from "../management/gateway-management-client.ts";
+import { isWebPage } from "../management/hq-fetch.ts";
 import { isGatewayHttpError, isGone } from "../management/management-errors.ts";
+import { isAnswerLost } from "../management/told-failure.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";
 
 /** The part of the HQ's management interface that conversations need. */
@@ -43,15 +41,19 @@ export class ConversationRepositoryOfflineError extends Error {
   }
 }
 
+export interface ReadThrough<T> {
+  readonly value: T;
+  /** It had to come from the cache. */
+  readonly offline: boolean;
+}
+
 /**
  * The conversations of one HQ. Lists and summaries come from the cache while the HQ can't be
  * reached; histories and changes need the HQ itself.
  */
 export interface GatewayConversationRepository {
-  /** Whether the last answer had to come from the cache. */
-  readonly offline: boolean;
-  list(params?: ConversationListParams): Promise<ConversationPage>;
-  get(id: string): Promise<HqConversationSummary | null>;
+  list(params?: ConversationListParams): Promise<ReadThrough<ConversationPage>>;
+  get(id: string): Promise<ReadThrough<HqConversationSummary | null>>;
   bootstrap(id: string): Promise<ConversationBootstrap<HqConversationSummary>>;
   messages(id: string, params: { limit?: number; before?: string }): Promise<MessagePage>;
   create(agentId: string, requestId: string): Promise<HqConversationSummary>;
@@ -75,23 +77,35 @@ export function createConversationRepository(deps: {
   /** Cached conversations may have been deleted on the HQ while nobody was listening. */
   let needsReconciliation = true;
 
-  async function read<T>(fromHq: () => Promise<T>, fromCache: () => Promise<T>): Promise<T> {
+  /** Whatever keeps the HQ out of reach, it fails in the one way. */
+  async function reach<T>(request: () => Promise<T>): Promise<T> {
     try {
-      const value = await fromHq();
-      offline = false;
-      return value;
+      return await request();
     } catch (error) {
       if (!isNetworkFailure(error)) throw error;
       offline = true;
       needsReconciliation = true;
-      const cached = await fromCache();
-      // Another read may have reached the HQ meanwhile; this answer is the cache's all the same.
-      offline = true;
-      return cached;
+      throw new ConversationRepositoryOfflineError();
     }
   }
 
-  const refuse = () => Promise.reject(new ConversationRepositoryOfflineError());
+  async function read<T>(request: () => Promise<T>): Promise<T> {
+    const value = await reach(request);
+    offline = false;
+    return value;
+  }
+
+  async function readThrough<T>(
+    fromHq: () => Promise<T>,
+    fromCache: () => Promise<T>,
+  ): Promise<ReadThrough<T>> {
+    try {
+      return { value: await read(fromHq), offline: false };
+    } catch (error) {
+      if (!(error instanceof ConversationRepositoryOfflineError)) throw error;
+      return { value: await fromCache(), offline: true };
+    }
+  }
 
   /**
    * Only a successful read ends the offline state, so that a change never goes out on a guess. What
@@ -102,19 +116,14 @@ export function createConversationRepository(deps: {
     change: () => Promise<T>,
     look: () => Promise<T | false> = change,
   ): Promise<T> {
-    if (offline) return refuse();
-    try {
-      return await change().catch(async (error) => {
-        const found = error instanceof HqAnswerLostError && (await look());
+    if (offline) throw new ConversationRepositoryOfflineError();
+    return reach(() =>
+      change().catch(async (error) => {
+        const found = isAnswerLost(error) && (await look());
         if (found === false) throw error;
         return found;
-      });
-    } catch (error) {
-      if (!isNetworkFailure(error)) throw error;
-      offline = true;
-      needsReconciliation = true;
-      return refuse();
-    }
+      }),
+    );
   }
 
   const writeRow = (
@@ -166,13 +175,9 @@ export function createConversationRepository(deps: {
   }
 
   return {
-    get offline() {
-      return offline;
-    },
-
     list(params = {}) {
       const isFirstPage = !params.cursor && !params.agentId;
-      return read(
+      return readThrough(
         async () => {
           const page = await client.listConversations(params);
           await cache.putConversationPage(page, params);
@@ -184,20 +189,20 @@ export function createConversationRepository(deps: {
     },
 
     get: (id) =>
-      read(
+      readThrough(
         () => refresh(id),
         async () => {
           const cached = await cache.getConversation(id);
           // What isn't kept here may well be on the HQ.
-          if (!cached) return cache.isDeleted(id) ? null : refuse();
-          if (cached.status !== "deleted") return cached;
+          if (!cached && !cache.isDeleted(id)) throw new ConversationRepositoryOfflineError();
+          if (cached?.status !== "deleted") return cached;
           await cache.removeConversation(id);
           return null;
         },
       ),
 
-    bootstrap: (id) => read(() => client.getConversationBootstrap(id), refuse),
-    messages: (id, params) => read(() => client.getConversationMessages(id, params), refuse),
+    bootstrap: (id) => read(() => client.getConversationBootstrap(id)),
+    messages: (id, params) => read(() => client.getConversationMessages(id, params)),
 
     create: (agentId, requestId) =>
       write(async () => {
@@ -236,8 +241,8 @@ export function createConversationRepository(deps: {
 const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolean =>
   "title" in patch ? summary.title === patch.title : (summary.effort ?? null) === patch.effort;
 
-/** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
+/** A 503 is an answer of the HQ; a 502 or a web page is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>
   isGatewayHttpError(error)
-    ? error.status === 502 || error.apiError?.code === "gateway_offline"
+    ? error.status === 502 || isWebPage(error.body) || error.apiError?.code === "gateway_offline"
     : isTransportFailure(error);

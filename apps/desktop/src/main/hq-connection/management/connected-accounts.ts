@@ -16,6 +16,7 @@ import {
 } from "./answers/accounts.ts";
 import { fromHq, hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
+import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
 const READ_TIMEOUT_MS = 10_000;
@@ -71,14 +72,19 @@ const requestInit = ({ managementToken, headers }: ManagementAccess): RequestIni
   headers: { ...hqHeaders(managementToken, headers), "Content-Type": "application/json" },
 });
 
+/** Fails where the HQ itself hasn't said a word: it may have done what was asked. */
 async function refusalOf(answer: Response): Promise<AccountRefusal> {
-  const parsed = parseJson(await answer.text());
+  const { status } = answer;
+  const text = await answer.text();
+  const parsed = parseJson(text);
   const body = isRecord(parsed) ? parsed : {};
+  const said = typeof body.error === "string" && body.error;
+  if (status >= 500 && !said) throw new GatewayHttpError(status, "accounts", text);
   const hasReason = isRecord(body.details) && typeof body.details.reason === "string";
   return {
     ok: false,
-    status: answer.status,
+    status,
     error: hasReason ? fromHq(body, "accountRefusal", accountRefusal) : null,
-    message: (typeof body.error === "string" && body.error) || `HQ answered ${answer.status}`,
+    message: said || `HQ answered ${status}`,
   };
 }

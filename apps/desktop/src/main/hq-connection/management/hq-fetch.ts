@@ -23,11 +23,14 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
-/** Ends a success that nobody reads. Fails when a page stands in the HQ's place, as of a network's sign-in. */
+/** Ends a success that nobody reads. Fails when a page stands in the HQ's place. */
 export async function acceptUnread(answer: Response): Promise<void> {
   const text = await answer.text().catch(() => "");
-  if (text.trimStart().startsWith("<")) throw elseAnswered();
+  if (isWebPage(text)) throw elseAnswered();
 }
+
+/** An HQ sends none: it is a relay's, or that of a network's sign-in. */
+export const isWebPage = (text: string): boolean => text.trimStart().startsWith("<");
 
 const elseAnswered = () =>
   new HqUnreachableError("HQ is not reachable. Something else answered in its place.");

@@ -39,11 +39,13 @@ export class GoalCommandError extends Error {
   override readonly name = "GoalCommandError";
   readonly status: number;
   readonly refusal: GoalRefusal | null;
+  readonly body: string;
 
   constructor(status: number, refusal: GoalRefusal | null, body: string) {
     super(refusal?.message ?? `HQ goal command failed: ${status} ${body}`.trimEnd());
     this.status = status;
     this.refusal = refusal;
+    this.body = body;
   }
 }
 

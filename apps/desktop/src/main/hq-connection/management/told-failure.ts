@@ -113,8 +113,10 @@ export const isUnheard = (error: unknown): boolean => isAnswerLost(error) || isU
 const isUnreachable = (error: unknown): boolean =>
   isFetchFailure(error) || (error instanceof Error && error.name === HqUnreachableError.name);
 
-/** With words of its own the HQ refuses, whatever the status. */
-const isAnswerLost = (error: unknown): boolean =>
+/**
+ * Whether an HQ may have done what was asked. With words of its own it refuses, whatever the status.
+ */
+export const isAnswerLost = (error: unknown): boolean =>
   isHttpRefusal(error)
     ? error.status >= 500 && wordsOfHq(error) === ""
     : error instanceof OddAnswerError ||

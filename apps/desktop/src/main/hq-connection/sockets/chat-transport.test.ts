@@ -5,6 +5,7 @@ import { type Frame, type ScriptedHq, startScriptedHq } from "../testing/scripte
 import {
   type ConversationChatTransport,
   createConversationChatTransport,
+  type UndeliveredByConversation,
 } from "./chat-transport.ts";
 
 vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
@@ -50,8 +51,8 @@ let transport: ConversationChatTransport;
 /** Everything the listeners were told, in order. */
 let heard: unknown[];
 
-const newTransport = (connection = hq.connection) =>
-  createConversationChatTransport(connection, {
+const newTransport = (connection = hq.connection, carried: UndeliveredByConversation = new Map()) =>
+  createConversationChatTransport(connection, carried, {
     onFrame: (frame) => heard.push(frame.seq),
     onBrowserSession: (frame) => heard.push(frame.type),
     onSubagentProgress: (frame) => heard.push(frame.type),
@@ -435,8 +436,7 @@ describe("commands", () => {
       `No active conversation "${chat.id}" for run "turn"`,
     );
 
-    transport = newTransport();
-    transport.carry(undelivered);
+    transport = newTransport(hq.connection, undelivered);
     const { socket } = await open(0);
     expect(await socket.next()).toEqual({ type: "cancel", id: "turn" });
     const { socket: second } = await open(0, other);

@@ -19,8 +19,8 @@ import {
   type ConversationListeners,
   type ConversationSocket,
   createConversationSocket,
-  type UndeliveredCommands,
 } from "./conversation-socket.ts";
+import type { UndeliveredCommands } from "./stops-and-answers.ts";
 
 export interface OutgoingTurn {
   readonly turnId: string;
@@ -65,8 +65,6 @@ export interface ConversationChatTransport {
   closeConversation(conversationId: string): void;
   /** For good; answers what the next transport has to carry on. */
   closeAll(): UndeliveredByConversation;
-  /** Takes over what an earlier transport couldn't deliver. */
-  carry(undelivered: UndeliveredByConversation): void;
 }
 
 export interface ChatTransportListeners extends ConversationListeners {
@@ -74,12 +72,14 @@ export interface ChatTransportListeners extends ConversationListeners {
   onConnectionError(conversationId: string, error: ChatTransportError): void;
 }
 
+/** `carried` is what an earlier transport couldn't deliver. */
 export function createConversationChatTransport(
   connection: GatewayChatConnection,
+  carried: UndeliveredByConversation,
   listeners: ChatTransportListeners,
 ): ConversationChatTransport {
   const sockets = new Map<string, ConversationSocket>();
-  const undelivered = new Map<string, UndeliveredCommands>();
+  const undelivered = new Map(carried);
   let closed = false;
 
   function keep(conversationId: string, commands: UndeliveredCommands): void {
@@ -200,10 +200,6 @@ export function createConversationChatTransport(
       }
       sockets.clear();
       return undelivered;
-    },
-
-    carry(earlier) {
-      for (const [conversationId, commands] of earlier) undelivered.set(conversationId, commands);
     },
   };
 }

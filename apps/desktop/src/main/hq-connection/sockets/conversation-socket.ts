@@ -4,7 +4,6 @@ import {
   type AcceptedFrame,
   type AnswerFrame,
   type BrowserSessionFrame,
-  type CancelFrame,
   type CommandRejectedFrame,
   type ConversationSubscribedFrame,
   type InputTransitionFrame,
@@ -31,6 +30,7 @@ import {
   type GatewayChatConnection,
   readServerFrame,
 } from "./chat-socket.ts";
+import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-answers.ts";
 
 const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
 
@@ -43,12 +43,6 @@ const CATCH_UP_MS = 2000;
 const MESSAGE_TOO_BIG = 1009;
 
 export type ChatTarget = Pick<HqConversationSummary, "id" | "agentId" | "activeTurnId">;
-
-/** Stops and answers that no socket delivered. */
-export interface UndeliveredCommands {
-  readonly cancels: ReadonlySet<string>;
-  readonly answers: readonly AnswerFrame[];
-}
 
 /** All of these run inside the socket's own events. */
 export interface ConversationListeners {
@@ -129,13 +123,7 @@ export function createConversationSocket(deps: {
   let delivered: MobileSequencedFrame[] = [];
 
   const commands = new Map<string, PendingCommand>();
-  let cancels = new Set(deps.carried?.cancels);
-  let answers = [...(deps.carried?.answers ?? [])];
-  /** Runs that were stopped or answered: a refusal may name nothing but the run. */
-  let touchedRuns = new Set([...cancels, ...answers.map((answer) => answer.id)]);
-
-  /** Answers that were written, until their run goes on: nothing else acknowledges them. */
-  const unconfirmed = new Set<AnswerFrame>();
+  const stopsAndAnswers = createStopsAndAnswers(deps.carried);
 
   let reconnects = 0;
   let stopWaiting: (() => void) | undefined;
@@ -149,11 +137,8 @@ export function createConversationSocket(deps: {
     target = next;
     lastSeq = sinceSeq;
     delivered = [];
-    unconfirmed.clear();
-    const isActive = (runId: string) => runId === next.activeTurnId;
-    cancels = new Set([...cancels].filter(isActive));
-    answers = answers.filter((answer) => isActive(answer.id));
-    touchedRuns = new Set([...touchedRuns].filter(isActive));
+    stopsAndAnswers.settleAnswers();
+    stopsAndAnswers.forgetRuns((runId) => runId !== next.activeTurnId);
     stopReconnect();
     dropLink();
     connect();
@@ -245,18 +230,18 @@ export function createConversationSocket(deps: {
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
-    if (unconfirmed.size > 0) tellLostAnswers(current, [...unconfirmed]);
+    tellLostAnswers(current);
     flushAfterSubscription();
   }
 
   /** Those that an earlier socket took and whose run still stands at its question. */
-  function tellLostAnswers(current: Link, written: readonly AnswerFrame[]): void {
-    quietTimeout(() => {
-      if (link !== current) return;
-      for (const answer of written) {
-        if (unconfirmed.delete(answer)) listeners.onCommandError(target.id, lostAnswer(answer));
-      }
-    }, CATCH_UP_MS);
+  function tellLostAnswers(current: Link): void {
+    for (const answer of stopsAndAnswers.unconfirmed()) {
+      quietTimeout(() => {
+        if (link !== current || !stopsAndAnswers.giveUp(answer)) return;
+        listeners.onCommandError(target.id, lostAnswer(answer));
+      }, CATCH_UP_MS);
+    }
   }
 
   function receiveRejected(current: Link, frame: CommandRejectedFrame): void {
@@ -274,7 +259,7 @@ export function createConversationSocket(deps: {
     }
 
     const command = commands.get(frame.id);
-    const isTouchedRun = touchedRuns.has(frame.id);
+    const isTouchedRun = stopsAndAnswers.concern(frame.id);
     if (frame.conversationId === undefined) {
       if (isTouchedRun) listeners.onCommandError(target.id, error);
       else if (command && command.frame.type !== "message") throw protocolError();
@@ -297,13 +282,15 @@ export function createConversationSocket(deps: {
     const isNew = frame.seq > lastSeq;
     if (isNew) {
       lastSeq = frame.seq;
-      if (frame.type === "event") unconfirmed.clear();
+      if (frame.type === "event") stopsAndAnswers.settleAnswers();
       delivered.push(frame);
       if (delivered.length > REPLAY_FRAMES) delivered.shift();
       listeners.onFrame(frame);
     }
     acknowledge(frame);
-    if (isNew && (frame.type === "done" || frame.type === "error")) forgetRun(frame.runId);
+    if (isNew && (frame.type === "done" || frame.type === "error")) {
+      stopsAndAnswers.forgetRuns((runId) => runId === frame.runId);
+    }
   }
 
   function acknowledge(frame: MobileSequencedFrame): void {
@@ -317,13 +304,6 @@ export function createConversationSocket(deps: {
   function refuseWaiting(): void {
     for (const { frame, reply } of commands.values()) reply.reject(tooLarge(frame.id));
     commands.clear();
-  }
-
-  function forgetRun(runId: string): void {
-    cancels.delete(runId);
-    touchedRuns.delete(runId);
-    unconfirmed.clear();
-    answers = answers.filter((answer) => answer.id !== runId);
   }
 
   /** Whether the frame went out; a socket that can't write is replaced. */
@@ -340,18 +320,8 @@ export function createConversationSocket(deps: {
 
   /** The first failed write leaves the rest to the next subscription. */
   function flushAfterSubscription(): void {
-    for (const runId of cancels) if (!write(cancelFrame("cancel", runId))) return;
-    if (!writeAnswers()) return;
+    if (!stopsAndAnswers.writeAll(write)) return;
     for (const { frame } of commands.values()) if (!write(frame)) return;
-  }
-
-  function writeAnswers(): boolean {
-    for (const answer of [...answers]) {
-      if (!write(answer)) return false;
-      answers.shift();
-      unconfirmed.add(answer);
-    }
-    return true;
   }
 
   function restart(): void {
@@ -397,7 +367,7 @@ export function createConversationSocket(deps: {
     commands.clear();
     stopReconnect();
     dropLink();
-    return { cancels, answers };
+    return stopsAndAnswers.undelivered();
   }
 
   return {
@@ -421,19 +391,17 @@ export function createConversationSocket(deps: {
     },
 
     cancel(runId) {
-      cancels.add(runId);
-      touchedRuns.add(runId);
-      if (isSubscribed()) write(cancelFrame("cancel", runId));
+      stopsAndAnswers.cancel(runId);
+      if (isSubscribed()) write({ type: "cancel", id: runId });
     },
 
     cancelStep(runId) {
-      if (isSubscribed()) write(cancelFrame("cancel_step", runId));
+      if (isSubscribed()) write({ type: "cancel_step", id: runId });
     },
 
     answer(frame) {
-      answers.push(frame);
-      touchedRuns.add(frame.id);
-      if (isSubscribed()) writeAnswers();
+      stopsAndAnswers.answer(frame);
+      if (isSubscribed()) stopsAndAnswers.writeAnswers(write);
     },
 
     end,
@@ -442,8 +410,6 @@ export function createConversationSocket(deps: {
 
 const connectionLost = (facts: { closeCode?: number | undefined; retryAfterMs?: number }) =>
   new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, ...facts });
-
-const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
 
 const lostAnswer = ({ id, questionId }: AnswerFrame) =>
   new ConversationChatCommandError({

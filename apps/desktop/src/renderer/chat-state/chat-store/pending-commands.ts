@@ -1,4 +1,5 @@
 import type { ConversationKey } from "../conversation-keys.ts";
+import { newestReply } from "../projection/segments.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ConversationRecords } from "./state.ts";
 
@@ -38,11 +39,8 @@ export function withLostAnswersRejected(
   const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];
   const run = projection?.conversation.activeTurnId;
-  // A notice may stand below the question.
-  const entry = projection?.timeline
-    .filter((entry) => entry.kind === "assistant_segment")
-    .findLast(({ runId }) => runId === run);
-  const last = entry && projection?.liveSegments.get(entry.assistantMessageId)?.events.at(-1);
+  const reply = projection && newestReply(projection, ({ runId }) => runId === run);
+  const last = reply?.events.at(-1);
   const lost = last?.type === "question" ? attempts?.[String(last.id)] : undefined;
   return lost?.state === "pending" && lost === before?.[lost.questionId]
     ? {

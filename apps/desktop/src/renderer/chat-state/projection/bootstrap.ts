@@ -1,5 +1,5 @@
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { draftBridges, registerInput, registerMessageIdentity } from "./identity.ts";
+import { draftBridges, isReply, registerInput, registerMessageIdentity } from "./identity.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
 import { byEnqueueOrder, byOrdinal, queueOrderOf } from "./order.ts";
 import { assistantSegmentFromMessage } from "./segments.ts";
@@ -26,9 +26,7 @@ export function projectionFromBootstrap(bootstrap: ConversationBootstrap): Conve
     queueOrder: queueOrderOf(pendingInputs),
     timeline: timelineOf(bootstrap),
     liveSegments: new Map(
-      messages
-        .filter(({ role }) => role === "assistant")
-        .map((message) => [message.id, assistantSegmentFromMessage(message)]),
+      messages.filter(isReply).map((message) => [message.id, assistantSegmentFromMessage(message)]),
     ),
     queuePaused,
     queueRevision,
@@ -38,8 +36,9 @@ export function projectionFromBootstrap(bootstrap: ConversationBootstrap): Conve
 }
 
 function timelineOf({ messages, pendingInputs }: ConversationBootstrap): readonly TimelineEntry[] {
-  const history = messages.toSorted(byOrdinal).map(({ id, role, runId, turnId }) => {
-    if (role === "assistant") return assistantTimelineEntry(id, runId, turnId);
+  const history = messages.toSorted(byOrdinal).map((message) => {
+    const { id, runId, turnId } = message;
+    if (isReply(message)) return assistantTimelineEntry(id, runId, turnId);
     const input = pendingInputs.find(({ userMessageId }) => userMessageId === id);
     return input ? inputTimelineEntry(input) : messageEntry(id);
   });

@@ -13,7 +13,7 @@ import {
 } from "./model.ts";
 import { byOrdinal } from "./order.ts";
 import { assistantSegmentFromMessage } from "./segments.ts";
-import { assistantTimelineEntry, messageEntry } from "./timeline.ts";
+import { assistantTimelineEntry, entryId, messageEntry } from "./timeline.ts";
 
 /** Adds a page of older messages; what the page shows already stays as it is. */
 export function prependMessagePage(
@@ -36,14 +36,13 @@ export function prependMessagePage(
     registerMessageIdentity(identityBridges, message);
 
     const inputId = inputIds.get(id);
-    if (message.role === "assistant") {
+    if (isReply(message)) {
       liveSegments.set(
         id,
         mergeSegment(liveSegments.get(id), assistantSegmentFromMessage(message)),
       );
       place(assistantTimelineEntry(id, message.runId, message.turnId));
     } else if (inputId) {
-      entries.delete(entryId(messageEntry(id)));
       place({ kind: "input", inputId, userMessageId: id });
     } else {
       place(messageEntry(id));
@@ -98,10 +97,8 @@ function canonicalPageMessageId(
   message: ConversationMessage,
 ): string {
   const { id, role, runId, turnId, deliveryKind } = message;
-  if (role === "assistant") {
-    return (isReply(message) && bridges.assistantMessageIdBySegmentTurnId.get(turnId)) || id;
-  }
-  if (deliveryKind === "steer" || messages.has(id)) return id;
+  if (isReply(message)) return bridges.assistantMessageIdBySegmentTurnId.get(turnId) ?? id;
+  if (role !== "user" || deliveryKind === "steer" || messages.has(id)) return id;
   // Only a message that the HQ had not placed yet can turn out to be this one.
   const started = bridges.userMessageIdByRunId.get(runId);
   return started && messages.get(started)?.ordinal === UNPLACED_ORDINAL ? started : id;
@@ -130,32 +127,10 @@ function historyFirst(
   const placed: { entry: TimelineEntry; message: ConversationMessage }[] = [];
   const rest: TimelineEntry[] = [];
   for (const entry of timeline) {
-    const message = messages.get(messageIdOf(entry) ?? "");
+    const message = messages.get(entryId(entry));
     if (message && message.ordinal !== UNPLACED_ORDINAL) placed.push({ entry, message });
     else rest.push(entry);
   }
   placed.sort((a, b) => byOrdinal(a.message, b.message));
   return [...placed.map(({ entry }) => entry), ...rest];
-}
-
-function messageIdOf(entry: TimelineEntry): string | undefined {
-  switch (entry.kind) {
-    case "message":
-      return entry.messageId;
-    case "input":
-      return entry.userMessageId;
-    case "assistant_segment":
-      return entry.assistantMessageId;
-  }
-}
-
-function entryId(entry: TimelineEntry): string {
-  switch (entry.kind) {
-    case "message":
-      return `message:${entry.messageId}`;
-    case "input":
-      return `input:${entry.inputId}`;
-    case "assistant_segment":
-      return `reply:${entry.assistantMessageId}`;
-  }
 }

@@ -1,5 +1,5 @@
 import type { AcceptedFrame, PendingInput } from "../../../shared/chat-frames.ts";
-import type { ConversationMessage } from "../../../shared/conversations.ts";
+import type { AssistantContent, ConversationMessage } from "../../../shared/conversations.ts";
 import type { IdentityBridges } from "./model.ts";
 
 /** A copy to add to; it becomes part of a projection once all is registered. */
@@ -23,9 +23,11 @@ export function registerMessageIdentity(bridges: BridgeDraft, message: Conversat
   }
 }
 
-/** A notice can share the turn of a reply and must not take its events. */
-export const isReply = ({ role, content }: ConversationMessage): boolean =>
-  role === "assistant" && content.type === "assistant";
+export type ReplyMessage = ConversationMessage & { readonly content: AssistantContent };
+
+/** The HQ's notices have the role of replies too, and may share the turn of one. */
+export const isReply = (message: ConversationMessage): message is ReplyMessage =>
+  message.role === "assistant" && message.content.type === "assistant";
 
 type RunIds = Pick<
   AcceptedFrame,

@@ -57,7 +57,7 @@ function deliver(
   const timeline = upsertAssistantTimeline(
     upsertInputTimeline(before, delivered),
     assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
-    input.inputId,
+    userMessageId,
   );
   const taken = withInput(answered, delivered, queueRevision, timeline);
   return withSegment({ ...taken, identityBridges }, segment);

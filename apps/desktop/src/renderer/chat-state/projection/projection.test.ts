@@ -20,6 +20,7 @@ import { prependMessagePage } from "./history.ts";
 import type { ConversationProjection } from "./model.ts";
 import { keepOptimisticMessages, withOptimisticMessage } from "./optimistic.ts";
 import { reuseUnchanged } from "./reuse.ts";
+import { newestReply } from "./segments.ts";
 import { applySubagentProgress } from "./subagent-progress.ts";
 
 const empty = projectionFromBootstrap(bootstrap());
@@ -258,9 +259,10 @@ describe("older messages", () => {
       content: { type: "notice", kind: "goal", text: "No goal" },
     } as const;
     const projection = projectionFromBootstrap(bootstrap({ messages: [user, reply, notice] }));
-    const { liveSegments } = play(projection, event("r1", 1, word("more")));
-    expect(liveSegments.get("r1-reply")?.events).toHaveLength(2);
-    expect(liveSegments.get("notice")?.events).toEqual([]);
+    const said = play(projection, event("r1", 1, word("more")));
+    expect(newestReply(said)).toMatchObject({ assistantMessageId: "r1-reply" });
+    expect(newestReply(said)?.events).toHaveLength(2);
+    expect(said.messages.get("notice")).toEqual(notice);
   });
 });
 

@@ -1,6 +1,6 @@
-import type { ConversationMessage, MessageStatus } from "../../../shared/conversations.ts";
+import type { MessageStatus } from "../../../shared/conversations.ts";
 import { withEntry } from "./hot-map.ts";
-import { isReply } from "./identity.ts";
+import type { ReplyMessage } from "./identity.ts";
 import type { ConversationProjection, LiveSegment, SegmentStatus } from "./model.ts";
 
 export const createLiveSegment = (
@@ -9,16 +9,29 @@ export const createLiveSegment = (
   segmentTurnId: string,
 ): LiveSegment => ({ assistantMessageId, runId, segmentTurnId, events: [], status: "streaming" });
 
-export const assistantSegmentFromMessage = (message: ConversationMessage): LiveSegment => ({
+export const assistantSegmentFromMessage = (message: ReplyMessage): LiveSegment => ({
   assistantMessageId: message.id,
   runId: message.runId,
   segmentTurnId: message.turnId,
-  events: message.content.type === "assistant" ? message.content.events : [],
+  events: message.content.events,
   status: assistantStatus(message.status),
 });
 
 const assistantStatus = (status: MessageStatus): SegmentStatus =>
   status === "accepted" ? "streaming" : status;
+
+/** The last reply that the transcript shows, or the last one that is meant. */
+export function newestReply(
+  { timeline, liveSegments }: ConversationProjection,
+  isMeant: (reply: LiveSegment) => boolean = () => true,
+): LiveSegment | undefined {
+  for (let place = timeline.length - 1; place >= 0; place -= 1) {
+    const entry = timeline[place];
+    const reply = entry?.kind === "assistant_segment" && liveSegments.get(entry.assistantMessageId);
+    if (reply && isMeant(reply)) return reply;
+  }
+  return undefined;
+}
 
 /** A reply and, once the HQ has stored it, its message always tell the same. */
 export function withSegment(
@@ -30,14 +43,13 @@ export function withSegment(
   return {
     ...projection,
     liveSegments: withEntry(projection.liveSegments, id, segment),
-    ...(message &&
-      isReply(message) && {
-        messages: withEntry(projection.messages, id, {
-          ...message,
-          status,
-          content: { type: "assistant", events },
-        }),
+    ...(message && {
+      messages: withEntry(projection.messages, id, {
+        ...message,
+        status,
+        content: { type: "assistant", events },
       }),
+    }),
   };
 }
 

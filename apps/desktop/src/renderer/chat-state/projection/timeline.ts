@@ -26,80 +26,80 @@ export const inputTimelineEntry = ({ inputId, userMessageId }: PendingInput): Ti
 export const inputIsVisible = ({ kind, state }: PendingInput): boolean =>
   kind === "steer" ? state !== "removed" : state === "delivered";
 
-/** A reply that is announced again keeps its place; a new one goes under the input that it answers. */
+/** Of the message that it shows, which an input has only once it was delivered. No two share one. */
+export function entryId(entry: TimelineEntry): string {
+  switch (entry.kind) {
+    case "message":
+      return entry.messageId;
+    case "input":
+      return entry.userMessageId ?? entry.inputId;
+    case "assistant_segment":
+      return entry.assistantMessageId;
+  }
+}
+
+/** A reply that is announced again keeps its place; a new one goes under the message that it answers. */
 export function upsertAssistantTimeline(
   timeline: Timeline,
   entry: AssistantSegmentEntry,
-  inputId?: string,
+  userMessageId?: string,
 ): Timeline {
-  const id = entry.assistantMessageId;
-  const isReply = (other: TimelineEntry) => isSegment(other, id) || isMessage(other, id);
-  const place = timeline.findIndex(isReply);
-  if (place >= 0) return putInPlace(timeline, place, entry, isReply);
-  const input = timeline.findIndex((other) => other.kind === "input" && other.inputId === inputId);
-  return input < 0 ? [...timeline, entry] : timeline.toSpliced(input + 1, 0, entry);
+  const answered = placeOf(timeline, userMessageId);
+  const below = answered < 0 ? timeline.length : answered + 1;
+  return upsert(timeline, entry, [entry.assistantMessageId], below);
 }
 
 /** An input stands where the user message stands that it became, or else above its reply. */
-export function upsertInputTimeline(timeline: Timeline, input: PendingInput): Timeline {
-  const entry = inputTimelineEntry(input);
-  const isOwn = (other: TimelineEntry) => other.kind === "input" && other.inputId === input.inputId;
-  const isItsMessage = (other: TimelineEntry) =>
-    input.userMessageId !== undefined && isMessage(other, input.userMessageId);
-
-  const messagePlace = timeline.findIndex(isItsMessage);
-  const place = messagePlace < 0 ? timeline.findIndex(isOwn) : messagePlace;
-  return place < 0
-    ? insertBeforeAssistant(timeline, entry, input.assistantMessageId)
-    : putInPlace(timeline, place, entry, (other) => isOwn(other) || isItsMessage(other));
-}
+export const upsertInputTimeline = (timeline: Timeline, input: PendingInput): Timeline =>
+  upsert(
+    timeline,
+    inputTimelineEntry(input),
+    [input.userMessageId, input.inputId],
+    placeAbove(timeline, input.assistantMessageId),
+  );
 
 /** The HQ's user message takes the place of the one that the page showed in advance. */
-export function upsertUserMessage(
+export const upsertUserMessage = (
   timeline: Timeline,
   messageId: string,
   optimisticId: string,
   replyId: string,
-): Timeline {
-  const isStandIn = (other: TimelineEntry) =>
-    isMessage(other, optimisticId) || isMessage(other, messageId);
-  const entry = messageEntry(messageId);
-  const place = timeline.findIndex((other) => isMessage(other, optimisticId));
-  return place < 0
-    ? insertBeforeAssistant(
-        timeline.filter((other) => !isStandIn(other)),
-        entry,
-        replyId,
-      )
-    : putInPlace(timeline, place, entry, isStandIn);
-}
+): Timeline =>
+  upsert(
+    timeline,
+    messageEntry(messageId),
+    [optimisticId, messageId],
+    placeAbove(timeline, replyId),
+  );
 
 export const withoutInput = (timeline: Timeline, inputId: string): Timeline =>
   timeline.filter((entry) => entry.kind !== "input" || entry.inputId !== inputId);
 
 export const withoutMessage = (timeline: Timeline, messageId: string): Timeline =>
-  timeline.filter((entry) => !isMessage(entry, messageId));
+  timeline.filter((entry) => entryId(entry) !== messageId);
 
-const isMessage = (entry: TimelineEntry, id: string) =>
-  entry.kind === "message" && entry.messageId === id;
+const placeOf = (timeline: Timeline, id: string | undefined): number =>
+  timeline.findIndex((entry) => entryId(entry) === id);
 
-const isSegment = (entry: TimelineEntry, id: string) =>
-  entry.kind === "assistant_segment" && entry.assistantMessageId === id;
-
-function insertBeforeAssistant(
-  timeline: Timeline,
-  entry: TimelineEntry,
-  replyId: string | undefined,
-): Timeline {
-  const reply = timeline.findIndex((other) => replyId !== undefined && isSegment(other, replyId));
-  return reply < 0 ? [...timeline, entry] : timeline.toSpliced(reply, 0, entry);
+function placeAbove(timeline: Timeline, replyId: string | undefined): number {
+  const reply = placeOf(timeline, replyId);
+  return reply < 0 ? timeline.length : reply;
 }
 
-/** Everything that the entry stands for gives way to it; it appears once, at the given place. */
-const putInPlace = (
+/**
+ * The entry appears once, and those that it `replaces` no more. It takes the place of the first of
+ * them that there is, or else the given one.
+ */
+function upsert(
   timeline: Timeline,
-  place: number,
   entry: TimelineEntry,
-  replaces: (other: TimelineEntry) => boolean,
-): Timeline =>
-  timeline.flatMap((other, index) => (index === place ? [entry] : replaces(other) ? [] : [other]));
+  replaces: readonly (string | undefined)[],
+  orElse: number,
+): Timeline {
+  const place = replaces.map((id) => placeOf(timeline, id)).find((index) => index >= 0);
+  if (place === undefined) return timeline.toSpliced(orElse, 0, entry);
+  return timeline.flatMap((other, index) => {
+    if (index === place) return [entry];
+    return replaces.includes(entryId(other)) ? [] : [other];
+  });
+}

@@ -1,5 +1,6 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
+import { newestReply } from "../../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
@@ -13,21 +14,9 @@ type Events = readonly MobileAgentEvent[];
 export function deriveLiveDetail(projection: ConversationProjection): LiveDetail | undefined {
   const { activeTurnId } = projection.conversation;
   const segment =
-    newestSegment(projection, ({ runId }) => runId === activeTurnId) ??
-    newestSegment(projection, isStreaming);
+    newestReply(projection, ({ runId }) => runId === activeTurnId) ??
+    newestReply(projection, isStreaming);
   return segment && isStreaming(segment) ? scanSegment(segment.events) : undefined;
-}
-
-export function newestSegment(
-  { timeline, liveSegments }: ConversationProjection,
-  test: (segment: LiveSegment) => boolean,
-): LiveSegment | undefined {
-  for (const entry of newestFirst(timeline)) {
-    if (entry.kind !== "assistant_segment") continue;
-    const segment = liveSegments.get(entry.assistantMessageId);
-    if (segment && test(segment)) return segment;
-  }
-  return undefined;
 }
 
 const isStreaming = ({ status }: LiveSegment): boolean => status === "streaming";

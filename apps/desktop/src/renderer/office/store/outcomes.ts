@@ -1,8 +1,7 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { isReply } from "../../chat-state/projection/identity.ts";
-import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { newestReply } from "../../chat-state/projection/segments.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { newestSegment } from "../model/live-detail.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 
 /** How the latest run ended: nothing while it goes on, and nothing if it was stopped. */
@@ -14,13 +13,6 @@ export function outcomeOf(projection: ConversationProjection): RunOutcome | unde
   const hasEnded = outcome === "completed" || outcome === "failed";
   return hasEnded ? { conversationId, runId, outcome } : undefined;
 }
-
-/** A line of the HQ itself has a segment too, but is no reply. */
-export const newestReply = (projection: ConversationProjection): LiveSegment | undefined =>
-  newestSegment(projection, ({ assistantMessageId }) => {
-    const message = projection.messages.get(assistantMessageId);
-    return message === undefined || isReply(message);
-  });
 
 export const withOutcomes = (outcomes: Outcomes, ended: readonly RunOutcome[]): Outcomes =>
   ended.length === 0

@@ -2,6 +2,7 @@ import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { chatFailureSentence } from "../../chat-state/chat-errors.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
+import { newestReply } from "../../chat-state/projection/segments.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
@@ -34,7 +35,7 @@ import {
   readLiveDetails,
   readOfficeInput,
 } from "./office-input.ts";
-import { forgetEnded, newestReply, outcomeOf, withOutcomes } from "./outcomes.ts";
+import { forgetEnded, outcomeOf, withOutcomes } from "./outcomes.ts";
 import { createUnheardRuns } from "./unheard-runs.ts";
 
 const COMMIT_DEBOUNCE_MS = 100;

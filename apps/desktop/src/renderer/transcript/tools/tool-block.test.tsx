@@ -79,10 +79,12 @@ test("a failure is open from the start, and opens a block that turns into one", 
   expect(screen.getByText("No such file")).toBeTruthy();
 });
 
-test("an edit is open from the start, with its diff and without its input", () => {
-  const details = { diff: "+ 1 a" };
+test("an edit is open from the start, with its diff in place of its input", () => {
   const fields = { path: "a.txt", oldText: "b" };
-  render(<ToolBlock {...call({ name: "edit", fields, details, result: "ok" })} />);
+  const edit = (diff: string) => call({ name: "edit", fields, details: { diff }, result: "ok" });
+  const { rerender } = render(<ToolBlock {...edit("+ 1 a")} />);
   expect(isOpen()).toBe(true);
   expect(screen.queryByText("OldText:")).toBeNull();
+  rerender(<ToolBlock {...edit("")} />);
+  expect(screen.getByText("OldText:")).toBeTruthy();
 });

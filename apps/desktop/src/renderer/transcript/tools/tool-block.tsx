@@ -1,7 +1,6 @@
 import { CircleX } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
-import { isRecord } from "../../../shared/records.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
 import {
   formatVisibleDetails,
@@ -10,7 +9,7 @@ import {
   truncate,
 } from "../../chat-state/tool-input.ts";
 import { isTodoWrite, normalizeTool, toolNamespace } from "../../chat-state/tool-names.ts";
-import { resultSummary } from "../../chat-state/tool-result.ts";
+import { editDiff, resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HighlightedCode } from "../code/code-text.tsx";
@@ -38,8 +37,8 @@ export interface ToolCall {
 /** One tool call in a line, which opens to what it did. */
 export function ToolBlock(call: ToolCall) {
   const { toolCallId, name, isError, isRunning = false, images = [] } = call;
-  const hasDiff = name === "edit" && isRecord(call.details) && "diff" in call.details;
-  const [isOpen, setOpen] = useState(isError || hasDiff);
+  const diff = isError ? "" : editDiff(name, call.details);
+  const [isOpen, setOpen] = useState(isError || diff !== "");
   const bodyId = useId();
   useEffect(() => forgetTool(toolCallId), [toolCallId]);
   useEffect(() => {
@@ -96,7 +95,7 @@ export function ToolBlock(call: ToolCall) {
       )}
       {isOpen && (
         <div id={bodyId} data-selectable className="space-y-2 px-2.5 pb-2.5">
-          <ToolBody {...call} hasDiff={hasDiff} />
+          <ToolBody {...call} diff={diff} />
         </div>
       )}
     </section>
@@ -117,16 +116,15 @@ function summaryOf({ name, input, result }: ToolCall): string {
   return truncate(readToolText(result).path ?? "");
 }
 
-function ToolBody({ hasDiff, ...call }: ToolCall & { hasDiff: boolean }) {
-  const { name, input, isError } = call;
+function ToolBody({ name, input, result, isError, diff }: ToolCall & { diff: string }) {
   const todos = isTodoWrite(name) && !isError ? parseTodos(input) : null;
   if (todos && todos.length > 0) return <TodoListBlock todos={todos} input={input} />;
 
   const file = writtenFile(name, input, isError);
   return (
     <>
-      {input && <Details name={name} input={input} hasDiff={hasDiff} />}
-      {(!file || isError) && <ToolResult {...call} />}
+      {input && <Details name={name} input={input} hasDiff={diff !== ""} />}
+      {(!file || isError) && <ToolResult {...{ name, input, result, isError, diff }} />}
       {file && <WrittenFile file={file} />}
     </>
   );

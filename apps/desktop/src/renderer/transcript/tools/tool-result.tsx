@@ -16,20 +16,19 @@ interface ToolResultProps {
   input: string;
   result: string;
   isError: boolean;
-  details?: unknown;
+  /** Of an edit. */
+  diff: string;
 }
 
 /** What a finished call gave, in the view that suits it. */
-export function ToolResult({ name, input, result, isError, details }: ToolResultProps) {
+export function ToolResult({ name, input, result, isError, diff }: ToolResultProps) {
   if (isError) return <CodeArea code={result} className="text-bad" />;
+  const inputPath = pathIn(input);
+  if (diff) return <DiffView diff={diff} path={inputPath} />;
+
   const { path, type, content } = readToolText(result);
   // An empty file's text has an envelope all the same.
   if (content === "") return <p className="text-ink-faint text-small italic">No output</p>;
-
-  const inputPath = pathIn(input);
-  const diff = isRecord(details) && name === "edit" ? details.diff : undefined;
-  if (typeof diff === "string" && diff.trim() !== "")
-    return <DiffView diff={diff} path={inputPath} />;
 
   const language = detectLanguage(path ?? inputPath);
   const pathLine = path && <PathLine path={path} />;
