@@ -17,7 +17,7 @@ export interface OlderData {
   /** Where it goes. A blocked run works with this folder, and leaves it alone meanwhile. */
   readonly target: HqFolder;
   /** Fails with what still blocks. */
-  retry(): Promise<void>;
+  retryBlockedMove(): Promise<void>;
   /** Before anyone looks for the relay identity of the HQ that moved. */
   takeRelayIdentity(): Promise<void>;
 }
@@ -48,7 +48,7 @@ export async function takeOverOlderData(
       return blocked;
     },
     target,
-    retry: singleFlight(async () => {
+    retryBlockedMove: singleFlight(async () => {
       blocked =
         (await move()) ??
         (await prepareHqFolder(target, settings).then(() => null, legacyMoveErrorText));

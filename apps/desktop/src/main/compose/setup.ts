@@ -101,7 +101,7 @@ export function createSetupServices(deps: {
 
     async ensureHq() {
       if (home.olderData.blocked !== null) {
-        await home.olderData.retry();
+        await home.olderData.retryBlockedMove();
         await deps.tray.refreshLabel();
       }
       try {

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
-import { newestReply } from "../chat-state/projection/segments.ts";
+import { newestSegment } from "../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../chat-state/question-card.ts";
 
 interface SpokenNewsProps {
@@ -13,7 +13,7 @@ interface SpokenNewsProps {
  * isn't read out as it grows: a screen reader would begin anew with every word.
  */
 export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
-  const reply = newestReply(projection);
+  const reply = newestSegment(projection);
   const turn = reply?.segmentTurnId;
   const news = reply && newsOf(reply);
   const [before] = useState({ turn, news });

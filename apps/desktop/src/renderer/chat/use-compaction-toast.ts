@@ -3,7 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { keyOrNull } from "../chat-state/conversation-keys.ts";
-import { newestReply } from "../chat-state/projection/segments.ts";
+import { newestSegment } from "../chat-state/projection/segments.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
 import { showToast } from "./toasts.tsx";
@@ -31,7 +31,7 @@ export function useCompactionToast(): void {
 function compactionsOnShow({ selectedConversationRef, projections }: ChatState) {
   const key = keyOrNull(selectedConversationRef);
   const projection = key === null ? undefined : projections[key];
-  const reply = projection && newestReply(projection);
+  const reply = projection && newestSegment(projection);
   const compactions = compactionsIn(reply?.events ?? []);
   return {
     key,

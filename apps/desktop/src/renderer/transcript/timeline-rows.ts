@@ -6,7 +6,7 @@ import type {
   LiveSegment,
   TimelineEntry,
 } from "../chat-state/projection/model.ts";
-import { newestReply } from "../chat-state/projection/segments.ts";
+import { newestSegment } from "../chat-state/projection/segments.ts";
 import { isQuietReply, lastWord } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
@@ -110,7 +110,7 @@ const threadOf = (row: TimelineRow): string | undefined =>
     : undefined;
 
 const runningStep = (projection: ConversationProjection): ToolStep | null =>
-  currentStep(newestReply(projection, ({ status }) => status === "streaming")?.events ?? []);
+  currentStep(newestSegment(projection, ({ status }) => status === "streaming")?.events ?? []);
 
 function isSameRow(a: TimelineRow, b: TimelineRow): boolean {
   if (a.kind === "thread") return b.kind === "thread";

@@ -105,12 +105,12 @@ interface Watch {
 }
 
 /** The line and the watch on which a command started. */
-interface Start {
+interface TransportSnapshot {
   readonly line: Line;
   readonly watch: Watch;
 }
 
-interface Ready extends Start {
+interface Ready extends TransportSnapshot {
   readonly conversation: ConversationSummary;
 }
 
@@ -137,17 +137,17 @@ export function createChatService(deps: {
     watch.holders.add(holder);
   }
 
-  function start({ id }: ConversationRef): Start {
+  function start({ id }: ConversationRef): TransportSnapshot {
     const watch = watches.get(id);
     if (!current) throw new ConversationRepositoryOfflineError();
     if (!watch) throw new ConversationChatSupersededError();
     return { line: current, watch };
   }
 
-  const isCurrent = ({ id }: ConversationRef, { line, watch }: Start) =>
+  const isCurrent = ({ id }: ConversationRef, { line, watch }: TransportSnapshot) =>
     line === current && watch === watches.get(id);
 
-  function assertCurrent(ref: ConversationRef, started: Start): void {
+  function assertCurrent(ref: ConversationRef, started: TransportSnapshot): void {
     if (!isCurrent(ref, started)) throw new ConversationChatSupersededError();
   }
 
@@ -162,7 +162,7 @@ export function createChatService(deps: {
   }
 
   /** The conversation as it is with no subscription running or starting meanwhile. */
-  async function ready(ref: ConversationRef): Promise<Ready> {
+  async function stableConversation(ref: ConversationRef): Promise<Ready> {
     const started = start(ref);
     const { line, watch } = started;
     for (;;) {
@@ -203,7 +203,7 @@ export function createChatService(deps: {
       const line = current;
       try {
         await onceHeldAgain(ref);
-        return await ready(ref);
+        return await stableConversation(ref);
       } catch (error) {
         const isReplaced = line !== current && watch === watches.get(ref.id);
         if (!isReplaced) throw error;
@@ -262,7 +262,7 @@ export function createChatService(deps: {
     const finding =
       kind === "cancel"
         ? subscribed(readyEventually(ref))
-        : subscribed(ready(ref)).catch((error) => {
+        : subscribed(stableConversation(ref)).catch((error) => {
             // A page that is still there takes the answer back, and lets the user send it again.
             if (isOnPage(watches.get(ref.id))) throw error;
             return subscribed(readyEventually(ref));

@@ -57,8 +57,8 @@ export async function lockedHq(
     ({ mtimeMs }) => mtimeMs,
     () => 0,
   );
-  const bootedAt = Date.now() - uptime() * 1000;
-  if (writtenAt < bootedAt && !isSame) return null;
+  const bootTimeMs = Date.now() - uptime() * 1000;
+  if (writtenAt < bootTimeMs && !isSame) return null;
   if (!lock.processIdentity || !now) return { ...ports, identity: "unknown" };
   return { ...ports, identity: isSame ? "same" : "other" };
 }

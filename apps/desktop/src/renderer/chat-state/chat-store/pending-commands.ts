@@ -1,5 +1,5 @@
 import type { ConversationKey } from "../conversation-keys.ts";
-import { newestReply } from "../projection/segments.ts";
+import { newestSegment } from "../projection/segments.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ConversationRecords } from "./state.ts";
 
@@ -39,7 +39,7 @@ export function withLostAnswersRejected(
   const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];
   const run = projection?.conversation.activeTurnId;
-  const reply = projection && newestReply(projection, ({ runId }) => runId === run);
+  const reply = projection && newestSegment(projection, ({ runId }) => runId === run);
   const last = reply?.events.at(-1);
   const lost = last?.type === "question" ? attempts?.[String(last.id)] : undefined;
   return lost?.state === "pending" && lost === before?.[lost.questionId]

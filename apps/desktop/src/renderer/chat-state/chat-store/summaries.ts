@@ -4,7 +4,7 @@ import { reuse } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
-import { newestReply } from "../projection/segments.ts";
+import { newestSegment } from "../projection/segments.ts";
 import type { ChatState, SendIntent } from "./state.ts";
 
 export type Summaries = readonly ConversationSummary[];
@@ -137,7 +137,7 @@ export const takesNewConversations = ({
 /** Why nothing can be sent while the follow-ups are held back. */
 export function queuePauseNotice(projection: ConversationProjection | undefined): string | null {
   if (!projection?.queuePaused) return null;
-  return newestReply(projection)?.status === "cancelled"
+  return newestSegment(projection)?.status === "cancelled"
     ? "Response cancelled. Your Follow Ups wait. Resume or remove them before sending."
     : "Follow Ups paused. Resume or remove them before sending.";
 }

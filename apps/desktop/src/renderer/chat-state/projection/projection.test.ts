@@ -20,7 +20,7 @@ import { prependMessagePage } from "./history.ts";
 import type { ConversationProjection } from "./model.ts";
 import { keepOptimisticMessages, withOptimisticMessage } from "./optimistic.ts";
 import { reuseUnchanged } from "./reuse.ts";
-import { newestReply } from "./segments.ts";
+import { newestSegment } from "./segments.ts";
 import { applySubagentProgress } from "./subagent-progress.ts";
 
 const empty = projectionFromBootstrap(bootstrap());
@@ -260,8 +260,8 @@ describe("older messages", () => {
     } as const;
     const projection = projectionFromBootstrap(bootstrap({ messages: [user, reply, notice] }));
     const said = play(projection, event("r1", 1, word("more")));
-    expect(newestReply(said)).toMatchObject({ assistantMessageId: "r1-reply" });
-    expect(newestReply(said)?.events).toHaveLength(2);
+    expect(newestSegment(said)).toMatchObject({ assistantMessageId: "r1-reply" });
+    expect(newestSegment(said)?.events).toHaveLength(2);
     expect(said.messages.get("notice")).toEqual(notice);
   });
 });

@@ -21,7 +21,7 @@ const assistantStatus = (status: MessageStatus): SegmentStatus =>
   status === "accepted" ? "streaming" : status;
 
 /** The last reply that the transcript shows, or the last one that is meant. */
-export function newestReply(
+export function newestSegment(
   { timeline, liveSegments }: ConversationProjection,
   isMeant: (reply: LiveSegment) => boolean = () => true,
 ): LiveSegment | undefined {

@@ -1,6 +1,6 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
-import { newestReply } from "../../chat-state/projection/segments.ts";
+import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
@@ -14,8 +14,8 @@ type Events = readonly MobileAgentEvent[];
 export function deriveLiveDetail(projection: ConversationProjection): LiveDetail | undefined {
   const { activeTurnId } = projection.conversation;
   const segment =
-    newestReply(projection, ({ runId }) => runId === activeTurnId) ??
-    newestReply(projection, isStreaming);
+    newestSegment(projection, ({ runId }) => runId === activeTurnId) ??
+    newestSegment(projection, isStreaming);
   return segment && isStreaming(segment) ? scanSegment(segment.events) : undefined;
 }
 

@@ -1,13 +1,13 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
-import { newestReply } from "../../chat-state/projection/segments.ts";
+import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 
 /** How the latest run ended: nothing while it goes on, and nothing if it was stopped. */
 export function outcomeOf(projection: ConversationProjection): RunOutcome | undefined {
   const { id: conversationId, activeTurnId } = projection.conversation;
-  const reply = newestReply(projection);
+  const reply = newestSegment(projection);
   if (activeTurnId !== null || !reply) return undefined;
   const { runId, status: outcome } = reply;
   const hasEnded = outcome === "completed" || outcome === "failed";

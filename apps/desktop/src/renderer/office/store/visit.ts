@@ -2,7 +2,7 @@ import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { chatFailureSentence } from "../../chat-state/chat-errors.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
-import { newestReply } from "../../chat-state/projection/segments.ts";
+import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
@@ -139,7 +139,7 @@ export function beginVisit(
     for (const { id, activeTurnId } of conversations) {
       if (!held.has(id) || told.has(id)) continue;
       const projection = projectionOf(id);
-      const runId = projection && newestReply(projection)?.runId;
+      const runId = projection && newestSegment(projection)?.runId;
       told.set(id, runId === activeTurnId ? undefined : runId);
     }
   }
