@@ -83,8 +83,9 @@ test("the crew brings items of every kind, and an answer that is refused can be 
   await held.getByText("Couldn't load what the agent wants to do.").waitFor();
   expect(await button(held, "Send: Send an email to Ada").isDisabled()).toBe(true);
 
-  // It moves what lies below it as it is read, also between the press and its release.
+  // It is read once it is in sight, and moves what lies below it, also between a press and its release.
   const question = item(app, "Pablo has a question for you");
+  await question.scrollIntoViewIfNeeded();
   await question.getByRole("radio", { name: "Other" }).waitFor();
   const thread = item(app, "Pablo and Juno are paused");
   await thread.getByText("Resume allows 6 more replies.").waitFor();
