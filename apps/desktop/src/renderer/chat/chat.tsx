@@ -38,7 +38,8 @@ export function Chat() {
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const recovery = useProviderRecovery(chat, messageBox);
   const browserPanel = useBrowserPanel(chat?.key);
-  const screen = useFocusHome(messageBox);
+  const title = useRef<HTMLHeadingElement>(null);
+  const screen = useFocusHome(messageBox, title);
   const pane = useRef<HTMLDivElement>(null);
   const closeDialog = () => setDialog(null);
 
@@ -74,7 +75,9 @@ export function Chat() {
 
   return (
     <div ref={screen} className="contents">
-      <h1 className="sr-only">{chat?.row?.title ?? "Chat"}</h1>
+      <h1 ref={title} tabIndex={-1} className="sr-only">
+        {chat?.row?.title ?? "Chat"}
+      </h1>
       <PartBoundary>
         <TabBar
           onBrowse={() => setDialog("chats")}
