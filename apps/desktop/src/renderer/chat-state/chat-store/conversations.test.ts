@@ -205,6 +205,21 @@ describe("the list", () => {
     expect(chat.get().unreadConversations).toContain("gateway:failed");
   });
 
+  it("marks what ended while the page was closed, though the HQ's clock was once ahead", async () => {
+    const chat = chatHarness();
+    const ahead = row("ahead", { lastSeq: 9, updatedAt: "2999-01-01T00:00:00.000Z" });
+    chat.hq.conversations = [ahead, row("c1")];
+    await chat.get().loadConversations();
+    const { heardUntil } = chat.get();
+
+    const later = chatHarness();
+    later.store.setState({ heardUntil });
+    const updatedAt = "2026-01-05T11:00:00.000Z";
+    later.hq.conversations = [ahead, row("ended", { lastSeq: 9, updatedAt })];
+    await later.get().loadConversations();
+    expect([...later.get().unreadConversations]).toEqual(["gateway:ended"]);
+  });
+
   it("tells nobody of a frame that changes nothing they see", async () => {
     const chat = chatHarness();
     await chat.openChat();
