@@ -1,7 +1,7 @@
 /** What of updating needs none of the services, so that a version whose start fails is replaced. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { app, dialog, ipcMain } from "electron";
+import { app, autoUpdater, dialog, ipcMain } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { notify } from "../desktop/notify.ts";
@@ -39,6 +39,7 @@ export async function startUpdater(
     appName: app.getName(),
     notify: (title, body) => notify(title, body, windows.revealMainWindow),
     onDownloaded,
+    systemUpdater: process.platform === "darwin" ? autoUpdater : undefined,
   });
 }
 
