@@ -25,7 +25,12 @@ test.each([
     { ...withArguments("--updated"), platform: "win32" },
     undefined,
   ],
-  ["the same argument elsewhere", withArguments("--updated"), "--updated"],
+  [
+    "a click on an earlier run's notice on Windows",
+    { ...withArguments("-Embedding"), platform: "win32" },
+    undefined,
+  ],
+  ["the installer's argument elsewhere", withArguments("--updated"), "--updated"],
   ["an unpackaged run", { ...withArguments("--port=1"), packaged: false }, undefined],
   ["a QA build", { ...withArguments("--port=1"), compiledChannel: "qa" }, undefined],
   ["a staging build", { ...withArguments("--port=1"), environment: "staging" }, undefined],

@@ -5,8 +5,11 @@ import type { RendererChannel } from "../../shared/renderer-channel.ts";
 
 const PROCESS_SERIAL_NUMBER = /^-psn_\d+_\d+$/;
 
-/** The Windows installer restarts the application with this argument after an update. */
-const UPDATED = "--updated";
+/**
+ * Windows itself starts the application with them: its installer after an update, and the system for
+ * a click on a notice that an earlier run has left behind.
+ */
+const GIVEN_BY_WINDOWS = new Set(["--updated", "-Embedding"]);
 
 /** They would write session keys or page content to a file or the console. */
 const REFUSED_VARIABLES = [
@@ -34,7 +37,7 @@ export function refusedLaunchInput(input: LaunchInput): string | undefined {
   const allowed = (argument: string) =>
     !argument.startsWith("-") ||
     PROCESS_SERIAL_NUMBER.test(argument) ||
-    (input.platform === "win32" && argument === UPDATED);
+    (input.platform === "win32" && GIVEN_BY_WINDOWS.has(argument));
   const refused = input.argv.slice(1).find((argument) => !allowed(argument));
   if (refused !== undefined) return refused.split("=", 1)[0];
   return REFUSED_VARIABLES.find((name) => input.env[name] !== undefined);
