@@ -12,12 +12,12 @@ function setUp(deps: object = {}) {
     webContents,
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => false,
-    isVisible: () => true,
+    isVisible: vi.fn(() => true),
     isMinimized: vi.fn(() => false),
     isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
     hide: vi.fn(),
-    show() {},
+    show: vi.fn(),
     focus() {},
   });
   const newWindow = vi.fn((_options: BrowserWindowConstructorOptions) => window);
@@ -88,4 +88,15 @@ test("a question isn't hidden with a minimised window", async () => {
   window.isMinimized.mockReturnValue(true);
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(question);
+});
+
+test("on macOS a question brings its window along: alone it would stop the main process", async () => {
+  const showMessageBox = vi.fn(async () => ({ response: 1 }));
+  const dock = { show: async () => {} };
+  const { mainWindow, window } = setUp({ app: { dock }, dialog: { showMessageBox } });
+  window.isVisible.mockReturnValue(false);
+  const question = { message: "Quit?" };
+  expect(await mainWindow.ask(question)).toBe(1);
+  expect(window.show).toHaveBeenCalledOnce();
+  expect(showMessageBox).toHaveBeenCalledExactlyOnceWith(window, question);
 });

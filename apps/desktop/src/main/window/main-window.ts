@@ -56,12 +56,15 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   const live = () => (current && !current.isDestroyed() ? current : undefined);
 
   const ask = async (question: MessageBoxOptions) => {
-    const window = live();
     // Linux counts a minimised window as visible, and hides its boxes with it.
-    const box =
-      window?.isVisible() && !window.isMinimized()
-        ? deps.dialog.showMessageBox(window, question)
-        : deps.dialog.showMessageBox(question);
+    const isInSight = () => live()?.isVisible() && !live()?.isMinimized();
+    // On macOS a box of its own stops the whole main process until somebody answers, and may come up
+    // behind the windows of other programs.
+    if (app.dock && !isInSight()) await reveal();
+    const window = app.dock || isInSight() ? live() : undefined;
+    const box = window
+      ? deps.dialog.showMessageBox(window, question)
+      : deps.dialog.showMessageBox(question);
     return (await box).response;
   };
 
@@ -127,26 +130,22 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     services().onWindowHidden();
   };
 
-  return {
-    live,
-    create,
-    ask,
-    async reveal() {
-      const window = live();
-      if (!window) {
-        if (app.isReady()) create();
-        return;
-      }
-      // It may still be leaving the full screen in order to hide.
-      window.off("leave-full-screen", hide);
-      if (window.isMinimized()) window.restore();
-      await app.dock?.show();
-      window.show();
-      window.focus();
-      deps.onShown();
-    },
-    hide,
+  const reveal = async () => {
+    const window = live();
+    if (!window) {
+      if (app.isReady()) create();
+      return;
+    }
+    // It may still be leaving the full screen in order to hide.
+    window.off("leave-full-screen", hide);
+    if (window.isMinimized()) window.restore();
+    await app.dock?.show();
+    window.show();
+    window.focus();
+    deps.onShown();
   };
+
+  return { live, create, ask, reveal, hide };
 }
 
 const within = ({ width, height }: Size, displays: readonly Display[]): Size => ({
