@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { setImmediate as settled } from "node:timers/promises";
 import type { BrowserWindowConstructorOptions } from "electron";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { inertServices } from "./desktop-services.ts";
 import { createMainWindow, type MainWindowDeps } from "./main-window.ts";
 
@@ -77,6 +77,25 @@ test("on macOS a window leaves the full screen before it hides", async () => {
   window.emit("leave-full-screen");
   expect(window.hide).toHaveBeenCalledOnce();
   expect(dock.hide).toHaveBeenCalledOnce();
+});
+
+test("a window that is there keeps its snapped place on Windows, and the keyboard on macOS", async () => {
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
+  Object.defineProperty(process, "platform", { value: "win32" });
+  const onWindows = setUp();
+  await onWindows.mainWindow.reveal();
+  expect(onWindows.window.show).not.toHaveBeenCalled();
+  onWindows.window.isVisible.mockReturnValue(false);
+  await onWindows.mainWindow.reveal();
+  expect(onWindows.window.show).toHaveBeenCalledOnce();
+
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  const dock = { show: vi.fn(async () => {}) };
+  const onMac = setUp({ app: { dock } });
+  await onMac.mainWindow.reveal();
+  expect(dock.show).not.toHaveBeenCalled();
+  expect(onMac.window.show).toHaveBeenCalledOnce();
 });
 
 test("a question isn't hidden with a minimised window", async () => {

@@ -138,9 +138,12 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     }
     // It may still be leaving the full screen in order to hide.
     window.off("leave-full-screen", hide);
+    const wasThere = window.isVisible();
     if (window.isMinimized()) window.restore();
-    await app.dock?.show();
-    window.show();
+    // An icon that is there already would take the keyboard from the window for a moment.
+    if (!wasThere) await app.dock?.show();
+    // Windows would take a visible one out of the part of the screen that it was snapped to.
+    if (!wasThere || process.platform !== "win32") window.show();
     window.focus();
     deps.onShown();
   };
