@@ -16,6 +16,8 @@ function setUp(deps: object = {}) {
     isMinimized: vi.fn(() => false),
     isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
+    getBounds: () => ({ x: 1400, y: 20, width: 1200, height: 800 }),
+    setPosition: vi.fn(),
     hide: vi.fn(),
     show: vi.fn(),
     focus() {},
@@ -96,6 +98,21 @@ test("a window that is there keeps its snapped place on Windows, and the keyboar
   await onMac.mainWindow.reveal();
   expect(dock.show).not.toHaveBeenCalled();
   expect(onMac.window.show).toHaveBeenCalledOnce();
+});
+
+test("a window in the tray comes back onto a display that is still there", async () => {
+  const display = (x: number) => {
+    const area = { x, y: 0, width: 1366, height: 728 };
+    return { bounds: area, workArea: area, workAreaSize: area };
+  };
+  const getAllDisplays = vi.fn(() => [display(0), display(1366)]);
+  const { mainWindow, window } = setUp({ screen: { getAllDisplays } });
+  window.isVisible.mockReturnValue(false);
+  await mainWindow.reveal();
+  expect(window.setPosition).not.toHaveBeenCalled();
+  getAllDisplays.mockReturnValue([display(0)]);
+  await mainWindow.reveal();
+  expect(window.setPosition).toHaveBeenCalledExactlyOnceWith(0, 0);
 });
 
 test("a question isn't hidden with a minimised window", async () => {

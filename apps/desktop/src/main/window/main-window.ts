@@ -140,6 +140,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     window.off("leave-full-screen", hide);
     const wasThere = window.isVisible();
     if (window.isMinimized()) window.restore();
+    if (!wasThere) bringOntoDisplay(window, deps.screen.getAllDisplays());
     // An icon that is there already would take the keyboard from the window for a moment.
     if (!wasThere) await app.dock?.show();
     // Windows would take a visible one out of the part of the screen that it was snapped to.
@@ -168,6 +169,20 @@ function sizeOn(displays: readonly Display[]) {
     minWidth: least.width,
     minHeight: least.height,
   };
+}
+
+/** Windows moves only what can be seen from a display that is unplugged, and no window in the tray. */
+function bringOntoDisplay(window: BrowserWindow, displays: readonly Display[]): void {
+  const { x, y, width, height } = window.getBounds();
+  const isAway = displays.every(
+    ({ bounds }) =>
+      x >= bounds.x + bounds.width ||
+      y >= bounds.y + bounds.height ||
+      x + width <= bounds.x ||
+      y + height <= bounds.y,
+  );
+  const [first] = displays;
+  if (first && isAway) window.setPosition(first.workArea.x, first.workArea.y);
 }
 
 const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({
