@@ -13,7 +13,8 @@ function setUp(deps: object = {}) {
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => false,
     isVisible: vi.fn(() => true),
-    isMinimized: vi.fn(() => false),
+    isFocused: vi.fn(() => true),
+    isMinimized: () => false,
     isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
     getBounds: () => ({ x: 1400, y: 20, width: 1200, height: 800 }),
@@ -115,13 +116,13 @@ test("a window in the tray comes back onto a display that is still there", async
   expect(window.setPosition).toHaveBeenCalledExactlyOnceWith(0, 0);
 });
 
-test("a question isn't hidden with a minimised window", async () => {
+test("a question isn't hidden with a window that may be minimised", async () => {
   const showMessageBox = vi.fn(async () => ({ response: 1 }));
   const { mainWindow, window } = setUp({ dialog: { showMessageBox } });
   const question = { message: "Quit?" };
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(window, question);
-  window.isMinimized.mockReturnValue(true);
+  window.isFocused.mockReturnValue(false);
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(question);
 });
@@ -130,7 +131,7 @@ test("on macOS a question brings its window along: alone it would stop the main 
   const showMessageBox = vi.fn(async () => ({ response: 1 }));
   const dock = { show: async () => {} };
   const { mainWindow, window } = setUp({ app: { dock }, dialog: { showMessageBox } });
-  window.isVisible.mockReturnValue(false);
+  window.isFocused.mockReturnValue(false);
   const question = { message: "Quit?" };
   expect(await mainWindow.ask(question)).toBe(1);
   expect(window.show).toHaveBeenCalledOnce();

@@ -25,7 +25,7 @@ export interface MainWindow {
   reveal(): Promise<void>;
   /** Leaves only the tray icon; without one the window is minimised. */
   hide(): void;
-  /** Asks on the window while it can be seen, otherwise on its own; answers the button's index. */
+  /** Asks on the window while it is in use, otherwise on its own; answers the button's index. */
   ask(question: MessageBoxOptions): Promise<number>;
 }
 
@@ -56,12 +56,11 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   const live = () => (current && !current.isDestroyed() ? current : undefined);
 
   const ask = async (question: MessageBoxOptions) => {
-    // Linux counts a minimised window as visible, and hides its boxes with it.
-    const isInSight = () => live()?.isVisible() && !live()?.isMinimized();
-    // On macOS a box of its own stops the whole main process until somebody answers, and may come up
-    // behind the windows of other programs.
-    if (app.dock && !isInSight()) await reveal();
-    const window = app.dock || isInSight() ? live() : undefined;
+    // On macOS a box of its own stops the whole main process until somebody answers, and one on a
+    // window that is covered stays behind it.
+    if (app.dock && !live()?.isFocused()) await reveal();
+    // Elsewhere it is hidden with a minimised window, and Wayland doesn't tell which one is.
+    const window = app.dock || live()?.isFocused() ? live() : undefined;
     const box = window
       ? deps.dialog.showMessageBox(window, question)
       : deps.dialog.showMessageBox(question);
