@@ -30,6 +30,12 @@ test.each([
     { ...withArguments("-Embedding"), platform: "win32" },
     undefined,
   ],
+  [
+    "an AppImage's menu entry",
+    { ...withArguments("--no-sandbox"), env: { APPIMAGE: "/home/ada/orvanta.AppImage" } },
+    undefined,
+  ],
+  ["the same argument elsewhere", withArguments("--no-sandbox"), "--no-sandbox"],
   ["the installer's argument elsewhere", withArguments("--updated"), "--updated"],
   ["an unpackaged run", { ...withArguments("--port=1"), packaged: false }, undefined],
   ["a QA build", { ...withArguments("--port=1"), compiledChannel: "qa" }, undefined],
