@@ -5,6 +5,7 @@ import { app, autoUpdater, dialog, ipcMain } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { notify } from "../desktop/notify.ts";
+import { startAgain } from "../launch/start-again.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import {
   checkForUpdateNow,
@@ -46,7 +47,7 @@ export async function startUpdater(
 /** An update that waits stays for a later quit: on Windows its installer ends whatever has begun anew. */
 export function relaunch(): void {
   if (updater) updater.autoInstallOnAppQuit = false;
-  app.relaunch();
+  startAgain(app);
 }
 
 export function startAnew(): void {
