@@ -62,7 +62,7 @@ test("the window opens within its display, and can be made to fit on the smalles
 });
 
 test("on macOS a window leaves the full screen before it hides", async () => {
-  const dock = { hide: vi.fn(), show: async () => {} };
+  const dock = { isVisible: () => true, hide: vi.fn(), show: async () => {} };
   const { mainWindow, window } = setUp({ app: { dock } });
   window.isFullScreen.mockReturnValue(true);
   mainWindow.hide();
@@ -94,7 +94,7 @@ test("a window that is there keeps its snapped place on Windows, and the keyboar
   expect(onWindows.window.show).toHaveBeenCalledOnce();
 
   Object.defineProperty(process, "platform", { value: "darwin" });
-  const dock = { show: vi.fn(async () => {}) };
+  const dock = { isVisible: () => true, show: vi.fn(async () => {}) };
   const onMac = setUp({ app: { dock } });
   await onMac.mainWindow.reveal();
   expect(dock.show).not.toHaveBeenCalled();
@@ -129,7 +129,7 @@ test("a question isn't hidden with a window that may be minimised", async () => 
 
 test("on macOS a question brings its window along: alone it would stop the main process", async () => {
   const showMessageBox = vi.fn(async () => ({ response: 1 }));
-  const dock = { show: async () => {} };
+  const dock = { isVisible: () => true, show: async () => {} };
   const { mainWindow, window } = setUp({ app: { dock }, dialog: { showMessageBox } });
   window.isFocused.mockReturnValue(false);
   const question = { message: "Quit?" };

@@ -141,7 +141,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     if (window.isMinimized()) window.restore();
     if (!wasThere) bringOntoDisplay(window, deps.screen.getAllDisplays());
     // An icon that is there already would take the keyboard from the window for a moment.
-    if (!wasThere) await app.dock?.show();
+    if (!wasThere || !app.dock?.isVisible()) await app.dock?.show();
     // Windows would take a visible one out of the part of the screen that it was snapped to.
     if (!wasThere || process.platform !== "win32") window.show();
     window.focus();
