@@ -40,7 +40,6 @@ export function Chat() {
   const browserPanel = useBrowserPanel(chat?.key);
   const title = useRef<HTMLHeadingElement>(null);
   const screen = useFocusHome(messageBox, title);
-  const pane = useRef<HTMLDivElement>(null);
   const closeDialog = () => setDialog(null);
 
   const pickAgent = () => {
@@ -87,7 +86,7 @@ export function Chat() {
       {/* The chat, and at its right the side panels. */}
       <PartBoundary shows={chat?.key}>
         <div className="relative flex min-h-0 flex-1">
-          <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+          <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <Toasts />
             <ChatStrip key={chat?.key}>
               {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
@@ -99,15 +98,10 @@ export function Chat() {
               <EmptyChatState agents={agents} onStart={start} />
             )}
             {/* The transcript has room for its scroll bar on both sides. */}
-            <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
+            <div className="@container relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
               <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
                 {chat && (
-                  <PinnedWork
-                    key={`work ${chat.key}`}
-                    chat={chat}
-                    pane={pane}
-                    messageBox={messageBox}
-                  />
+                  <PinnedWork key={`work ${chat.key}`} chat={chat} messageBox={messageBox} />
                 )}
                 {chat && <ConnectorBanner agentId={chat.agentId} />}
                 {chat?.isOpen && (
