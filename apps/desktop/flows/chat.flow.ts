@@ -14,7 +14,7 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
   const app = await openChat(1);
   playTrial(app.home.data, { commands: [{ type: "message", hold: true }] });
   await send(app, "Hello");
-  expect(await read(app)).toEqual(["Hello"]);
+  await expect.poll(() => read(app)).toEqual(["Hello"]);
   playTrial(app.home.data, { speed: 0.5 });
   const words = async () => (await read(app))[1]?.split(" ").length ?? 0;
   await expect.poll(words).toBeGreaterThan(2);
