@@ -9,6 +9,7 @@ import {
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import { bounded } from "../../lib/bounded.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
@@ -36,6 +37,8 @@ import {
 const RESUBSCRIPTION_MS = 5000;
 /** So long a chat that nobody looks at any more waits for the HQ to answer a command. */
 const COMMAND_HOLD_MS = 20_000;
+/** An HQ that is left, or the last thing that a quit waits for, may hang. */
+const LAST_COMMANDS_MS = 3000;
 
 /** A page, by the identity that it keeps over a reload. */
 type PageId = number;
@@ -52,6 +55,7 @@ export interface ChatService {
   /** The socket closes when the last page lets go. */
   unsubscribe(ref: ConversationRef, holder: PageId): void;
   releaseConversationWatches(holder: PageId): void;
+  /** There is no page any more. What is on its way still goes out. */
   releaseAllConversationWatches(): void;
 
   // Each of these waits for the HQ's acknowledgement, however long that takes.
@@ -66,7 +70,9 @@ export interface ChatService {
   readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
   readonly cancelStep: BridgeApi["chatCancelStep"];
 
-  /** Resolves when the HQ has heard all that was sent so far, or it has failed. */
+  /** Whether messages, stops or answers are still on their way to the HQ. */
+  isSending(): boolean;
+  /** Resolves when the HQ has heard all that was sent so far, or it has failed or takes too long. */
   whenSent(): Promise<void>;
   /** Resolves when no conversation is being titled any more. */
   drainBackgroundTasks(): Promise<void>;
@@ -350,8 +356,10 @@ export function createChatService(deps: {
     current?.transport.closeConversation(id);
   }
 
-  function releaseAll(): void {
-    for (const [id, { holders }] of watches) for (const holder of holders) release(id, holder);
+  function releaseAll(isLeft: (holder: PageId | symbol) => boolean): void {
+    for (const [id, { holders }] of watches) {
+      for (const holder of holders) if (isLeft(holder)) release(id, holder);
+    }
   }
 
   /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
@@ -415,17 +423,15 @@ export function createChatService(deps: {
     },
     disconnect,
     leaveHq() {
-      releaseAll();
+      releaseAll(() => true);
       disconnect();
       undelivered = new Map();
     },
 
     subscribe,
     unsubscribe: (ref, holder) => release(ref.id, holder),
-    releaseConversationWatches(holder) {
-      for (const id of watches.keys()) release(id, holder);
-    },
-    releaseAllConversationWatches: releaseAll,
+    releaseConversationWatches: (page) => releaseAll((holder) => holder === page),
+    releaseAllConversationWatches: () => releaseAll(isPage),
 
     async sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
       const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
@@ -476,8 +482,9 @@ export function createChatService(deps: {
       });
     },
 
+    isSending: () => outgoing.size > 0,
     async whenSent() {
-      await Promise.allSettled(outgoing);
+      await bounded(() => Promise.allSettled(outgoing), undefined, LAST_COMMANDS_MS);
     },
     async drainBackgroundTasks() {
       while (backgroundTasks.size > 0) await Promise.all(backgroundTasks);
@@ -485,8 +492,9 @@ export function createChatService(deps: {
   };
 }
 
-const isOnPage = (watch: Watch | undefined): boolean =>
-  [...(watch?.holders ?? [])].some((holder) => typeof holder === "number");
+const isPage = (holder: PageId | symbol): boolean => typeof holder === "number";
+
+const isOnPage = (watch: Watch | undefined): boolean => [...(watch?.holders ?? [])].some(isPage);
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
   const { kind, retryable, retryAfterMs, closeCode } = error;
