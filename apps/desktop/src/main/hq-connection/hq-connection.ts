@@ -66,7 +66,7 @@ export function createHqConnection(deps: {
       await chat.whenSent();
       runtime.dispose();
       browserView.stop();
-      await Promise.all([chat.drainBackgroundTasks(), caches.flush()]);
+      await caches.flush();
     },
   };
 }

@@ -70,12 +70,10 @@ export interface ChatService {
   readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
   readonly cancelStep: BridgeApi["chatCancelStep"];
 
-  /** Whether messages, stops or answers are still on their way to the HQ. */
+  /** Whether something is still on its way to the HQ: a message, a stop, a new conversation's title. */
   isSending(): boolean;
-  /** Resolves when the HQ has heard all that was sent so far, or it has failed or takes too long. */
+  /** Resolves when the HQ has heard all that was sent, or it has failed or takes too long. */
   whenSent(): Promise<void>;
-  /** Resolves when no conversation is being titled any more. */
-  drainBackgroundTasks(): Promise<void>;
 }
 
 /**
@@ -128,10 +126,9 @@ export function createChatService(deps: {
 }): ChatService {
   const { conversations, push } = deps;
   const watches = new Map<string, Watch>();
-  const backgroundTasks = new Set<Promise<void>>();
   /** Messages that the HQ hasn't taken yet, by their turn. */
   const sends = new Map<string, Promise<unknown>>();
-  /** Commands on their way. */
+  /** Commands on their way, and the titles of new conversations. */
   const outgoing = new Set<Promise<unknown>>();
   let current: Line | undefined;
   /** Waits here while there is no transport. */
@@ -412,8 +409,8 @@ export function createChatService(deps: {
   }
 
   function inBackground(task: Promise<void>): void {
-    const ended = task.catch(() => undefined).finally(() => backgroundTasks.delete(ended));
-    backgroundTasks.add(ended);
+    const ended = task.catch(() => undefined).finally(() => outgoing.delete(ended));
+    outgoing.add(ended);
   }
 
   return {
@@ -484,10 +481,10 @@ export function createChatService(deps: {
 
     isSending: () => outgoing.size > 0,
     async whenSent() {
-      await bounded(() => Promise.allSettled(outgoing), undefined, LAST_COMMANDS_MS);
-    },
-    async drainBackgroundTasks() {
-      while (backgroundTasks.size > 0) await Promise.all(backgroundTasks);
+      const settled = async () => {
+        while (outgoing.size > 0) await Promise.allSettled(outgoing);
+      };
+      await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
 }
