@@ -561,16 +561,16 @@ describe("a conversation that is gone", () => {
 });
 
 describe("news from the HQ", () => {
-  it("reads the list after a gap, and the open chats too after a reconnect", async () => {
+  it("reads the list and the open chats after a gap as after a reconnect", async () => {
     const chat = chatHarness();
     await chat.openChat();
     const reads = () => chat.callsOf("chatGetInitialState").length;
     const everything = { id: "*", origin: "gateway" } as const;
     const before = reads();
     await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
-    expect([reads(), chat.get().conversationListGeneration]).toEqual([before, 2]);
+    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 2]);
     await chat.get().invalidateConversation({ type: "changed", conversation: everything });
-    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 3]);
+    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 2, 3]);
     expect(chat.followed()).toBe(2);
 
     chat.bridge.chatListConversations = () => Promise.reject(new Error("HQ is starting."));
@@ -578,7 +578,7 @@ describe("news from the HQ", () => {
       .get()
       .invalidateConversation({ type: "changed", conversation: everything });
     await expect(changed).rejects.toThrow("HQ is starting.");
-    expect(reads()).toBe(before + 2);
+    expect(reads()).toBe(before + 3);
   });
 
   it.each([
