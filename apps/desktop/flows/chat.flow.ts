@@ -54,6 +54,7 @@ test("a second message steers the reply, waits for its end, or the user is asked
 
   await page.getByRole("button", { name: "Cancel response" }).click();
   await page.getByText("Response cancelled. Your Follow Ups wait.").waitFor();
+  await page.getByRole("status").getByText("Robin has stopped.").waitFor();
   playTrial(app.home.data, { speed: 20 });
   await queue(app).getByRole("button", { name: "Resume Follow Ups" }).click();
   await conversation(app).getByText("You wrote: “then count the letters”.").waitFor();
