@@ -40,7 +40,7 @@ applyUserDataDir(app, env);
 applyDevAppName(app, env);
 chooseLinuxKeychain(app, env);
 startMainCrashReports(app.getPath("userData"), appLocationRoots());
-stopOnRefusedLaunchInput(
+const isRefused = stopOnRefusedLaunchInput(
   {
     packaged: app.isPackaged,
     compiledChannel: RENDERER_CHANNEL.channel,
@@ -49,8 +49,8 @@ stopOnRefusedLaunchInput(
     argv: process.argv,
     env,
   },
-  dialog.showErrorBox,
-  process.exit,
+  app,
+  dialog,
 );
 trustSystemCertificates();
 app.on("session-created", limitPages);
@@ -63,7 +63,7 @@ const clerkBridge = createDesktopClerkBridge(app);
 if (!clerkBridge.isPrimaryInstance) {
   console.info("[km] Clerk bridge reported a non-primary instance");
 }
-if (windowOpened) {
+if (windowOpened && !isRefused) {
   inBackground(
     app.whenReady().then(() => start(windowOpened)),
     "[km] the start failed:",
