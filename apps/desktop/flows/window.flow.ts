@@ -1,4 +1,3 @@
-import { connectControl } from "@orvanta/chromium-shell/client";
 import { expect, test } from "vitest";
 import { bridge } from "../src/shared/bridge-contract.ts";
 import type { BridgeMethod } from "../src/shared/bridge-kinds.ts";
@@ -232,9 +231,6 @@ test.each([
   { env: { SSLKEYLOGFILE: "" }, names: "SSLKEYLOGFILE" },
 ])("a package refuses to start with $names", async ({ names, ...input }) => {
   const refused = await startAppProcess({ packaged: true, ...input });
-  const control = await connectControl(refused.controlSocket);
-  await expect.poll(control.boxes).toMatchObject([{ message: "orvanta cannot start" }]);
-  await control.answerBox("OK");
   expect(await refused.exited).toBe(1);
   expect(refused.output()).toContain(`unsupported launch input ${names}\n`);
 });

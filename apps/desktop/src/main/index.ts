@@ -40,7 +40,7 @@ applyUserDataDir(app, env);
 applyDevAppName(app, env);
 chooseLinuxKeychain(app, env);
 startMainCrashReports(app.getPath("userData"), appLocationRoots());
-const isRefused = stopOnRefusedLaunchInput(
+stopOnRefusedLaunchInput(
   {
     packaged: app.isPackaged,
     compiledChannel: RENDERER_CHANNEL.channel,
@@ -49,8 +49,8 @@ const isRefused = stopOnRefusedLaunchInput(
     argv: process.argv,
     env,
   },
-  app,
-  dialog,
+  dialog.showErrorBox,
+  process.exit,
 );
 trustSystemCertificates();
 app.on("session-created", limitPages);
@@ -63,7 +63,7 @@ const clerkBridge = createDesktopClerkBridge(app);
 if (!clerkBridge.isPrimaryInstance) {
   console.info("[km] Clerk bridge reported a non-primary instance");
 }
-if (windowOpened && !isRefused) {
+if (windowOpened) {
   inBackground(
     app.whenReady().then(() => start(windowOpened)),
     "[km] the start failed:",

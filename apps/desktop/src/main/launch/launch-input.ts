@@ -1,9 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { App, Dialog } from "electron";
 import { isRecord } from "../../shared/records.ts";
 import type { RendererChannel } from "../../shared/renderer-channel.ts";
-import { inBackground } from "../lib/in-background.ts";
 
 const PROCESS_SERIAL_NUMBER = /^-psn_\d+_\d+$/;
 
@@ -46,31 +44,19 @@ function givenBySystem({ platform, env }: LaunchInput): readonly string[] {
   return env.APPIMAGE ? ["--no-sandbox"] : [];
 }
 
-/** Says what is in the way, and ends the application. Answers whether it does. */
 export function stopOnRefusedLaunchInput(
   input: LaunchInput,
-  app: Pick<App, "exit" | "whenReady">,
-  dialog: Pick<Dialog, "showErrorBox" | "showMessageBox">,
-): boolean {
+  showErrorBox: (title: string, text: string) => void,
+  exit: (code: number) => void,
+): void {
   const name = refusedLaunchInput(input);
-  if (name === undefined) return false;
+  if (name === undefined) return;
   console.error(`[km] Refusing to start: unsupported launch input ${name}`);
-  const message = "orvanta cannot start";
-  const detail = `Remove the setting below, then open orvanta again.\n\n${name}`;
-  if (input.platform === "linux") {
-    // Any earlier it would only be written to a terminal that nobody may see.
-    const told = app
-      .whenReady()
-      .then(() => dialog.showMessageBox({ type: "error", message, detail }));
-    inBackground(
-      told.finally(() => app.exit(1)),
-      "[km] could not say why:",
-    );
-  } else {
-    dialog.showErrorBox(message, detail);
-    app.exit(1);
-  }
-  return true;
+  showErrorBox(
+    "orvanta cannot start",
+    `Remove the setting below, then open orvanta again.\n\n${name}`,
+  );
+  exit(1);
 }
 
 /** The environment that the build wrote into its folder, or none. */
