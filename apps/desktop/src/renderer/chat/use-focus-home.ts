@@ -22,7 +22,7 @@ export function useFocusHome(
     goHome();
     const ending = new AbortController();
     const isTyping = watchTyping(area, ending.signal);
-    let focused: EventTarget | null = null;
+    let focused: EventTarget | null = area.querySelector(":focus");
     const note = ({ target }: FocusEvent) => {
       focused = target;
     };
