@@ -13,7 +13,7 @@ interface RowStripsProps {
 export function RowStrips({ chat, row }: RowStripsProps) {
   const key = conversationKey(chat);
   const deleting = useChatRows((rows) => rows.deleting === key);
-  const error = useChatRows(failureOf(chat));
+  const error = useChatRows((rows) => failureOf(chat, rows));
   return (
     <>
       {deleting && (
