@@ -5,8 +5,11 @@ import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { sharedApp } from "./support/shared.ts";
 
-test("the window opens and can be minimised, restored and closed", async () => {
-  const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
+test("the window is minimised, restored and closed; without a status area the menu and a key end the application", async () => {
+  const { page, api, control, home, exited } = await startApp({
+    settings: { closeSheetSeen: true },
+    env: { ORVANTA_TEST_LABEL: "first  window" },
+  });
   expect(await api.getBuildInfo()).toEqual({ version: await api.getVersion(), channel: "dev" });
   const window = async () => (await control.windows())[0];
   await expect.poll(window).toMatchObject({
@@ -18,18 +21,14 @@ test("the window opens and can be minimised, restored and closed", async () => {
   await expect.poll(window).toMatchObject({ minimized: true });
   await control.restoreWindow();
   await expect.poll(window).toMatchObject({ minimized: false });
-});
 
-test("without a status area the closed window is minimised, and the menu and a key end the application", async () => {
-  const { page, control, home, exited } = await startApp({ settings: { closeSheetSeen: true } });
-  const window = async () => (await control.windows())[0];
-  await expect.poll(window).toMatchObject({ visible: true });
   await expect.poll(() => control.tray()).toBeTruthy();
   await control.closeWindow();
   await expect.poll(window).toMatchObject({ visible: false });
   await control.clickTrayItem("Open orvanta Desktop");
   await expect.poll(window).toMatchObject({ visible: true });
 
+  // It is minimised instead where nothing would bring it back.
   home.removeStatusArea();
   await control.closeWindow();
   await expect.poll(window).toMatchObject({ visible: true, minimized: true });
@@ -68,23 +67,20 @@ test("closing the window says that the HQ stays, until it is told not to", async
   expect(runningHqs(home.data)).toEqual(hqs);
 });
 
-test.each([
-  ["Ctrl+C", "SIGINT"],
-  ["the end of the session", "SIGTERM"],
-])(
-  "%s ends the application, which keeps what its page stored, and its HQ runs on",
-  async (_, signal) => {
-    const first = await startApp({ settings: AFTER_SETUP });
-    await first.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
-    await first.page.evaluate(() => localStorage.setItem("held", "to the end"));
-    process.kill((await first.control.mainProcess()).pid, signal);
-    expect(await first.exited).toBe(0);
-    expect(runningHqs(first.home.data)).toHaveLength(1);
+test("after Ctrl+C or the end of the session, what the page stored is kept, and the HQ runs on", async () => {
+  let app = await startApp({ settings: AFTER_SETUP });
+  const { home } = app;
+  for (const signal of ["SIGINT", "SIGTERM"]) {
+    await app.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+    await app.page.evaluate((signal) => localStorage.setItem("held until", signal), signal);
+    process.kill((await app.control.mainProcess()).pid, signal);
+    expect(await app.exited).toBe(0);
+    expect(runningHqs(home.data)).toHaveLength(1);
 
-    const { page } = await startApp({ home: first.home });
-    expect(await page.evaluate(() => localStorage.getItem("held"))).toBe("to the end");
-  },
-);
+    app = await startApp({ home });
+    expect(await app.page.evaluate(() => localStorage.getItem("held until"))).toBe(signal);
+  }
+});
 
 const { plugins, ...ungrouped } = bridge;
 const methods = Object.entries<BridgeMethod>({ ...ungrouped, ...plugins });
