@@ -86,7 +86,7 @@ test("the chat comes back by itself after each single failure of its connection"
   await page.getByText("rate limit reached").first().waitFor();
   await conversation(app).getByText("You wrote: “Not acknowledged”.").waitFor();
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
-  expect(await page.getByText("rate limit reached").count()).toBe(0);
+  await expect.poll(() => page.getByText("rate limit reached").count()).toBe(0);
 
   const sockets = hqFrames(home.data, "hello").length;
   await control.power("resume");

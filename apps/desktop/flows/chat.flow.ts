@@ -14,7 +14,7 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
   const app = await openChat(1);
   playTrial(app.home.data, { commands: [{ type: "message", hold: true }] });
   await send(app, "Hello");
-  expect(await read(app)).toEqual(["Hello"]);
+  await expect.poll(() => read(app)).toEqual(["Hello"]);
   playTrial(app.home.data, { speed: 0.5 });
   const words = async () => (await read(app))[1]?.split(" ").length ?? 0;
   await expect.poll(words).toBeGreaterThan(2);
@@ -54,6 +54,7 @@ test("a second message steers the reply, waits for its end, or the user is asked
 
   await page.getByRole("button", { name: "Cancel response" }).click();
   await page.getByText("Response cancelled. Your Follow Ups wait.").waitFor();
+  await page.getByRole("status").getByText("Robin has stopped.").waitFor();
   playTrial(app.home.data, { speed: 20 });
   await queue(app).getByRole("button", { name: "Resume Follow Ups" }).click();
   await conversation(app).getByText("You wrote: “then count the letters”.").waitFor();

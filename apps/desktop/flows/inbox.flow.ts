@@ -83,9 +83,8 @@ test("the crew brings items of every kind, and an answer that is refused can be 
   await held.getByText("Couldn't load what the agent wants to do.").waitFor();
   expect(await button(held, "Send: Send an email to Ada").isDisabled()).toBe(true);
 
-  // It is read once it is in sight, and moves what lies below it, also between a press and its release.
+  // It is read before it is in sight, or it would move what is pressed below it.
   const question = item(app, "Pablo has a question for you");
-  await question.scrollIntoViewIfNeeded();
   await question.getByRole("radio", { name: "Other" }).waitFor();
   const thread = item(app, "Pablo and Juno are paused");
   await thread.getByText("Resume allows 6 more replies.").waitFor();

@@ -1,6 +1,5 @@
 import { appendFileSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
 import { card, focusReaches, hasFocus } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
@@ -206,7 +205,7 @@ test("Under the Hood follows both logs, however long they are", async () => {
   await page.getByRole("button", { name: "Open Logs Folder" }).click();
   await expect
     .poll(() => control.opened())
-    .toMatchObject([{ target: pathToFileURL(join(paths.dataDir, "logs")).href }]);
+    .toMatchObject([{ target: join(paths.dataDir, "logs") }]);
 
   await page.getByRole("tab", { name: "Models" }).click();
   await page.getByText("(no provider credentials configured)").waitFor();

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess, lockKeychain } from "../../../tools/system/keyring-session.ts";
-import { AFTER_SETUP, newHome, startApp, startedAnew } from "./support/app.ts";
+import { AFTER_SETUP, newHome, type RunningApp, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
@@ -111,8 +111,10 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
   await writeFile(join(home.data, "shell/clerk-tokens.json"), "");
   const setReachable = (reachable: boolean) =>
     cloud.operate("PATCH", "/switches", { accountServiceUnreachable: !reachable });
-  const unlockAndRetry = async (page: Page) => {
+  const unlockAndRetry = async ({ page, api }: RunningApp) => {
     expect(await alertOf(page)).toMatch(/The keychain is locked/);
+    // One that ends while it asks to be unlocked never answers. This call is answered after all others.
+    await api.controlPlaneStatus().catch(() => undefined);
     process.kill(keychainProcess(home.sessionBus), "SIGKILL");
     await page.getByRole("button", { name: "Try again" }).click();
   };
@@ -143,7 +145,7 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
   expect(await alertOf(page)).toBe(NO_NETWORK);
   await page.context().setOffline(false);
   await page.getByLabel("Password", { exact: true }).press("Enter");
-  await unlockAndRetry(page);
+  await unlockAndRetry(first);
   await nameHq(page, "Attic Mac");
   await first.end();
 
@@ -159,6 +161,6 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
 
   lockKeychain(home.sessionBus);
   const third = await startApp({ home, env });
-  await unlockAndRetry(third.page);
+  await unlockAndRetry(third);
   await expect.poll(async () => (await third.api.controlPlaneStatus()).signedIn).toBe(true);
 });

@@ -1,9 +1,10 @@
 import { EventEmitter } from "node:events";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import type { App } from "electron";
+import type { App, CommandLine } from "electron";
 import { application, executable } from "./application.ts";
 import { cancellable } from "./cancellable.ts";
+import { commandLine } from "./command-line.ts";
 import { announceStart, claimFolder, type InstanceLock } from "./instance-lock.ts";
 import { preferredLanguages, systemLocale } from "./languages.ts";
 import { openWindows } from "./open-windows.ts";
@@ -47,6 +48,7 @@ const defaultPaths: Record<PathName, () => string> = {
 };
 
 const members = {
+  commandLine: commandLine as CommandLine,
   get isPackaged() {
     return application.isPackaged;
   },

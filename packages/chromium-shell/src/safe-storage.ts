@@ -3,11 +3,15 @@ import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import type { SafeStorage } from "electron";
 import { application } from "./application.ts";
+import { commandLine } from "./command-line.ts";
 import { startKeyThread } from "./storage-key-thread.ts";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_LENGTH = 12;
 const TAG_LENGTH = 16;
+
+/** Without a word of the application, Electron uses the keychains of these alone. */
+const KNOWN_DESKTOPS = /Cinnamon|Deepin|GNOME|KDE|Pantheon|UKUI|Unity|XFCE/i;
 
 let thread: Worker | undefined;
 let key: Promise<Buffer> | undefined;
@@ -44,6 +48,10 @@ function readKey(): Promise<Buffer> {
 }
 
 async function loadKey(): Promise<Buffer> {
+  const isKnown = KNOWN_DESKTOPS.test(process.env.XDG_CURRENT_DESKTOP ?? "");
+  if (!isKnown && !commandLine.hasSwitch("password-store")) {
+    throw new Error("This desktop isn't known to have a keychain");
+  }
   thread ??= startKeyThread(application.name);
   thread.postMessage("key");
   const [text] = await once(thread, "message");

@@ -32,12 +32,18 @@ export const messageBox = ({ page }: RunningApp): Locator =>
 export const conversation = ({ page }: RunningApp): Locator =>
   page.getByRole("region", { name: "Conversation" });
 
+/** The box is emptied once the HQ has taken its message, and only then does a reply run. */
+const isTaken = (app: RunningApp): Promise<void> =>
+  expect.poll(() => messageBox(app).inputValue()).toBe("");
+
 /** Once the message before is on its way. */
 export async function send(app: RunningApp, text: string): Promise<void> {
-  await expect.poll(() => messageBox(app).inputValue()).toBe("");
+  await isTaken(app);
   await messageBox(app).fill(text);
   await messageBox(app).press("Enter");
 }
 
-export const endOfReply = ({ page }: RunningApp): Promise<void> =>
-  page.getByRole("button", { name: "Cancel response" }).waitFor({ state: "detached" });
+export async function endOfReply(app: RunningApp): Promise<void> {
+  await isTaken(app);
+  await button(app.page, "Cancel response").waitFor({ state: "detached" });
+}

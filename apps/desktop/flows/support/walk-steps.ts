@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
-import { expect, vi } from "vitest";
+import { vi } from "vitest";
 import type { RunningApp } from "./app.ts";
-import { endOfReply, messageBox, send } from "./chat.ts";
+import { endOfReply, send } from "./chat.ts";
 import type { TestCloud } from "./cloud.ts";
 import { playTrial, readsFailBut } from "./hq-trial.ts";
 import { atRest } from "./inspection.ts";
@@ -74,8 +74,6 @@ export const play =
   (command: string): Step =>
   async (app) => {
     await send(app, command);
-    // The box is emptied once the HQ has taken the message, and only then does a reply run.
-    await expect.poll(() => messageBox(app).inputValue()).toBe("");
     await endOfReply(app);
   };
 export const say =

@@ -13,6 +13,7 @@ import type { SecretStoreRequest } from "./hq-lifecycle/secrets/store-mode.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
 import { environmentDefaults, productionTargetWarnings } from "./launch/environment-defaults.ts";
 import { bakedDesktopEnvironment, stopOnRefusedLaunchInput } from "./launch/launch-input.ts";
+import { chooseLinuxKeychain } from "./launch/linux-keychain.ts";
 import { claimSingleInstance } from "./launch/single-instance.ts";
 import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
@@ -37,6 +38,7 @@ mirrorConsole();
 Object.assign(env, environmentDefaults(DESKTOP_ENVIRONMENT, env, homedir()));
 applyUserDataDir(app, env);
 applyDevAppName(app, env);
+chooseLinuxKeychain(app, env);
 startMainCrashReports(app.getPath("userData"), appLocationRoots());
 stopOnRefusedLaunchInput(
   {

@@ -44,8 +44,9 @@ export function createManagementServer(dependencies: {
   return createServer(async (request, response) => {
     const method = request.method ?? "GET";
     const url = addressOf(request);
-    const fault = trials.takeHttp(method, url.pathname);
     const asked = await readBody(request).catch((error: unknown) => error);
+    // Only now: one that holds until the file is changed must not miss that.
+    const fault = trials.takeHttp(method, url.pathname);
     const note = (status: number | "broken off") =>
       requests.http({
         method,

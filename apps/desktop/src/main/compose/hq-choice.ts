@@ -1,6 +1,5 @@
 import type { GatewayRelayInput, VpsDeployRequest } from "../../shared/hq.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { bounded } from "../lib/bounded.ts";
 import { createHqChoice } from "../remote-hq/hq-choice.ts";
 import {
   type RemoteHqDeps,
@@ -14,9 +13,6 @@ import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
-
-/** An HQ that is left may be left because it hangs. */
-const OLD_HQ_PATIENCE_MS = 3000;
 
 export type HqChoiceServices = ReturnType<typeof createHqChoiceServices>;
 
@@ -34,7 +30,7 @@ export function createHqChoiceServices(deps: {
     activeHq: deps.connection.activeHq,
     keychain: localHq.keychain,
     settings: deps.home.settings,
-    whenSent: () => bounded(deps.connection.chat.whenSent, undefined, OLD_HQ_PATIENCE_MS),
+    whenSent: deps.connection.chat.whenSent,
     refresh: deps.watch.refreshSwitchedHq,
   });
   const remote: RemoteHqDeps = { now, check: checkRemoteHq };

@@ -1,4 +1,4 @@
-import { app } from "electron";
+import { app, type MessageBoxOptions } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
@@ -20,6 +20,14 @@ import type { UsageData } from "./usage-data.ts";
 
 const REMOTE_HQ_IS_LEFT =
   "orvanta also disconnects from the remote HQ that you use now. To connect again, you need its address and tokens, or you deploy it again.";
+
+const NEW_HQ_DIALOG = {
+  type: "warning",
+  buttons: ["Cancel", "Set up a new HQ"],
+  defaultId: 0,
+  cancelId: 0,
+  message: "Set up a new HQ?",
+} as const satisfies MessageBoxOptions;
 
 export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
 
@@ -58,6 +66,13 @@ export function createOwnHqServices(deps: {
       giveUpOldHq,
     );
 
+  /** What a new HQ of this computer costs beside the old one. */
+  const losses = async () =>
+    [
+      (await localHq.isHqElsewhere()) && REMOTE_HQ_IS_LEFT,
+      deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST,
+    ].filter((loss) => loss !== false);
+
   return {
     readLocalLabel,
     createHq: createHqCreation({
@@ -75,7 +90,11 @@ export function createOwnHqServices(deps: {
       refreshChat: deps.watch.refreshChat,
       push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
     }),
-    switchToNewHq: () => startOver(),
+    async switchToNewHq() {
+      const detail = (await losses()).join("\n\n");
+      if (detail && (await deps.mainWindow.ask({ ...NEW_HQ_DIALOG, detail })) !== 1) return;
+      await startOver();
+    },
     // Several buttons lead here, and the question takes a moment to come.
     resetHq: singleFlight(() =>
       resetHq({
@@ -86,11 +105,7 @@ export function createOwnHqServices(deps: {
         getAccountToken: account.getToken,
         controlPlane: account.client,
         async ask(question) {
-          const losses = [
-            (await localHq.isHqElsewhere()) && REMOTE_HQ_IS_LEFT,
-            deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST,
-          ];
-          const detail = [question.detail, ...losses].filter(Boolean).join("\n\n");
+          const detail = [question.detail, ...(await losses())].join("\n\n");
           return deps.mainWindow.ask({ ...question, detail });
         },
         switchToNewHq: startOver,

@@ -35,6 +35,7 @@ export function createQuitServices(deps: {
   hqChoice: HqChoiceServices;
 }) {
   const { home, localHq, tray, watch, mainWindow, push } = deps;
+  const { chat } = deps.connection;
 
   let cleaning: Promise<void> | undefined;
   /** Ends the work of the main process, once; the HQ lives on. */
@@ -80,11 +81,11 @@ export function createQuitServices(deps: {
     inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
-  // The last words may be half a second old.
+  // The last words may be half a second old, and a stop or a message not yet with the HQ.
   app.on("will-quit", (event) => {
-    if (!home.drafts.hasUnsaved()) return;
+    if (!home.drafts.hasUnsaved() && !chat.isSending()) return;
     event.preventDefault();
-    void home.drafts.save().then(() => app.exit(0));
+    void Promise.all([home.drafts.save(), chat.whenSent()]).then(() => app.exit(0));
   });
 
   app.on("second-instance", flow.onOpened);

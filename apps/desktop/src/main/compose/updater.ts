@@ -1,10 +1,11 @@
 /** What of updating needs none of the services, so that a version whose start fails is replaced. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { app, dialog, ipcMain } from "electron";
+import { app, autoUpdater, dialog, ipcMain } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { notify } from "../desktop/notify.ts";
+import { startAgain } from "../launch/start-again.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import {
   checkForUpdateNow,
@@ -39,13 +40,14 @@ export async function startUpdater(
     appName: app.getName(),
     notify: (title, body) => notify(title, body, windows.revealMainWindow),
     onDownloaded,
+    systemUpdater: process.platform === "darwin" ? autoUpdater : undefined,
   });
 }
 
 /** An update that waits stays for a later quit: on Windows its installer ends whatever has begun anew. */
 export function relaunch(): void {
   if (updater) updater.autoInstallOnAppQuit = false;
-  app.relaunch();
+  startAgain(app);
 }
 
 export function startAnew(): void {

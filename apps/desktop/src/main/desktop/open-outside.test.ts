@@ -15,15 +15,19 @@ test.each([
   ["javascript:alert(1)", false],
   ["example.com", false],
 ])("%s may be opened: %s", async (address, allowed) => {
-  const open = vi.fn(async () => {});
-  await openAddress(address, "/home/ada/My HQ/logs", open).catch(() => {});
-  expect(open).toHaveBeenCalledTimes(allowed ? 1 : 0);
+  const openPath = vi.fn(async () => "");
+  const openExternal = vi.fn(async () => {});
+  await openAddress(address, "/home/ada/My HQ/logs", { openPath, openExternal }).catch(() => {});
+  const isFolder = address.startsWith("file:");
+  expect(openPath.mock.calls).toEqual(allowed && isFolder ? [["/home/ada/My HQ/logs"]] : []);
+  expect(openExternal.mock.calls).toEqual(allowed && !isFolder ? [[address]] : []);
 });
 
 test("an HQ that never ran gets a logs folder to open, but no folder of its own", async () => {
   const home = await mkdtemp(join(tmpdir(), "open-logs-"));
   onTestFinished(() => rm(home, { recursive: true }));
-  const openLogs = (logs: string) => openAddress(pathToFileURL(logs).href, logs, async () => {});
+  const shell = { openPath: async () => "", openExternal: async () => {} };
+  const openLogs = (logs: string) => openAddress(pathToFileURL(logs).href, logs, shell);
   await openLogs(join(home, "logs"));
   await openLogs(join(home, "away", "logs"));
   expect(await readdir(home)).toEqual(["logs"]);

@@ -3,16 +3,29 @@ import { mkdir, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
+interface Opener {
+  openExternal: (address: string) => Promise<void>;
+  /** Answers what went wrong, or nothing. */
+  openPath: (path: string) => Promise<string>;
+}
+
 /** For pages. Of files only the HQ's logs folder is opened. */
 export async function openAddress(
   address: string,
   logsFolder: string,
-  open: (address: string) => Promise<void>,
+  shell: Opener,
 ): Promise<void> {
   if (!mayOpen(address, logsFolder)) throw new Error("orvanta can't open this address.");
+  if (!address.startsWith("file:")) return shell.openExternal(address);
   // An HQ that never ran here has written none yet. Its own folder, which may be away, isn't made.
-  if (address.startsWith("file:")) await mkdir(logsFolder).catch(() => undefined);
-  await open(address);
+  await mkdir(logsFolder).catch(() => undefined);
+  // By its path: in an address Windows misreads every letter beyond ASCII, as in a user's name.
+  await openPath(logsFolder, shell);
+}
+
+async function openPath(path: string, shell: Pick<Opener, "openPath">): Promise<void> {
+  const failure = await shell.openPath(path);
+  if (failure) throw new Error(failure);
 }
 
 function mayOpen(address: string, logsFolder: string): boolean {
@@ -43,11 +56,7 @@ function pathOf(url: URL): string | undefined {
  */
 export async function openFolder(
   path: string,
-  shell: {
-    /** Answers what went wrong, or nothing. */
-    openPath: (path: string) => Promise<string>;
-    showItemInFolder: (path: string) => void;
-  },
+  shell: Pick<Opener, "openPath"> & { showItemInFolder: (path: string) => void },
   platform = process.platform,
 ): Promise<void> {
   // Even a look at another computer's folder makes Windows sign in there.
@@ -59,6 +68,5 @@ export async function openFolder(
   }
   const isProgram = platform === "darwin" && existsSync(join(path, "Contents"));
   if (isProgram) return shell.showItemInFolder(path);
-  const failure = await shell.openPath(path);
-  if (failure) throw new Error(failure);
+  await openPath(path, shell);
 }

@@ -63,9 +63,10 @@ export function createHqConnection(deps: {
       else chat.releaseConversationWatches(pageId);
     },
     async close() {
+      await chat.whenSent();
       runtime.dispose();
       browserView.stop();
-      await Promise.all([chat.drainBackgroundTasks(), caches.flush()]);
+      await caches.flush();
     },
   };
 }

@@ -11,9 +11,7 @@ export function registerDesktopChannels(
 ): void {
   channels.handle(bridge.getVersion, () => deps.build.version);
   channels.handle(bridge.getBuildInfo, () => deps.build);
-  channels.handle(bridge.openExternal, (address) =>
-    openAddress(address, deps.logsFolder, (allowed) => shell.openExternal(allowed)),
-  );
+  channels.handle(bridge.openExternal, (address) => openAddress(address, deps.logsFolder, shell));
   channels.handle(bridge.openPath, (path) => openFolder(path, shell));
   channels.handle(bridge.dialogOpenDirectory, async () => {
     const { filePaths } = await dialog.showOpenDialog({

@@ -5,9 +5,6 @@ import type { RendererChannel } from "../../shared/renderer-channel.ts";
 
 const PROCESS_SERIAL_NUMBER = /^-psn_\d+_\d+$/;
 
-/** The Windows installer restarts the application with this argument after an update. */
-const UPDATED = "--updated";
-
 /** They would write session keys or page content to a file or the console. */
 const REFUSED_VARIABLES = [
   "SSLKEYLOGFILE",
@@ -34,10 +31,17 @@ export function refusedLaunchInput(input: LaunchInput): string | undefined {
   const allowed = (argument: string) =>
     !argument.startsWith("-") ||
     PROCESS_SERIAL_NUMBER.test(argument) ||
-    (input.platform === "win32" && argument === UPDATED);
+    givenBySystem(input).includes(argument);
   const refused = input.argv.slice(1).find((argument) => !allowed(argument));
   if (refused !== undefined) return refused.split("=", 1)[0];
   return REFUSED_VARIABLES.find((name) => input.env[name] !== undefined);
+}
+
+function givenBySystem({ platform, env }: LaunchInput): readonly string[] {
+  // By its installer after an update, and for a click on a notice that an earlier run has left behind.
+  if (platform === "win32") return ["--updated", "-Embedding"];
+  // By an AppImage's menu entry: its files can't have the rights that the sandbox may need.
+  return env.APPIMAGE ? ["--no-sandbox"] : [];
 }
 
 export function stopOnRefusedLaunchInput(

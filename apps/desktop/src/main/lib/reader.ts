@@ -86,15 +86,24 @@ export const ifGiven =
 const isMissing = (reader: Reader<unknown>, value: unknown) =>
   value === undefined || (value === null && reader(value, NOWHERE) === ODD);
 
-/** Odd items are left out. A list with nothing else is odd itself: unreadable isn't empty. */
-export const list = <T>(item: Reader<T>): Reader<T[]> => {
+/**
+ * Odd items are left out. A list with nothing else is odd itself: unreadable isn't empty. Where `key`
+ * tells the items apart, none comes twice: pages would go on showing it when it is no longer listed.
+ */
+export const list = <T>(item: Reader<T>, key?: keyof T): Reader<T[]> => {
   const readRest = restOf(item);
   return (value, place) => {
     const rest = readRest(value, place);
-    const isUnreadable = rest !== ODD && rest.length === 0 && rest !== value;
-    return isUnreadable ? ODD : rest;
+    if (rest === ODD || (rest.length === 0 && rest !== value)) return ODD;
+    return key === undefined ? rest : onceEach(rest, key);
   };
 };
+
+function onceEach<T>(items: T[], key: keyof T): T[] {
+  const first = new Map<unknown, T>();
+  for (const item of items) if (!first.has(item[key])) first.set(item[key], item);
+  return first.size === items.length ? items : [...first.values()];
+}
 
 /** Odd items are left out, even if nothing remains. */
 export const restOf =

@@ -31,19 +31,18 @@ export function installAppMenu(
   onShortcut: (command: ShortcutCommand) => void,
   quitWithHq: () => void,
 ): void {
+  // Where the desktop shows no tray icons, or the user has hidden them, nothing else stops the HQ.
+  const stopHqItem: MenuItemConstructorOptions = { label: "Quit and stop HQ…", click: quitWithHq };
   if (platform !== "darwin") {
     const items: MenuItemConstructorOptions[] = [
-      // A desktop without tray icons has no other way out.
-      {
-        label: "File",
-        submenu: [{ role: "quit" }, { label: "Quit and stop HQ…", click: quitWithHq }],
-      },
+      { label: "File", submenu: [{ role: "quit" }, stopHqItem] },
       { label: "View", submenu: VIEW_ITEMS },
     ];
     Menu.setApplicationMenu(Menu.buildFromTemplate(items));
     return;
   }
-  Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onCompanionToggle, onShortcut)));
+  const items = appMenuTemplate(onCompanionToggle, onShortcut, stopHqItem);
+  Menu.setApplicationMenu(Menu.buildFromTemplate(items));
   app.setAboutPanelOptions({ applicationName: APP_NAME });
 }
 
@@ -55,6 +54,7 @@ export function setCompanionMenuChecked(menu: Menu | null, visible: boolean): vo
 function appMenuTemplate(
   onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
+  stopHqItem: MenuItemConstructorOptions,
 ): MenuItemConstructorOptions[] {
   const shortcuts = (menu: Shortcut["menu"], group?: Shortcut["group"]) =>
     SHORTCUTS.filter((each) => each.menu === menu && (!group || each.group === group)).map(
@@ -83,6 +83,7 @@ function appMenuTemplate(
         { role: "unhide" },
         separator,
         { role: "quit", label: `Quit ${APP_NAME}` },
+        stopHqItem,
       ],
     },
     { label: "File", submenu: [...shortcuts("file"), separator, { role: "close" }] },

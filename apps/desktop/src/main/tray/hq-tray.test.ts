@@ -31,10 +31,11 @@ afterEach(() => {
   on(platform);
 });
 
+let agents = 1;
 const createTray = () =>
   createHqTray({
     iconFolder: "tray",
-    state: () => ({ label: "Studio", status: "running", agents: 1, phones: 0 }) as TrayState,
+    state: () => ({ label: "Studio", status: "running", agents, phones: 0 }) as TrayState,
     actions: { open() {} } as TrayActions,
     onMenuOpen() {},
   });
@@ -52,9 +53,12 @@ test.each([
   expect(resolveTrayAssets).toHaveBeenLastCalledWith("tray", { light });
 });
 
-test("on macOS an open menu stays until its click has come", () => {
+test("the menu stays as long as it tells no news, and on macOS until its click has come", () => {
   on("darwin");
   const tray = createTray();
+  tray.refresh();
+  expect(desktop.menus).toHaveLength(1);
+  agents += 1;
   const [menu] = desktop.menus;
   menu?.emit("menu-will-show");
   tray.refresh();

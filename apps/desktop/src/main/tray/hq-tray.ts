@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { Menu, nativeTheme, Tray } from "electron";
 import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import { resolveTrayAssets } from "./tray-icons.ts";
@@ -46,10 +47,14 @@ export function createHqTray(deps: {
   const destroyed = new AbortController();
   let pulsing = false;
   let isMenuOpen = false;
+  let shown: TrayState | undefined;
 
   const refresh = () => {
     if (destroyed.signal.aborted || isMenuOpen) return;
     const current = state();
+    // Each look at the menu asks for news, and on Linux a new menu would take the place of the open one.
+    if (isDeepStrictEqual(current, shown)) return;
+    shown = current;
     tray.setToolTip(trayTooltip(current));
     const menu = Menu.buildFromTemplate(buildTrayMenuTemplate(current, actions));
     menu.on("menu-will-show", deps.onMenuOpen);

@@ -1,3 +1,4 @@
+import type { AutoUpdater } from "electron";
 import type { AppUpdater } from "electron-updater";
 import type { UpdateCheckAnswer } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
@@ -23,13 +24,22 @@ export function setupAutoUpdater(
     readonly appName: string;
     readonly notify: (title: string, body: string) => void;
     readonly onDownloaded: (install: Installer, version: string) => void;
+    /**
+     * The one of macOS, which installs there. It takes over each download, and refuses it where it
+     * can't replace the application, as on a disk image.
+     */
+    readonly systemUpdater?: Pick<AutoUpdater, "on"> | undefined;
   },
 ): void {
   updater.autoDownload = true;
   updater.autoInstallOnAppQuit = true;
-  updater.on("update-downloaded", ({ version }) =>
-    deps.onDownloaded(installerOf(updater), version),
-  );
+  let downloaded = "";
+  const offer = () => deps.onDownloaded(installerOf(updater), downloaded);
+  updater.on("update-downloaded", ({ version }) => {
+    downloaded = version;
+    if (!deps.systemUpdater) offer();
+  });
+  deps.systemUpdater?.on("update-downloaded", offer);
 
   // The updater's own "check and notify" leaves a failed download as an unhandled rejection.
   let toldVersion: string | undefined;

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
-import type { AppUpdater } from "electron-updater";
+import type { AutoUpdater } from "electron";
+import type { AppUpdater, UpdateDownloadedEvent } from "electron-updater";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setupAutoUpdater } from "./auto-updater.ts";
 import { updateInstalling } from "./installer-guard.ts";
@@ -105,6 +106,19 @@ test("the checks go on after a failure, and only a finished download is announce
     "A new update is ready to install",
     expect.stringContaining("orvanta version 2.0.0 has been downloaded"),
   );
+});
+
+test("macOS must have taken the download over before a restart is offered to install it", () => {
+  const checkForUpdates = async () => null;
+  const updater = Object.assign(new EventEmitter(), { checkForUpdates }) as unknown as AppUpdater;
+  const systemUpdater = new EventEmitter() as AutoUpdater;
+  const onDownloaded = vi.fn();
+  setupAutoUpdater(updater, { appName: "orvanta", notify() {}, onDownloaded, systemUpdater });
+
+  updater.emit("update-downloaded", { version: "2.0.0" } as UpdateDownloadedEvent);
+  expect(onDownloaded).not.toHaveBeenCalled();
+  systemUpdater.emit("update-downloaded");
+  expect(onDownloaded).toHaveBeenCalledExactlyOnceWith(expect.any(Function), "2.0.0");
 });
 
 describe("a start on macOS", () => {

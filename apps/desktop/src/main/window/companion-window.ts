@@ -182,8 +182,11 @@ const companionWindowOptions = (
   frame: false,
   transparent: true,
   resizable: false,
-  // After a drag it has the keyboard, and the key of the View menu would lay it over everything.
+  // After a drag it has the keyboard. Keys and double clicks would lay it over everything, or put it
+  // away where nobody finds it: it has no button in the taskbar.
   fullscreenable: false,
+  maximizable: false,
+  minimizable: false,
   skipTaskbar: true,
   hasShadow: false,
   alwaysOnTop: true,

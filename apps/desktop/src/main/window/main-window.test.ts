@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { setImmediate as settled } from "node:timers/promises";
 import type { BrowserWindowConstructorOptions } from "electron";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { inertServices } from "./desktop-services.ts";
 import { createMainWindow, type MainWindowDeps } from "./main-window.ts";
 
@@ -12,12 +12,15 @@ function setUp(deps: object = {}) {
     webContents,
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => false,
-    isVisible: () => true,
-    isMinimized: vi.fn(() => false),
+    isVisible: vi.fn(() => true),
+    isFocused: vi.fn(() => true),
+    isMinimized: () => false,
     isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
+    getBounds: () => ({ x: 1400, y: 20, width: 1200, height: 800 }),
+    setPosition: vi.fn(),
     hide: vi.fn(),
-    show() {},
+    show: vi.fn(),
     focus() {},
   });
   const newWindow = vi.fn((_options: BrowserWindowConstructorOptions) => window);
@@ -59,7 +62,7 @@ test("the window opens within its display, and can be made to fit on the smalles
 });
 
 test("on macOS a window leaves the full screen before it hides", async () => {
-  const dock = { hide: vi.fn(), show: async () => {} };
+  const dock = { isVisible: () => true, hide: vi.fn(), show: async () => {} };
   const { mainWindow, window } = setUp({ app: { dock } });
   window.isFullScreen.mockReturnValue(true);
   mainWindow.hide();
@@ -79,13 +82,58 @@ test("on macOS a window leaves the full screen before it hides", async () => {
   expect(dock.hide).toHaveBeenCalledOnce();
 });
 
-test("a question isn't hidden with a minimised window", async () => {
+test("a window that is there keeps its snapped place on Windows, and the keyboard on macOS", async () => {
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
+  Object.defineProperty(process, "platform", { value: "win32" });
+  const onWindows = setUp();
+  await onWindows.mainWindow.reveal();
+  expect(onWindows.window.show).not.toHaveBeenCalled();
+  onWindows.window.isVisible.mockReturnValue(false);
+  await onWindows.mainWindow.reveal();
+  expect(onWindows.window.show).toHaveBeenCalledOnce();
+
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  const dock = { isVisible: () => true, show: vi.fn(async () => {}) };
+  const onMac = setUp({ app: { dock } });
+  await onMac.mainWindow.reveal();
+  expect(dock.show).not.toHaveBeenCalled();
+  expect(onMac.window.show).toHaveBeenCalledOnce();
+});
+
+test("a window in the tray comes back onto a display that is still there", async () => {
+  const display = (x: number) => {
+    const area = { x, y: 0, width: 1366, height: 728 };
+    return { bounds: area, workArea: area, workAreaSize: area };
+  };
+  const getAllDisplays = vi.fn(() => [display(0), display(1366)]);
+  const { mainWindow, window } = setUp({ screen: { getAllDisplays } });
+  window.isVisible.mockReturnValue(false);
+  await mainWindow.reveal();
+  expect(window.setPosition).not.toHaveBeenCalled();
+  getAllDisplays.mockReturnValue([display(0)]);
+  await mainWindow.reveal();
+  expect(window.setPosition).toHaveBeenCalledExactlyOnceWith(0, 0);
+});
+
+test("a question isn't hidden with a window that may be minimised", async () => {
   const showMessageBox = vi.fn(async () => ({ response: 1 }));
   const { mainWindow, window } = setUp({ dialog: { showMessageBox } });
   const question = { message: "Quit?" };
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(window, question);
-  window.isMinimized.mockReturnValue(true);
+  window.isFocused.mockReturnValue(false);
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(question);
+});
+
+test("on macOS a question brings its window along: alone it would stop the main process", async () => {
+  const showMessageBox = vi.fn(async () => ({ response: 1 }));
+  const dock = { isVisible: () => true, show: async () => {} };
+  const { mainWindow, window } = setUp({ app: { dock }, dialog: { showMessageBox } });
+  window.isFocused.mockReturnValue(false);
+  const question = { message: "Quit?" };
+  expect(await mainWindow.ask(question)).toBe(1);
+  expect(window.show).toHaveBeenCalledOnce();
+  expect(showMessageBox).toHaveBeenCalledExactlyOnceWith(window, question);
 });

@@ -25,7 +25,7 @@ export interface MainWindow {
   reveal(): Promise<void>;
   /** Leaves only the tray icon; without one the window is minimised. */
   hide(): void;
-  /** Asks on the window while it can be seen, otherwise on its own; answers the button's index. */
+  /** Asks on the window while it is in use, otherwise on its own; answers the button's index. */
   ask(question: MessageBoxOptions): Promise<number>;
 }
 
@@ -56,12 +56,14 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   const live = () => (current && !current.isDestroyed() ? current : undefined);
 
   const ask = async (question: MessageBoxOptions) => {
-    const window = live();
-    // Linux counts a minimised window as visible, and hides its boxes with it.
-    const box =
-      window?.isVisible() && !window.isMinimized()
-        ? deps.dialog.showMessageBox(window, question)
-        : deps.dialog.showMessageBox(question);
+    // On macOS a box of its own stops the whole main process until somebody answers, and one on a
+    // window that is covered stays behind it.
+    if (app.dock && !live()?.isFocused()) await reveal();
+    // Elsewhere it is hidden with a minimised window, and Wayland doesn't tell which one is.
+    const window = app.dock || live()?.isFocused() ? live() : undefined;
+    const box = window
+      ? deps.dialog.showMessageBox(window, question)
+      : deps.dialog.showMessageBox(question);
     return (await box).response;
   };
 
@@ -127,26 +129,26 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     services().onWindowHidden();
   };
 
-  return {
-    live,
-    create,
-    ask,
-    async reveal() {
-      const window = live();
-      if (!window) {
-        if (app.isReady()) create();
-        return;
-      }
-      // It may still be leaving the full screen in order to hide.
-      window.off("leave-full-screen", hide);
-      if (window.isMinimized()) window.restore();
-      await app.dock?.show();
-      window.show();
-      window.focus();
-      deps.onShown();
-    },
-    hide,
+  const reveal = async () => {
+    const window = live();
+    if (!window) {
+      if (app.isReady()) create();
+      return;
+    }
+    // It may still be leaving the full screen in order to hide.
+    window.off("leave-full-screen", hide);
+    const wasThere = window.isVisible();
+    if (window.isMinimized()) window.restore();
+    if (!wasThere) bringOntoDisplay(window, deps.screen.getAllDisplays());
+    // An icon that is there already would take the keyboard from the window for a moment.
+    if (!wasThere || !app.dock?.isVisible()) await app.dock?.show();
+    // Windows would take a visible one out of the part of the screen that it was snapped to.
+    if (!wasThere || process.platform !== "win32") window.show();
+    window.focus();
+    deps.onShown();
   };
+
+  return { live, create, ask, reveal, hide };
 }
 
 const within = ({ width, height }: Size, displays: readonly Display[]): Size => ({
@@ -166,6 +168,20 @@ function sizeOn(displays: readonly Display[]) {
     minWidth: least.width,
     minHeight: least.height,
   };
+}
+
+/** Windows moves only what can be seen from a display that is unplugged, and no window in the tray. */
+function bringOntoDisplay(window: BrowserWindow, displays: readonly Display[]): void {
+  const { x, y, width, height } = window.getBounds();
+  const isAway = displays.every(
+    ({ bounds }) =>
+      x >= bounds.x + bounds.width ||
+      y >= bounds.y + bounds.height ||
+      x + width <= bounds.x ||
+      y + height <= bounds.y,
+  );
+  const [first] = displays;
+  if (first && isAway) window.setPosition(first.workArea.x, first.workArea.y);
 }
 
 const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({

@@ -77,6 +77,8 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(selectedTab()).toBe("Dates");
   await press("w", { ctrlKey: true });
   expect(screen.getByText("Start with")).toBeTruthy();
+  await after(20);
+  expect(document.activeElement).toBe(screen.getByRole("heading", { name: "Chat" }));
 });
 
 test("holding the archive keys down archives one chat, not those that follow it", async () => {

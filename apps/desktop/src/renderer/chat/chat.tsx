@@ -38,8 +38,8 @@ export function Chat() {
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const recovery = useProviderRecovery(chat, messageBox);
   const browserPanel = useBrowserPanel(chat?.key);
-  const screen = useFocusHome(messageBox);
-  const pane = useRef<HTMLDivElement>(null);
+  const title = useRef<HTMLHeadingElement>(null);
+  const screen = useFocusHome(messageBox, title);
   const closeDialog = () => setDialog(null);
 
   const pickAgent = () => {
@@ -74,7 +74,9 @@ export function Chat() {
 
   return (
     <div ref={screen} className="contents">
-      <h1 className="sr-only">{chat?.row?.title ?? "Chat"}</h1>
+      <h1 ref={title} tabIndex={-1} className="sr-only">
+        {chat?.row?.title ?? "Chat"}
+      </h1>
       <PartBoundary>
         <TabBar
           onBrowse={() => setDialog("chats")}
@@ -84,7 +86,7 @@ export function Chat() {
       {/* The chat, and at its right the side panels. */}
       <PartBoundary shows={chat?.key}>
         <div className="relative flex min-h-0 flex-1">
-          <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+          <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <Toasts />
             <ChatStrip key={chat?.key}>
               {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
@@ -96,15 +98,10 @@ export function Chat() {
               <EmptyChatState agents={agents} onStart={start} />
             )}
             {/* The transcript has room for its scroll bar on both sides. */}
-            <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
+            <div className="@container relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
               <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
                 {chat && (
-                  <PinnedWork
-                    key={`work ${chat.key}`}
-                    chat={chat}
-                    pane={pane}
-                    messageBox={messageBox}
-                  />
+                  <PinnedWork key={`work ${chat.key}`} chat={chat} messageBox={messageBox} />
                 )}
                 {chat && <ConnectorBanner agentId={chat.agentId} />}
                 {chat?.isOpen && (

@@ -13,6 +13,7 @@ import { useNow } from "../lib/use-now.ts";
 import { useModelLabel } from "../providers/use-available-models.ts";
 import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
+import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { choiceClass } from "../ui/choice.ts";
 import { cx } from "../ui/cx.ts";
 import { EmptyState } from "../ui/empty-state.tsx";
@@ -39,8 +40,10 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
   const modelLabel = useModelLabel();
   const now = useNow(recent.length > 0, AGE_MS);
   return (
-    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
-      <div className="@container m-auto flex w-full max-w-2xl flex-col items-center gap-6 p-6">
+    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
+      <div
+        className={`${CHAT_COLUMN_CLASS} @container my-auto flex flex-col items-center gap-6 py-6`}
+      >
         <div className="flex flex-col items-center gap-3">
           <HqAtNight scale={4} />
           <AppVersion />

@@ -9,8 +9,8 @@ interface SpokenNewsProps {
 }
 
 /**
- * Tells whoever can't see the chat that its agent has answered, or waits for them. The reply itself
- * isn't read out as it grows: a screen reader would begin anew with every word.
+ * Tells whoever can't see the chat that its agent has answered, stopped, or waits for them. The reply
+ * itself isn't read out as it grows: a screen reader would begin anew with every word.
  */
 export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
   const reply = newestSegment(projection);
@@ -28,8 +28,18 @@ export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
 /** Failures speak for themselves. */
 function newsOf({ status, events }: LiveSegment): string | null {
   const last = events.at(-1);
-  if (status === "streaming") return last?.type === "question" ? `asks: ${last.question}` : null;
-  if (status !== "completed") return null;
-  const lastCall = events.findLast(({ type }) => type === "tool_use_start");
-  return lastCall?.name === ASK_USER_QUESTION_TOOL ? "has a question." : "has answered.";
+  switch (status) {
+    case "streaming":
+      return last?.type === "question" ? `asks: ${last.question}` : null;
+    case "completed": {
+      const lastCall = events.findLast(({ type }) => type === "tool_use_start");
+      return lastCall?.name === ASK_USER_QUESTION_TOOL ? "has a question." : "has answered.";
+    }
+    case "cancelled":
+      return "has stopped.";
+    case "interrupted":
+      return "was interrupted.";
+    default:
+      return null;
+  }
 }

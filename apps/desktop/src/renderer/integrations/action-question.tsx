@@ -4,6 +4,7 @@ import {
   type ActionAnswer,
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
+import { onHqSwitch } from "../hq-state/hq-store.ts";
 import { onAimedClick } from "../lib/first-click.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
@@ -92,8 +93,17 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   );
 }
 
+/**
+ * What was read of the actions that ask. Their cards appear with it, and move nothing around them
+ * when a chat is opened again: the HQ refuses a yes to a text that has changed since.
+ */
+const details = new Map<string, HeldActionDetail>();
+onHqSwitch(() => details.clear());
+
 function useActionDetail(actionId: string) {
-  const [detail, setDetail] = useState<HeldActionDetail | "loading" | "failed">("loading");
+  const [detail, setDetail] = useState<HeldActionDetail | "loading" | "failed">(
+    () => details.get(actionId) ?? "loading",
+  );
   const isLoading = detail === "loading";
   useEffect(() => {
     if (!isLoading) return;
@@ -101,7 +111,11 @@ function useActionDetail(actionId: string) {
     useConnectedAccountsStore
       .getState()
       .actionDetail(actionId)
-      .then((read) => isWanted && setDetail(read?.actionId === actionId ? read : "failed"));
+      .then((read) => {
+        const isRead = read?.actionId === actionId;
+        if (isRead) details.set(actionId, read);
+        if (isWanted) setDetail(isRead ? read : "failed");
+      });
     return () => {
       isWanted = false;
     };

@@ -52,7 +52,8 @@ const groups: readonly { readonly label?: string; readonly items: readonly RailI
 export function SettingsLayout() {
   return (
     <div className="@container flex min-h-0 flex-1">
-      <div className="@max-2xl:[scrollbar-width:none] flex @2xl:w-52 w-14 shrink-0 flex-col overflow-y-auto border-line border-r @2xl:py-8 py-5">
+      {/* Its title stands level with the page's, which begins lower once the page beside it is wide. */}
+      <div className="@max-2xl:[scrollbar-width:none] @min-[calc(55rem+10px)]:py-8 flex @2xl:w-52 w-14 shrink-0 flex-col overflow-y-auto border-line border-r py-5">
         <div className="@2xl:mb-3 flex @2xl:h-8 shrink-0 items-center px-5">
           <h1 className="@max-2xl:sr-only font-semibold text-title">Settings</h1>
         </div>

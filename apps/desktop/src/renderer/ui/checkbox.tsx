@@ -20,8 +20,8 @@ export function Checkbox({
 }: CheckboxProps) {
   const Tick = checked === "mixed" ? Minus : Check;
   return (
-    <label className="flex items-center gap-2.5 text-ink has-disabled:opacity-45">
-      <span className="relative grid size-4 shrink-0 place-items-center">
+    <label className="flex gap-2.5 text-ink has-disabled:opacity-45">
+      <span className="relative mt-0.5 grid size-4 shrink-0 place-items-center">
         <input
           ref={(box) => {
             if (box) box.indeterminate = checked === "mixed";

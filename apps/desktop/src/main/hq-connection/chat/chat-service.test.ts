@@ -94,22 +94,18 @@ describe("a message", () => {
     await second.next();
     chat.leaveHq();
     await expect(again).rejects.toThrow(SUPERSEDED);
-
-    connect();
-    await subscribe();
-    connect();
-    const waiting = chat.sendMessage(ref, "new turn", "hi");
-    chat.releaseAllConversationWatches();
-    await expect(waiting).rejects.toThrow(SUPERSEDED);
   });
 
-  it("goes out like an answer although the page has closed the conversation by then", async () => {
+  it.each([
+    ["the page has closed the conversation", () => chat.unsubscribe(ref, PAGE)],
+    ["the window is gone", () => chat.releaseAllConversationWatches()],
+  ])("goes out like an answer although %s by then", async (_, leave) => {
     const socket = await subscribe();
     const reading = Promise.withResolvers<void>();
     find = () => reading.promise.then(() => found);
     const sent = chat.sendMessage(ref, "new turn", "hi");
     chat.answerQuestion(ref, "turn", "q", "yes", "token");
-    chat.unsubscribe(ref, PAGE);
+    leave();
     reading.resolve();
     const frames = [await socket.next(), await socket.next()];
     expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);

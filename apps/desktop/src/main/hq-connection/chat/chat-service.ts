@@ -9,6 +9,7 @@ import {
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import { bounded } from "../../lib/bounded.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
@@ -36,6 +37,8 @@ import {
 const RESUBSCRIPTION_MS = 5000;
 /** So long a chat that nobody looks at any more waits for the HQ to answer a command. */
 const COMMAND_HOLD_MS = 20_000;
+/** An HQ that is left, or the last thing that a quit waits for, may hang. */
+const LAST_COMMANDS_MS = 3000;
 
 /** A page, by the identity that it keeps over a reload. */
 type PageId = number;
@@ -52,6 +55,7 @@ export interface ChatService {
   /** The socket closes when the last page lets go. */
   unsubscribe(ref: ConversationRef, holder: PageId): void;
   releaseConversationWatches(holder: PageId): void;
+  /** There is no page any more. What is on its way still goes out. */
   releaseAllConversationWatches(): void;
 
   // Each of these waits for the HQ's acknowledgement, however long that takes.
@@ -66,10 +70,10 @@ export interface ChatService {
   readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
   readonly cancelStep: BridgeApi["chatCancelStep"];
 
-  /** Resolves when the HQ has heard all that was sent so far, or it has failed. */
+  /** Whether something is still on its way to the HQ: a message, a stop, a new conversation's title. */
+  isSending(): boolean;
+  /** Resolves when the HQ has heard all that was sent, or it has failed or takes too long. */
   whenSent(): Promise<void>;
-  /** Resolves when no conversation is being titled any more. */
-  drainBackgroundTasks(): Promise<void>;
 }
 
 /**
@@ -122,10 +126,9 @@ export function createChatService(deps: {
 }): ChatService {
   const { conversations, push } = deps;
   const watches = new Map<string, Watch>();
-  const backgroundTasks = new Set<Promise<void>>();
   /** Messages that the HQ hasn't taken yet, by their turn. */
   const sends = new Map<string, Promise<unknown>>();
-  /** Commands on their way. */
+  /** Commands on their way, and the titles of new conversations. */
   const outgoing = new Set<Promise<unknown>>();
   let current: Line | undefined;
   /** Waits here while there is no transport. */
@@ -350,8 +353,10 @@ export function createChatService(deps: {
     current?.transport.closeConversation(id);
   }
 
-  function releaseAll(): void {
-    for (const [id, { holders }] of watches) for (const holder of holders) release(id, holder);
+  function releaseAll(isLeft: (holder: PageId | symbol) => boolean): void {
+    for (const [id, { holders }] of watches) {
+      for (const holder of holders) if (isLeft(holder)) release(id, holder);
+    }
   }
 
   /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
@@ -404,8 +409,8 @@ export function createChatService(deps: {
   }
 
   function inBackground(task: Promise<void>): void {
-    const ended = task.catch(() => undefined).finally(() => backgroundTasks.delete(ended));
-    backgroundTasks.add(ended);
+    const ended = task.catch(() => undefined).finally(() => outgoing.delete(ended));
+    outgoing.add(ended);
   }
 
   return {
@@ -415,17 +420,15 @@ export function createChatService(deps: {
     },
     disconnect,
     leaveHq() {
-      releaseAll();
+      releaseAll(() => true);
       disconnect();
       undelivered = new Map();
     },
 
     subscribe,
     unsubscribe: (ref, holder) => release(ref.id, holder),
-    releaseConversationWatches(holder) {
-      for (const id of watches.keys()) release(id, holder);
-    },
-    releaseAllConversationWatches: releaseAll,
+    releaseConversationWatches: (page) => releaseAll((holder) => holder === page),
+    releaseAllConversationWatches: () => releaseAll(isPage),
 
     async sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
       const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
@@ -476,17 +479,19 @@ export function createChatService(deps: {
       });
     },
 
+    isSending: () => outgoing.size > 0,
     async whenSent() {
-      await Promise.allSettled(outgoing);
-    },
-    async drainBackgroundTasks() {
-      while (backgroundTasks.size > 0) await Promise.all(backgroundTasks);
+      const settled = async () => {
+        while (outgoing.size > 0) await Promise.allSettled(outgoing);
+      };
+      await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
 }
 
-const isOnPage = (watch: Watch | undefined): boolean =>
-  [...(watch?.holders ?? [])].some((holder) => typeof holder === "number");
+const isPage = (holder: PageId | symbol): boolean => typeof holder === "number";
+
+const isOnPage = (watch: Watch | undefined): boolean => [...(watch?.holders ?? [])].some(isPage);
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
   const { kind, retryable, retryAfterMs, closeCode } = error;

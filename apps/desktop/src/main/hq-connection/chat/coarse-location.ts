@@ -1,4 +1,5 @@
 import type { ClientLocation } from "../../../shared/chat-frames.ts";
+import { refreshTimeZone } from "../../../shared/time-zone.ts";
 
 /** Where the user roughly is, from the system's settings; nothing is looked up or measured. */
 export function readCoarseLocation(system: {
@@ -6,8 +7,7 @@ export function readCoarseLocation(system: {
   getLocaleCountryCode(): string;
 }): ClientLocation | undefined {
   try {
-    // A process keeps the time zone of its start, through any journey. This makes it look again.
-    if (process.env.TZ === undefined) Reflect.deleteProperty(process.env, "TZ");
+    refreshTimeZone(process.env);
     const { timeZone: timezone } = new Intl.DateTimeFormat().resolvedOptions();
     const locale = system.getLocale();
     const region = system.getLocaleCountryCode();

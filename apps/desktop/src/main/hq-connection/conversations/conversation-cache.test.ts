@@ -122,6 +122,22 @@ it("takes a torn file as empty and replaces it with the next write", async () =>
   expect((await readdir(join(file, ".."))).toSorted()).toEqual(["cache.json"]);
 });
 
+it("leaves out an odd list of its file, which would fail every change", async () => {
+  const caches = createConversationCaches(dataDir);
+  await caches.of("hq-1").putConversationPage(page("a"), {});
+  await caches.of("hq-1").putConversationPage(page("a"), { agentId: "ada" });
+  await caches.flush();
+  const file = await cacheFile();
+  const kept = JSON.parse(await readFile(file, "utf8"));
+  for (const key of Object.keys(kept.listPages).slice(1)) kept.listPages[key] = { ids: null };
+  await writeFile(file, JSON.stringify(kept));
+
+  const cache = createConversationCaches(dataDir).of("hq-1");
+  await cache.putCreatedConversation(summary({ id: "new" }));
+  expect(await listed(cache.getConversationPage({}))).toEqual(["new", "a"]);
+  expect(await listed(cache.getConversationPage({ agentId: "ada" }))).toEqual([]);
+});
+
 it("logs a write that fails and goes on", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   await writeFile(join(dataDir, "gateway-conversations"), "a file in the folder's place");

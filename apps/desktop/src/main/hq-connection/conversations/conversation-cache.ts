@@ -6,7 +6,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { readAs } from "../../lib/reader.ts";
+import { list, orElse, orNull, type Reader, readAs, record, text } from "../../lib/reader.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import { type ConversationPage, conversation } from "../management/answers/conversations.ts";
 import type { ConversationListParams } from "../management/gateway-management-client.ts";
@@ -59,14 +59,9 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
     let used = new Set<string>();
     const loaded = readJson(file).then((value) => {
       const { conversations, listPages } = cacheDocument(value, gatewayId);
-      rows = new Map(
-        Object.entries(conversations).flatMap(([id, kept]) => {
-          // Older versions kept rows that nobody had checked.
-          const row = readAs("cached conversation", kept, conversation);
-          return row ? [[id, row]] : [];
-        }),
-      );
-      pages = new Map(Object.entries(listPages));
+      // Older versions kept rows that nobody had checked.
+      rows = readEach("cached conversation", conversations, conversation);
+      pages = readEach("cached list", listPages, listPage);
       used = new Set(rows.keys());
     });
     let cancelWrite: (() => void) | undefined;
@@ -172,6 +167,19 @@ interface CachedListPage {
   readonly ids: readonly string[];
   readonly nextCursor: string | null;
 }
+
+const listPage = record<CachedListPage>({
+  ids: list(text),
+  nextCursor: orElse(orNull(text), null),
+});
+
+const readEach = <T>(name: string, kept: object, reader: Reader<T>): Map<string, T> =>
+  new Map(
+    Object.entries(kept).flatMap(([key, value]) => {
+      const read = readAs(name, value, reader);
+      return read ? [[key, read]] : [];
+    }),
+  );
 
 interface ConversationCacheDocument {
   readonly schemaVersion: 2;

@@ -139,7 +139,7 @@ export class GatewayManagementClient {
   createAgent = (config: AgentCreateRequest) =>
     this.#json("createAgent", "POST", "/agents", agent, { body: config });
 
-  listAgents = () => this.#json("listAgents", "GET", "/agents", list(agent), HOT_PATH);
+  listAgents = () => this.#json("listAgents", "GET", "/agents", list(agent, "id"), HOT_PATH);
 
   /** Fails unless the HQ takes the bearer, whatever its agents look like. */
   proveBearer = () => this.#done("listAgents", "GET", "/agents", HOT_PATH);
@@ -162,7 +162,7 @@ export class GatewayManagementClient {
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
     this.#done("registerChannel", "POST", "/channels", { body: config });
 
-  listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel));
+  listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel, "name"));
 
   /** Of all, also of those that can't be shown. */
   channelNames = async (): Promise<string[]> =>
@@ -207,7 +207,7 @@ export class GatewayManagementClient {
   // The runtime's catalogue
 
   listMcpServers = () =>
-    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector), HOT_PATH);
+    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector, "name"), HOT_PATH);
 
   runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
 

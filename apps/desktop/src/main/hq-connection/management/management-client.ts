@@ -130,7 +130,8 @@ export class ManagementClient {
 
   // Memory
 
-  memories = (agentId: string) => this.#json("GET", at`/agents/${agentId}/memory`, list(memory));
+  memories = (agentId: string) =>
+    this.#json("GET", at`/agents/${agentId}/memory`, list(memory, "name"));
 
   memory = (agentId: string, name: string) =>
     this.#json("GET", at`/agents/${agentId}/memory/${name}`, memory);
@@ -196,7 +197,7 @@ export class ManagementClient {
 
   // Connectors
 
-  mcpListServers = () => this.#json("GET", at`/runtime/mcp/servers`, list(connector));
+  mcpListServers = () => this.#json("GET", at`/runtime/mcp/servers`, list(connector, "name"));
 
   mcpGetServer = (name: string) => this.#json("GET", at`/runtime/mcp/servers/${name}`, connector);
 

@@ -1,12 +1,14 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { ownBusName } from "../../../../../../tools/system/bus-name.ts";
 import {
   keychainProcess,
+  lockKeychain,
   startKeyringSession,
 } from "../../../../../../tools/system/keyring-session.ts";
 import { keychainItemExists } from "./item-probe.ts";
@@ -101,6 +103,25 @@ describe("in the system's keychain", () => {
     await sleep(200);
     process.kill(daemon, "SIGKILL");
     expect(await reads).toEqual(["bearer", null]);
+  });
+
+  testOnLinux("nobody has to unlock a keychain for a process that ends", async () => {
+    await open().setGatewayToken("a", "bearer");
+    const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";
+    // Whoever asks the user, and gets no answer.
+    const closeQuestion = await ownBusName(address, "org.gnome.keyring.SystemPrompter");
+    lockKeychain(address);
+    const script = `
+      const { secretServiceEntry } = await import(${JSON.stringify(join(import.meta.dirname, "secret-service.ts"))});
+      secretServiceEntry(...process.argv.slice(1)).getPassword(AbortSignal.timeout(60_000));
+      setTimeout(() => process.exit(), 1000);`;
+    const began = performance.now();
+    spawnSync(process.execPath, ["-e", script, service, "gateway-management-token:a"]);
+    expect(performance.now() - began).toBeLessThan(10_000);
+
+    closeQuestion();
+    process.kill(keychainProcess(), "SIGKILL");
+    expect(await open().getGatewayToken("a")).toBe("bearer");
   });
 
   test("an issued identity is whole or absent", async () => {

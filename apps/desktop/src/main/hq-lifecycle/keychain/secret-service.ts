@@ -14,6 +14,8 @@ const NO_REPLY = "Did not receive a reply";
 const CRASHED = "disconnected from message bus without replying";
 /** As long may it take until the desktop has started another keychain in the place of one that crashed. */
 const COMEBACK_MS = 5000;
+/** So long may a call that has begun hold up the end of the application. */
+const LAST_CALL_MS = 1000;
 
 /**
  * A secret in the keychain of a Linux desktop. There the native module opens a connection for each
@@ -69,11 +71,18 @@ async function askThread(request: Request): Promise<string | null> {
 
 function startThread(): (request: Request) => Promise<Answer> {
   const keyring = createRequire(import.meta.url).resolve("@napi-rs/keyring");
+  const asking = new Int32Array(new SharedArrayBuffer(4));
   const worker = new Worker(
     `const { parentPort, workerData } = require("node:worker_threads");
-    (${serveEntries})(parentPort, require(workerData.keyring).Entry, workerData.noReply);`,
-    { eval: true, workerData: { keyring, noReply: NO_REPLY } },
+    const { keyring, noReply, asking } = workerData;
+    (${serveEntries})(parentPort, require(keyring).Entry, noReply, asking);`,
+    { eval: true, workerData: { keyring, noReply: NO_REPLY, asking } },
   );
+  // A process ends only after its threads, and this one may wait for a user who is asked to unlock.
+  process.on("exit", () => {
+    if (Atomics.wait(asking, 0, 1, LAST_CALL_MS) === "timed-out")
+      process.kill(process.pid, "SIGKILL");
+  });
   // It answers in the order in which it was asked.
   const waiting: ((answer: Answer) => void)[] = [];
   let broken: Answer | undefined;
@@ -92,7 +101,12 @@ function startThread(): (request: Request) => Promise<Answer> {
 }
 
 /** Goes to the thread as source text, and refers to nothing outside itself. */
-function serveEntries(port: MessagePort, NativeEntry: typeof Entry, noReply: string): void {
+function serveEntries(
+  port: MessagePort,
+  NativeEntry: typeof Entry,
+  noReply: string,
+  asking: Int32Array,
+): void {
   const entries = new Map<string, Entry>();
   const run = (entry: Entry, request: Request) => {
     if (request.kind === "get") return entry.getPassword();
@@ -117,10 +131,13 @@ function serveEntries(port: MessagePort, NativeEntry: typeof Entry, noReply: str
     }
   };
   port.on("message", (request: Request) => {
+    Atomics.store(asking, 0, 1);
     try {
       port.postMessage({ text: answer(request) } satisfies Answer);
     } catch (error) {
       port.postMessage({ failure: (error as Error).message } satisfies Answer);
     }
+    Atomics.store(asking, 0, 0);
+    Atomics.notify(asking, 0);
   });
 }

@@ -25,7 +25,7 @@ interface NeedsYouQuestionProps {
   onSending: () => void;
 }
 
-/** An agent's question outside its chat, which is held open for the answer while it can be seen. */
+/** An agent's question outside its chat, which is held open for the answer while it is near. */
 export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const { itemId, conversationId, toolCallId, card, onAvailable, onSending } = props;
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
@@ -44,7 +44,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   useFocusReturn(isSending, card);
 
   // An answer on its way needs the connection, wherever the user has scrolled.
-  const isOpen = useIsInView(card) || isSending;
+  const isOpen = useIsNear(card) || isSending;
   useEffect(() => {
     if (!isOpen) return;
     const { openConversation, closeConversation } = useChatStore.getState();
@@ -80,15 +80,17 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
 }
 
 /** A long inbox may hold many questions, and each open chat has a connection of its own. */
-function useIsInView(element: RefObject<HTMLElement | null>): boolean {
-  const [isInView, setIsInView] = useState(false);
+function useIsNear(element: RefObject<HTMLElement | null>): boolean {
+  const [isNear, setIsNear] = useState(false);
   useEffect(() => {
     if (!element.current) return;
-    const observer = new IntersectionObserver((entries) =>
-      setIsInView(entries.at(-1)?.isIntersecting ?? false),
+    const observer = new IntersectionObserver(
+      (entries) => setIsNear(entries.at(-1)?.isIntersecting ?? false),
+      // Read only once it is in sight, it would move what the user is about to press below it.
+      { scrollMargin: "100% 0px" },
     );
     observer.observe(element.current);
     return () => observer.disconnect();
   }, [element]);
-  return isInView;
+  return isNear;
 }

@@ -205,6 +205,21 @@ describe("the list", () => {
     expect(chat.get().unreadConversations).toContain("gateway:failed");
   });
 
+  it("marks what ended while the page was closed, though the HQ's clock was once ahead", async () => {
+    const chat = chatHarness();
+    const ahead = row("ahead", { lastSeq: 9, updatedAt: "2999-01-01T00:00:00.000Z" });
+    chat.hq.conversations = [ahead, row("c1")];
+    await chat.get().loadConversations();
+    const { heardUntil } = chat.get();
+
+    const later = chatHarness();
+    later.store.setState({ heardUntil });
+    const updatedAt = "2026-01-05T11:00:00.000Z";
+    later.hq.conversations = [ahead, row("ended", { lastSeq: 9, updatedAt })];
+    await later.get().loadConversations();
+    expect([...later.get().unreadConversations]).toEqual(["gateway:ended"]);
+  });
+
   it("tells nobody of a frame that changes nothing they see", async () => {
     const chat = chatHarness();
     await chat.openChat();
@@ -546,16 +561,16 @@ describe("a conversation that is gone", () => {
 });
 
 describe("news from the HQ", () => {
-  it("reads the list after a gap, and the open chats too after a reconnect", async () => {
+  it("reads the list and the open chats after a gap as after a reconnect", async () => {
     const chat = chatHarness();
     await chat.openChat();
     const reads = () => chat.callsOf("chatGetInitialState").length;
     const everything = { id: "*", origin: "gateway" } as const;
     const before = reads();
     await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
-    expect([reads(), chat.get().conversationListGeneration]).toEqual([before, 2]);
+    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 2]);
     await chat.get().invalidateConversation({ type: "changed", conversation: everything });
-    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 3]);
+    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 2, 3]);
     expect(chat.followed()).toBe(2);
 
     chat.bridge.chatListConversations = () => Promise.reject(new Error("HQ is starting."));
@@ -563,7 +578,7 @@ describe("news from the HQ", () => {
       .get()
       .invalidateConversation({ type: "changed", conversation: everything });
     await expect(changed).rejects.toThrow("HQ is starting.");
-    expect(reads()).toBe(before + 2);
+    expect(reads()).toBe(before + 3);
   });
 
   it.each([

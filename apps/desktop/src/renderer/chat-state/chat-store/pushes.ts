@@ -4,7 +4,12 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { type ConversationKey, conversationKey, keyOrNull } from "../conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  conversationRefFromKey,
+  keyOrNull,
+} from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
@@ -15,16 +20,25 @@ import { summaryOf } from "./summaries.ts";
 export function pushes({ chat, get, set, change, followers, leaving, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
-  async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
+  async function everythingChanged(areLinksLost: boolean): Promise<void> {
     for (const follower of followers()) follower.refreshAll();
-    // The list that ends an offline time resumes the open chats itself.
-    const resumes = areHeldOnesStale && !isOffline(get());
+    const wasOffline = isOffline(get());
     try {
       await get().loadConversations();
     } finally {
-      // Whatever keeps the list from being read, the open chats have lost their live link.
-      if (resumes && get().gatewayOnline) await inner.resumeOpenConversations();
+      // Whatever keeps the list from being read. One that ends an offline time resumes them itself.
+      if (!wasOffline && get().gatewayOnline) {
+        await (areLinksLost ? inner.resumeOpenConversations() : rereadOpenChats());
+      }
     }
+  }
+
+  /** A notice has no frame of its own, and the news of one may be among what was missed. */
+  async function rereadOpenChats(): Promise<void> {
+    const open = Object.keys(get().conversationOwnersByConversation).map(conversationRefFromKey);
+    const reread = (ref: ConversationRef) =>
+      inner.readSurely(`missed in ${ref.id}`, () => inner.refreshProjection(ref));
+    await Promise.all(open.map(reread));
   }
 
   /** By conversation: the last run whose start the HQ has announced. */

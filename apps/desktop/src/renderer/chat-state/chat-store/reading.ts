@@ -54,12 +54,15 @@ export function reading(context: ChatContext) {
         newerFrames,
       ).state;
       const { status, activeTurnId, revision } = read.conversation;
+      const projection = previous
+        ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
+        : read;
+      // What was shown until now may know of a run that the HQ has lost since.
+      const shown = { ...state, projections: { [key]: projection } };
       return {
-        ...withRunsSettled(state, [{ ...ref, status, activeTurnId, revision }]),
+        ...withRunsSettled(shown, [{ ...ref, status, activeTurnId, revision }]),
         ...withEntries(state, key, {
-          projections: previous
-            ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
-            : read,
+          projections: projection,
           projectionEpochByConversation: epochOf(key) + 1,
           ordinarySendIntentsByConversation: withoutArrived(intents, read),
           ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),

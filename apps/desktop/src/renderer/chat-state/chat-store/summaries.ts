@@ -21,11 +21,17 @@ const sortConversations = (conversations: Summaries): Summaries =>
 const byKey = (summaries: Summaries): Map<ConversationKey, ConversationSummary> =>
   new Map(summaries.map((summary) => [conversationKey(summary), summary]));
 
-/** Of two copies the newer one stays; of two equally new ones, the one that has just been read. */
-const newer = (
+/**
+ * Of two copies the newer one stays; of two equally new ones, the one that has just been read. An HQ
+ * that was away may have lost its last changes, so what it says then counts.
+ */
+function newer(
   known: ConversationSummary | undefined,
   read: ConversationSummary,
-): ConversationSummary => (known && known.revision > read.revision ? known : reuse(known, read));
+): ConversationSummary {
+  const isBack = known?.offline && !read.offline;
+  return known && !isBack && known.revision > read.revision ? known : reuse(known, read);
+}
 
 export function mergeConversations(current: Summaries, incoming: Summaries): Summaries {
   const merged = byKey(current);

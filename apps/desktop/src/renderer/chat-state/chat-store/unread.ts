@@ -59,7 +59,8 @@ function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
     if (row) {
       return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
     }
-    return heardUntil !== null && summary.updatedAt > heardUntil && summary.lastSeq > 0;
+    const { updatedAt, lastSeq } = summary;
+    return heardUntil !== null && updatedAt > heardUntil && !isAhead(updatedAt) && lastSeq > 0;
   });
 }
 
@@ -89,7 +90,11 @@ const isNews = ({ status, content }: ConversationMessage): boolean =>
 
 /** The newest change among these and one that is known; the texts of times are in their order. */
 export const newestChange = (summaries: Summaries, known: string | null): string =>
-  summaries.reduce(
-    (last, { updatedAt }) => (compareText(updatedAt, last) > 0 ? updatedAt : last),
-    known ?? "",
-  );
+  [known ?? "", ...summaries.map(({ updatedAt }) => updatedAt)]
+    .filter((time) => !isAhead(time))
+    .reduce((last, time) => (compareText(time, last) > 0 ? time : last), "");
+
+const DAY_MS = 86_400_000;
+
+/** The HQ's clock was put back since. Until that day comes, every other chat would pass for read. */
+const isAhead = (time: string): boolean => time > new Date(Date.now() + DAY_MS).toISOString();

@@ -17,7 +17,6 @@ import { commandWord, goalCommands } from "./goal-commands.ts";
 import { GoalControls } from "./goal-controls.tsx";
 import { GoalDetails } from "./goal-details.tsx";
 import { StateGlyph } from "./state-glyph.tsx";
-import { useCompact } from "./use-compact.ts";
 
 interface GoalBandProps {
   conversationId: string;
@@ -25,13 +24,12 @@ interface GoalBandProps {
   agentName: string;
   workers: SwarmStripSummary | null;
   dismissible: boolean;
-  pane: RefObject<HTMLElement | null>;
   messageBox: RefObject<HTMLElement | null>;
 }
 
 /** One goal of one chat. It is made anew for any other, so that no open edit can hit that one. */
 export function GoalBand(props: GoalBandProps) {
-  const { conversationId: id, goal, agentName, workers, dismissible, pane, messageBox } = props;
+  const { conversationId: id, goal, agentName, workers, dismissible, messageBox } = props;
   const record = useGoalStore(({ snapshots }) => {
     const read = snapshots[id]?.goal;
     return read?.id === goal.id ? read : null;
@@ -41,7 +39,6 @@ export function GoalBand(props: GoalBandProps) {
   const isExpanded = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
   const isMissing = useGoalStore(({ missing }) => id in missing);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
-  const compact = useCompact(pane);
   const detailsId = useId();
   const mainButton = useRef<HTMLButtonElement>(null);
 
@@ -64,7 +61,8 @@ export function GoalBand(props: GoalBandProps) {
     >
       <header className="flex min-h-10 shrink-0 items-center gap-2 py-1.5 pr-2 pl-3.5">
         <StateGlyph glyph={glyph} />
-        <div className={cx("flex min-w-0 flex-1 gap-x-2", compact ? "items-baseline" : "flex-col")}>
+        {/* In a chat 900 pixels wide, with its sides, there is room for all that it says. */}
+        <div className="flex min-w-0 flex-1 @[53rem]:flex-col @[53rem]:items-stretch items-baseline gap-x-2">
           <p className="flex min-w-0 flex-1 gap-2">
             <span title={label} className="max-w-full shrink-0 truncate font-medium">
               {label}
@@ -75,7 +73,10 @@ export function GoalBand(props: GoalBandProps) {
           </p>
           {glyph !== "unknown" && (
             <p className="shrink-0 text-ink-faint text-small tabular-nums">
-              {goalMetaLine(goal, record, { compact })}
+              <span className="@[53rem]:hidden">
+                {goalMetaLine(goal, record, { compact: true })}
+              </span>
+              <span className="hidden @[53rem]:inline">{goalMetaLine(goal, record)}</span>
             </p>
           )}
         </div>

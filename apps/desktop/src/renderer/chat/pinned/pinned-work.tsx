@@ -24,13 +24,11 @@ const useDismissedTodos = createHqStore<Readonly<Record<string, string>>>(() => 
 
 interface PinnedWorkProps {
   chat: SelectedChat;
-  /** The chat's whole width, by which the goal band says more or less. */
-  pane: RefObject<HTMLElement | null>;
   messageBox: RefObject<HTMLElement | null>;
 }
 
 /** What the agent works on, above the composer. An unfinished goal speaks for all of it. */
-export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
+export function PinnedWork({ chat, messageBox }: PinnedWorkProps) {
   const { ref, key } = chat;
   const goal = useChatStore(useShallow((state) => summaryOf(state, ref)?.goal));
   const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[ref.id]));
@@ -53,7 +51,6 @@ export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
           agentName={agentName}
           workers={isAbsorbed ? swarm : null}
           dismissible={mode === "above"}
-          pane={pane}
           messageBox={messageBox}
         />
       )}

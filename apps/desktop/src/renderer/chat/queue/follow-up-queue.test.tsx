@@ -43,7 +43,11 @@ const attach = () =>
   fireEvent.change(screen.getByLabelText("Attach images to Follow Up", { selector: "input" }), {
     target: { files: [new File(["x"], "a.png", { type: "image/png" })] },
   });
-const tell = async (type: "input_updated" | "input_removed", seq: number, input: PendingInput) => {
+const tell = async (
+  type: "input_accepted" | "input_updated" | "input_removed",
+  seq: number,
+  input: PendingInput,
+) => {
   await act(() => useChatStore.getState().applyFrame(inputFrame(type, seq, input)));
   await after(20);
 };
@@ -182,4 +186,15 @@ test("a removal can't be asked for twice, and one that failed is told also in an
   refuse(new Error("Busy"));
   await after(20);
   expect(screen.getByText("Changing a Follow Up: Busy")).toBeTruthy();
+});
+
+test("why a change failed goes with its queue, and doesn't stand over the next one", async () => {
+  await openQueue({ chatRemoveFollowUp: () => Promise.reject(new Error("It was sent.")) });
+  await click("Remove Follow Up, position 1 of 2");
+  expect(screen.getByRole("alert").textContent).toBe("It was sent.");
+  await tell("input_removed", 1, { ...first, state: "removed" });
+  await tell("input_removed", 2, { ...second, state: "removed" });
+  await tell("input_accepted", 3, pendingInput("third"));
+  expect(screen.getByLabelText("Follow Up, position 1 of 1")).toBeTruthy();
+  expect(screen.queryByRole("alert")).toBeNull();
 });

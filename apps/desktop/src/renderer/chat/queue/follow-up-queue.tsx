@@ -20,11 +20,9 @@ interface FollowUpQueueProps {
 
 /** The messages that the HQ holds until the running reply has ended. */
 export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
-  const { key, ref } = chat;
+  const { key } = chat;
   const items = useChatStore(useShallow(({ projections }) => followUps(projections[key])));
   const isPaused = useChatStore((state) => state.projections[key]?.queuePaused ?? false);
-  const [isResuming, run] = useUnderWay(`resumption ${key}`);
-  const [failure, say] = useRefusal("Changing a Follow Up");
 
   useEffect(() => {
     const queued = items.filter(({ state }) => state === "queued");
@@ -33,6 +31,20 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
     if (rescueEdits(key, queuedIds)) takeFocus(messageBox.current);
   }, [key, items, messageBox]);
 
+  // Why a change failed goes with the queue that it is about.
+  if (items.length === 0 && !isPaused) return null;
+  return <Queue items={items} isPaused={isPaused} chat={chat} messageBox={messageBox} />;
+}
+
+interface QueueProps extends FollowUpQueueProps {
+  readonly items: readonly PendingInput[];
+  readonly isPaused: boolean;
+}
+
+function Queue({ items, isPaused, chat: { key, ref }, messageBox }: QueueProps) {
+  const [isResuming, run] = useUnderWay(`resumption ${key}`);
+  const [failure, say] = useRefusal("Changing a Follow Up");
+
   const report = (error: unknown) =>
     say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");
   const resume = () => {
@@ -40,7 +52,6 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
     run(() => useChatStore.getState().resumeFollowUps(ref).catch(report));
   };
 
-  if (items.length === 0 && !isPaused) return null;
   return (
     <section
       aria-label="Follow Up queue"

@@ -18,15 +18,26 @@ interface ChatRows {
   readonly deleting: ConversationKey | null;
   /** The one row whose menu is open. */
   readonly menu: ConversationKey | null;
-  /** Why a chat's last change failed; it moves with the chat between the lists. */
-  readonly errors: Readonly<Record<ConversationKey, string | null>>;
+  /** A chat's last change that failed. */
+  readonly failures: Readonly<Record<ConversationKey, RowFailure | null>>;
 }
 
-const initial: ChatRows = { renaming: null, deleting: null, menu: null, errors: {} };
+interface RowFailure {
+  readonly sentence: string;
+  /** In which of the two lists it stood then. Once it has moved, the change was made after all. */
+  readonly wasArchived: boolean;
+}
+
+const initial: ChatRows = { renaming: null, deleting: null, menu: null, failures: {} };
 
 export const useChatRows = create<ChatRows>()(() => initial);
 
 export const resetChatRows = (): void => useChatRows.setState(initial);
+
+export const failureOf = (chat: ConversationSummary) => (rows: ChatRows): string | undefined => {
+  const failure = rows.failures[conversationKey(chat)];
+  return failure?.wasArchived === isArchived(chat) ? failure.sentence : undefined;
+};
 
 export const openNameField = (chat: ConversationSummary): void =>
   useChatRows.setState({ renaming: conversationKey(chat) });
@@ -76,9 +87,12 @@ async function attempt(
   chat: ConversationSummary,
   run: (store: ChatStore) => Promise<string | null>,
 ): Promise<boolean> {
-  const failure = await run(useChatStore.getState()).catch(chatFailureSentence);
-  useChatRows.setState(({ errors }) => ({
-    errors: { ...errors, [conversationKey(chat)]: failure },
+  const sentence = await run(useChatStore.getState()).catch(chatFailureSentence);
+  const failure = sentence === null ? null : { sentence, wasArchived: isArchived(chat) };
+  useChatRows.setState(({ failures }) => ({
+    failures: { ...failures, [conversationKey(chat)]: failure },
   }));
   return failure === null;
 }
+
+const isArchived = ({ status }: ConversationSummary): boolean => status === "archived";

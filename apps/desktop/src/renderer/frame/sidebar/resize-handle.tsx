@@ -31,7 +31,7 @@ export function ResizeHandle({ column, width, maxWidth }: ResizeHandleProps) {
     if (!drag.current || !column.current) return;
     const { startX, startWidth } = drag.current;
     drag.current.width = clampSidebarWidth(startWidth + clientX - startX, maxWidth);
-    column.current.style.width = `${drag.current.width}px`;
+    column.current.style.setProperty("--sidebar-width", `${drag.current.width}px`);
   };
 
   const onLostPointerCapture = () => {

@@ -2,7 +2,7 @@ import type { RefObject } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { Question } from "../../ui/question.tsx";
-import { deleteChat, keepChat, useChatRows } from "./chat-rows.ts";
+import { deleteChat, failureOf, keepChat, useChatRows } from "./chat-rows.ts";
 
 interface RowStripsProps {
   chat: ConversationSummary;
@@ -13,7 +13,7 @@ interface RowStripsProps {
 export function RowStrips({ chat, row }: RowStripsProps) {
   const key = conversationKey(chat);
   const deleting = useChatRows((rows) => rows.deleting === key);
-  const error = useChatRows((rows) => rows.errors[key]);
+  const error = useChatRows(failureOf(chat));
   return (
     <>
       {deleting && (

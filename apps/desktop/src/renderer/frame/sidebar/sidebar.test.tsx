@@ -182,6 +182,21 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(screen.getByText("It was deleted.")).toBeTruthy();
 });
 
+test("a chat that turns out to be archived isn't said to have stayed", async () => {
+  await openSidebar({
+    chatArchiveConversation: async () => Promise.reject(new Error("HQ did not answer.")),
+  });
+  visitRow();
+  click("Archive chat");
+  await after(0);
+  expect(screen.getByText("HQ did not answer.")).toBeTruthy();
+  const archived = { ...plans, status: "archived", revision: 2 } as const;
+  act(() => useChatStore.setState({ conversations: [archived] }));
+  click(/^Archived/);
+  expect(button(/^Plans/)).toBeTruthy();
+  expect(screen.queryByText("HQ did not answer.")).toBeNull();
+});
+
 test("an archive that another HQ has overtaken offers no way back there", async () => {
   const answer = Promise.withResolvers<ArchiveResult>();
   const { emit } = await openSidebar({ chatArchiveConversation: () => answer.promise });

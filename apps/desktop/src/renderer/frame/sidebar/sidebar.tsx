@@ -1,6 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { type CSSProperties, useEffect, useRef } from "react";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
@@ -37,42 +37,46 @@ export function Sidebar() {
       aria-label="Sidebar"
       // Only the screen that is shown is lit up, not the chat that waits behind it.
       data-shows-chat={showsChat || undefined}
-      style={{ width: collapsed ? RAIL_WIDTH : width }}
-      className="relative flex shrink-0 flex-col border-line border-r bg-panel transition-[width] duration-200 ease-calm data-dragging:transition-none"
+      style={{ "--sidebar-width": `${collapsed ? RAIL_WIDTH : width}px` } as CSSProperties}
+      // The handle stands out of it by the margin.
+      className="relative w-(--sidebar-width) shrink-0 overflow-clip border-line border-r bg-panel transition-[width] duration-200 ease-calm [overflow-clip-margin:0.25rem] data-dragging:transition-none"
     >
-      <header
-        className={cx(
-          "flex shrink-0 items-center",
-          collapsed ? "flex-col gap-2 pt-3 pb-1" : "h-12 gap-2 pr-2 pl-4",
-        )}
-      >
-        {collapsed ? <OrvantaMark size={24} /> : <OrvantaLogo />}
-        {!collapsed && <HealthDot health={HEALTH[status]} name={hqName} className="ml-auto" />}
-        <CollapseButton />
-      </header>
-      <nav
-        ref={keepFocus}
-        aria-label="Main"
-        className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2"
-      >
-        <PartBoundary>
-          <NeedsYouRow collapsed={collapsed} />
-        </PartBoundary>
-        <PartBoundary>
-          <AgentNav collapsed={collapsed} />
-        </PartBoundary>
-        <div className="mx-3 my-2 h-px shrink-0 bg-line" />
-        <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
-      </nav>
-      <footer
-        className={cx(
-          "flex shrink-0 items-center border-line border-t py-2",
-          collapsed ? "flex-col gap-1" : "pr-2 *:first:flex-1",
-        )}
-      >
-        <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
-        <CollapseButton />
-      </footer>
+      {/* It has its new width at once: what changes slowly is how much of it is in sight. */}
+      <div className="flex h-full w-[calc(var(--sidebar-width)-1px)] flex-col">
+        <header
+          className={cx(
+            "flex shrink-0 items-center",
+            collapsed ? "flex-col gap-2 pt-3 pb-1" : "h-12 gap-2 pr-2 pl-4",
+          )}
+        >
+          {collapsed ? <OrvantaMark size={24} /> : <OrvantaLogo />}
+          {!collapsed && <HealthDot health={HEALTH[status]} name={hqName} className="ml-auto" />}
+          <CollapseButton />
+        </header>
+        <nav
+          ref={keepFocus}
+          aria-label="Main"
+          className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2"
+        >
+          <PartBoundary>
+            <NeedsYouRow collapsed={collapsed} />
+          </PartBoundary>
+          <PartBoundary>
+            <AgentNav collapsed={collapsed} />
+          </PartBoundary>
+          <div className="mx-3 my-2 h-px shrink-0 bg-line" />
+          <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
+        </nav>
+        <footer
+          className={cx(
+            "flex shrink-0 items-center border-line border-t py-2",
+            collapsed ? "flex-col gap-1" : "pr-2 *:first:flex-1",
+          )}
+        >
+          <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
+          <CollapseButton />
+        </footer>
+      </div>
       {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
     </section>
   );

@@ -52,14 +52,17 @@ export function UnderTheHood() {
         <RefreshCw />
         Refresh
       </Button>
-      {paths && (
-        <Button
-          onClick={() => opening.run(() => api().openExternal(fileAddress(paths.dataDir, "logs")))}
-        >
-          <FolderOpen />
-          Open Logs Folder
-        </Button>
-      )}
+      <Button
+        onClick={() =>
+          opening.run(async () => {
+            const { dataDir } = await readPaths();
+            await api().openExternal(fileAddress(dataDir, "logs"));
+          })
+        }
+      >
+        <FolderOpen />
+        Open Logs Folder
+      </Button>
     </>
   );
 

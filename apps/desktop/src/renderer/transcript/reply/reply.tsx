@@ -29,7 +29,7 @@ export function Reply({ events, status, runId }: ReplyProps) {
   if (blocks.length === 0 && !stopped && !failsSilently) return null;
 
   return (
-    <div className="group [&>*+*]:mt-3">
+    <div className="group [&:nth-last-child(-n+12)]:[--last-bunch:visible] [&>*+*]:mt-3">
       <FailedRunContext value={status === "failed" ? runId : undefined}>
         {Array.from({ length: Math.ceil(blocks.length / STRETCH_SIZE) }, (_, index) => (
           <Stretch
@@ -69,15 +69,30 @@ const STRETCH_SIZE = 8 * BUNCH_SIZE;
 /** Bunches in a box of their own: the browser looks at each box that isn't within a hidden one, for every word. */
 const Stretch = memo(
   ({ items }: Pick<BoxProps<ReplyBlock>, "items">) => (
-    <Blocks items={items}>
-      <Bunches items={items} keyOf={keyOf} View={ReplyBlockView} Box={Blocks} />
+    <Blocks items={items} className="[&:has(+[data-blocks])]:[content-visibility:auto]">
+      <Bunches items={items} keyOf={keyOf} View={ReplyBlockView} Box={BunchOfBlocks} />
     </Blocks>
   ),
   (before, now) => isSameList(before.items, now.items),
 );
 
+/**
+ * The browser shows what it may hide a frame or two late. So the ends of the newest replies, with which
+ * a chat opens, are always drawn: they are there at once, and stand where they stay.
+ */
+const BunchOfBlocks = (props: BoxProps<ReplyBlock>) => (
+  <Blocks
+    {...props}
+    className="[content-visibility:auto] last:[content-visibility:var(--last-bunch,auto)]"
+  />
+);
+
+interface BlocksProps extends Omit<BoxProps<ReplyBlock>, "from"> {
+  className: string;
+}
+
 /** What is out of sight is neither laid out nor painted, however many tools an agent has used. */
-function Blocks({ items, children }: Omit<BoxProps<ReplyBlock>, "from">) {
+function Blocks({ items, className, children }: BlocksProps) {
   // Counts until it has been in sight. Changed later, it would cost the reader's place.
   const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), -GAP));
   return (
@@ -85,7 +100,8 @@ function Blocks({ items, children }: Omit<BoxProps<ReplyBlock>, "from">) {
       data-blocks
       style={{ containIntrinsicHeight: `auto ${height}px` }}
       className={cx(
-        "[content-visibility:auto] [overflow-clip-margin:0.5rem]",
+        className,
+        "contain-content [overflow-clip-margin:0.5rem]",
         "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5 [&>[data-tool]]:isolate",
         // Without the attribute, the browser would ask it of everything, and style the whole page anew for a word.
         "[&:has(>[data-tool]:last-child)+[data-blocks]:has(>[data-tool]:first-child)]:mt-0.5",

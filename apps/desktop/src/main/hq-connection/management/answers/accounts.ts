@@ -33,6 +33,7 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
       capabilityId: orElse(text, ""),
       redirects: orElse(list(text), []),
     }),
+    "id",
   ),
   capabilities: orElse(list(record<Part<"capabilities">>({ id: text, title: text })), []),
   accounts: list(
@@ -45,6 +46,7 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
       allowed: orElse(list(text), []),
       attemptId: optional(text),
     }),
+    "id",
   ),
   attempts: list(
     record<SignInAttempt>({
@@ -54,6 +56,7 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
       phase: text,
       end: optional(text),
     }),
+    "id",
   ),
   actions: list(
     record<HeldAction>({
@@ -68,6 +71,7 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
       expiresAt: text,
       createdAt: orElse(text, ""),
     }),
+    "id",
   ),
 });
 

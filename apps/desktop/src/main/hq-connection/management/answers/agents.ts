@@ -68,6 +68,7 @@ export const lessonBook = record<LessonBook>({
       helpful: orElse(number, 0),
       harmful: orElse(number, 0),
     }),
+    "id",
   ),
 });
 

@@ -6,6 +6,7 @@ import { heldAction } from "./accounts.ts";
 import { agent } from "./agents.ts";
 import { bootstrap, conversation, conversationPage } from "./conversations.ts";
 import { channel, connector, plugin } from "./integrations.ts";
+import { modelCatalog } from "./models.ts";
 import { routines } from "./work.ts";
 
 const ada = { id: "a1", name: "Ada", status: "active", registeredAt: "", effortLevels: [] };
@@ -37,6 +38,12 @@ test("an odd item is left out of its list, and the log names only its place, onc
     "[read] unexpected value: HQ someAgents",
     "[read] unexpected value: HQ someAgents.name",
   ]);
+});
+
+test("a model that two providers' lists name is offered once", () => {
+  const model = (value: string) => ({ value, label: value, provider: "openrouter" });
+  const models = [model("a"), model("b"), model("a")];
+  expect(fromHq({ models }, "models", modelCatalog).models).toEqual(models.slice(0, 2));
 });
 
 test.each<[string, unknown, Reader<unknown>]>([

@@ -86,7 +86,10 @@ export const conversation = record<HqConversationSummary>({
   queueRevision: orElse(number, 0),
 });
 
-export const conversationPage = record<ConversationPage>({ items: list(conversation), nextCursor });
+export const conversationPage = record<ConversationPage>({
+  items: list(conversation, "id"),
+  nextCursor,
+});
 
 /** Without a title the conversation keeps its placeholder. */
 export const conversationTitle = record<{ readonly title: string }>({ title: orElse(text, "") });
@@ -202,6 +205,7 @@ export const subagents = record<{ readonly subagents: SubagentEntry[] }>({
       report: optional(text),
       oneShot: optional(flag),
     }),
+    "id",
   ),
 });
 

@@ -81,6 +81,7 @@ export const browserProfiles = record<{ readonly profiles: BrowserProfile[] }>({
       lastUsedAt: orElse(text, ""),
       sizeBytes: orElse(number, 0),
     }),
+    "name",
   ),
 });
 

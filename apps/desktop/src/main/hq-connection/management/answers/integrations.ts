@@ -88,7 +88,9 @@ export const plugin = record<PluginRecord>({
   scanReasons: optional(list(text)),
 });
 
-export const plugins = record<{ readonly records: PluginRecord[] }>({ records: list(plugin) });
+export const plugins = record<{ readonly records: PluginRecord[] }>({
+  records: list(plugin, "name"),
+});
 
 const replacedPlugin = record<Exclude<PluginInstallAnswer, PluginRecord>>({
   installed: plugin,

@@ -21,7 +21,7 @@ import {
 } from "../../../lib/reader.ts";
 
 export const modelCatalog = record<ModelCatalog>({
-  models: list(record<CatalogModel>({ value: text, label: text, provider: text })),
+  models: list(record<CatalogModel>({ value: text, label: text, provider: text }), "value"),
 });
 
 export const runtimePlugins = record<RuntimePlugins>({
@@ -41,6 +41,7 @@ export const runtimePlugins = record<RuntimePlugins>({
         undefined,
       ),
     }),
+    "id",
   ),
   plugins: orElse(list(anyRecord), []),
 });

@@ -47,6 +47,7 @@ export const needsYou = record<{ readonly items: NeedsYouItem[] }>({
         {},
       ),
     }),
+    "id",
   ),
 });
 
@@ -76,7 +77,7 @@ export const thread = record<ThreadRecord>({
   messageCount: orElse(number, 0),
 });
 
-export const threadPage = record<ThreadPage>({ items: list(thread), nextCursor: textOrNull });
+export const threadPage = record<ThreadPage>({ items: list(thread, "id"), nextCursor: textOrNull });
 
 export const threadDetail = record<ThreadDetail>({
   thread,
@@ -94,6 +95,7 @@ export const threadDetail = record<ThreadDetail>({
       reason: optional(text),
       createdAt: orElse(text, ""),
     }),
+    "id",
   ),
 });
 
@@ -154,7 +156,7 @@ const goal = record<GoalRecord>({
   updatedAt: orElse(text, ""),
 });
 
-export const goals = record<{ readonly items: GoalRecord[] }>({ items: list(goal) });
+export const goals = record<{ readonly items: GoalRecord[] }>({ items: list(goal, "id") });
 
 export const goalSnapshot = record<GoalSnapshot>({
   cursor: number,
@@ -207,4 +209,4 @@ export const routine = record<RoutineRecord>({
   conversationId: textOrNull,
 });
 
-export const routines = record<{ readonly items: RoutineRecord[] }>({ items: list(routine) });
+export const routines = record<{ readonly items: RoutineRecord[] }>({ items: list(routine, "id") });

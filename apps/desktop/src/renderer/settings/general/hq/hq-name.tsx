@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from "react";
+import { useDraft } from "../../../hq-state/drafts.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useWrite } from "../../../lib/use-write.ts";
@@ -14,11 +15,10 @@ interface HqNameProps {
 }
 
 export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
-  // Kept apart from the saved name, so that a late answer doesn't replace what was typed.
-  const [draft, setDraft] = useState<string | null>(null);
+  const draft = useDraft("hq", "name", saved);
   const [wasSaved, setWasSaved] = useState(false);
   const { busy, failure, run } = useWrite("The name of the HQ could not be saved");
-  const name = (draft ?? saved).trim();
+  const name = draft.value.trim();
   const canSave = canRename && name !== "" && name !== saved;
 
   const submit = (event: FormEvent) => {
@@ -28,7 +28,7 @@ export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
       await api().hqRename(name);
       onRenamed(name);
       readHqName();
-      setDraft(null);
+      draft.letGo();
       setWasSaved(true);
     });
   };
@@ -41,13 +41,13 @@ export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
           label="Name of this HQ"
           labelHidden
           className="min-w-0 basis-72"
-          value={draft ?? saved}
+          value={draft.value}
           disabled={busy}
           onChange={(event) => {
-            setDraft(event.target.value);
+            draft.write(event.target.value);
             setWasSaved(false);
           }}
-          onBlur={() => name === "" && setDraft(null)}
+          onBlur={() => name === "" && draft.letGo()}
         />
         <Button type="submit" disabled={!canSave} busy={busy}>
           Save

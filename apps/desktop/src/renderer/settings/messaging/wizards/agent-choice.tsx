@@ -22,7 +22,7 @@ export function AgentChoice({ chosen, onChoose }: AgentChoiceProps) {
   }
   return (
     // However many there are, the way on stays in sight.
-    <div className="-m-1 flex max-h-[50vh] flex-col gap-2 overflow-y-auto p-1">
+    <div className="-my-1 -mr-4 -ml-1 flex max-h-[50vh] flex-col gap-2 overflow-y-auto py-1 pr-1.5 pl-1 [scrollbar-gutter:stable]">
       <AgentsReadFailure />
       {offered.map(({ id, name }) => (
         <button
