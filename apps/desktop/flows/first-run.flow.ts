@@ -1,12 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { accountWithHqAndPhone, nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 
 test("from an empty home to the first answer; the next start asks nothing", async () => {
@@ -59,25 +57,6 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   await second.page.waitForURL(/#\/chat/);
 });
 
-test("another program on the HQ's port is named, and the set-up goes on without it", async () => {
-  const other = createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => other.once("listening", resolve));
-  const { port } = other.address() as AddressInfo;
-  const cloud = await startTestCloud();
-  const { page } = await startApp({
-    env: { ...cloud.applicationEnv, KM_GATEWAY_CHANNEL_PORT: String(port) },
-  });
-  await signUp(page, cloud);
-  await page.getByRole("heading", { name: "Your HQ did not start" }).waitFor();
-  expect(await page.getByRole("alert").textContent()).toBe(
-    `Reason: Another program uses port ${port} on this Mac.`,
-  );
-
-  await new Promise((resolve) => other.close(resolve));
-  await page.getByRole("button", { name: "Try again" }).click();
-  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
-});
-
 test("an interrupted set-up goes on where it stopped, and can be finished later", async () => {
   const { applicationEnv: env, ...cloud } = await startTestCloud();
   const interrupted = await startApp({ env });
@@ -92,18 +71,4 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
   await expect
     .poll(() => readFile(join(home.data, "settings.json"), "utf8"))
     .toContain("setupCompletedAt");
-});
-
-test("another computer joins the account when its phone allows it", async () => {
-  const cloud = await startTestCloud();
-  await accountWithHqAndPhone(cloud);
-
-  const { page } = await startApp({ env: cloud.applicationEnv });
-  await signIn(page, cloud);
-  await page.getByRole("heading", { name: "Your account already has an HQ" }).waitFor();
-  await page.getByRole("button", { name: "Set up a new HQ on this Mac" }).click();
-  await page.getByAltText("Approval QR code for your trusted phone").waitFor();
-  const { approvals } = await (await cloud.operate("GET", "")).json();
-  await cloud.operate("POST", `/approvals/${approvals[0].id}`, { decision: "approved" });
-  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
 });

@@ -21,9 +21,8 @@ const hqNames = (data: string) =>
     (file) => JSON.parse(readFileSync(file, "utf8")).displayName,
   );
 
-test("a chat turn runs through the bridge, and the next start finds the same HQ", async () => {
-  const first = await startWithHq();
-  const { api, home } = first;
+test("a chat turn runs through the bridge", async () => {
+  const { api, home } = await openWithHq();
   expect(await api.setupStatus()).toEqual({ state: "ready" });
   playTrial(home.data, { speed: 20 });
 
@@ -34,14 +33,7 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
   await api.chatSubscribeConversation(conversation, 0);
   await api.chatSend(conversation, randomUUID(), "Hello");
   await expect.poll(async () => (await frames()).at(-1)?.[0].type).toBe("done");
-
-  const running = runningHqs(home.data);
-  expect(running).toHaveLength(1);
-  await first.end();
-  const second = await startApp({ home });
-  await second.api.agentsList();
-  expect(runningHqs(home.data)).toEqual(running);
-  expect((await second.api.chatListConversations()).items).toHaveLength(1);
+  expect((await api.chatListConversations()).items).toHaveLength(1);
 });
 
 test("a lost HQ comes back by itself, and the reply that ended with it says so", async () => {

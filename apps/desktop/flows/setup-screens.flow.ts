@@ -79,6 +79,7 @@ walk("a second computer", async () => {
     "an HQ that did not start": [
       click("Set up a new HQ on this Mac"),
       see("heading", "Your HQ did not start"),
+      read(`Reason: Another program uses port ${port} on this Mac.`),
     ],
     "approving the HQ": [freePort, click("Try again"), see("img", /^Approval QR code/)],
     "the phone's app": [

@@ -67,17 +67,20 @@ test("closing the window says that the HQ stays, until it is told not to", async
   expect(runningHqs(home.data)).toEqual(hqs);
 });
 
-test("after Ctrl+C or the end of the session, what the page stored is kept, and the HQ runs on", async () => {
+test("after Ctrl+C or the end of the session the next start finds the same HQ, and what the page stored", async () => {
   let app = await startApp({ settings: AFTER_SETUP });
   const { home } = app;
+  await app.api.agentsList();
+  const hqs = runningHqs(home.data);
+  expect(hqs).toHaveLength(1);
   for (const signal of ["SIGINT", "SIGTERM"]) {
-    await app.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
     await app.page.evaluate((signal) => localStorage.setItem("held until", signal), signal);
     process.kill((await app.control.mainProcess()).pid, signal);
     expect(await app.exited).toBe(0);
-    expect(runningHqs(home.data)).toHaveLength(1);
 
     app = await startApp({ home });
+    expect(await app.api.agentsList()).toHaveLength(1);
+    expect(runningHqs(home.data)).toEqual(hqs);
     expect(await app.page.evaluate(() => localStorage.getItem("held until"))).toBe(signal);
   }
 });
