@@ -27,7 +27,9 @@ export async function askBox(content: BoxContent, signal?: AbortSignal): Promise
   if (signal?.aborted) cancel();
   signal?.addEventListener("abort", cancel, { once: true });
 
-  const shown = showBox(content, answer, cancel);
+  const shown = showBox(content, answer);
+  // Its window may be closed before it is drawn.
+  shown.then((page) => page.closed).then(cancel, cancel);
   try {
     return await promise;
   } finally {
@@ -48,11 +50,7 @@ function centred() {
   };
 }
 
-async function showBox(
-  content: BoxContent,
-  answer: (answer: BoxAnswer) => void,
-  cancel: () => void,
-) {
+async function showBox(content: BoxContent, answer: (answer: BoxAnswer) => void) {
   const page = await openPage({
     show: true,
     title: content.title,
@@ -61,7 +59,6 @@ async function showBox(
   });
   const { session } = page;
   session.on("Runtime.bindingCalled", ({ payload }) => answer(JSON.parse(payload)));
-  page.closed.then(cancel);
   await session.send("Runtime.enable");
   await session.send("Runtime.addBinding", { name: ANSWER });
   await session.send("Runtime.evaluate", {

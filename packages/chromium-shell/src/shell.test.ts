@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
@@ -461,6 +462,19 @@ describe("what a desktop shows", () => {
     await fixture.control.answerBox("Quit");
     expect(await answer).toBe(1);
     await hasKeyboard(true);
+
+    // A window that is closed while it still opens says no, at whichever moment.
+    const devtools = await browser.newBrowserCDPSession();
+    for (const wait of [0, 50, 100]) {
+      const answer = ask();
+      const { targetId } = await vi.waitUntil(async () => {
+        const { targetInfos } = await devtools.send("Target.getTargets");
+        return targetInfos.find(({ url }) => url.includes("shell-window"));
+      }, 30_000);
+      await sleep(wait);
+      await devtools.send("Target.closeTarget", { targetId });
+      expect(await answer).toBe(0);
+    }
 
     const aborted = await fixture.inMain(async ({ dialog }) => {
       const signal = AbortSignal.timeout(50);

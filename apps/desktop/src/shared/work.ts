@@ -45,7 +45,7 @@ export interface GoalRecord {
 }
 
 export interface GoalSnapshot {
-  /** A snapshot with a lower cursor never replaces one with a higher. */
+  /** The newer of two snapshots has the higher one, unless the HQ has lost changes between them. */
   readonly cursor: number;
   readonly agentId: string;
   readonly goal: GoalRecord | null;

@@ -85,6 +85,9 @@ export function createQuitServices(deps: {
   app.on("will-quit", (event) => {
     if (!home.drafts.hasUnsaved() && !chat.isSending()) return;
     event.preventDefault();
+    // The windows are gone for good: whoever opens orvanta meanwhile means the next one.
+    app.removeAllListeners("second-instance").once("second-instance", relaunch);
+    app.removeAllListeners("activate").once("activate", relaunch);
     void Promise.all([home.drafts.save(), chat.whenSent()]).then(() => app.exit(0));
   });
 

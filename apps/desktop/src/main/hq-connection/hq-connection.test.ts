@@ -315,7 +315,7 @@ describe("the HQ's state", () => {
     expect(page.on("gateway:switched")).toEqual([]);
   });
 
-  it("is forgotten when another HQ takes its place, reachable or not", async () => {
+  it("is forgotten while another HQ takes its place, even one of the same id or out of reach", async () => {
     const other = await startDevelopmentHq(join(folder, "other"));
     onTestFinished(other.close);
     const settings = memorySettings();
@@ -334,6 +334,8 @@ describe("the HQ's state", () => {
       switches: page.on("gateway:switched").length,
       chats: (await connection.conversations.list()).items.length,
     });
+    const identity = { route: "GET /identity", change: { gatewayId: "vps-1" } };
+    for (const one of [hq, other]) await one.play({ http: [identity] });
 
     await switchTo(hq);
     await connection.runtime.connect();
@@ -343,7 +345,7 @@ describe("the HQ's state", () => {
     expect(await state()).toEqual({ switches: 0, chats: 1 });
 
     // The first relay's late answer must not give its name to the second.
-    await hq.play({ http: [{ route: "GET /identity", delayMs: 300 }] });
+    await hq.play({ http: [{ ...identity, delayMs: 300 }] });
     const asked = async () => (await hq.requests()).filter(({ path }) => path === "/health").length;
     const before = await asked();
     const overtaken = connection.runtime.connect();
@@ -355,9 +357,13 @@ describe("the HQ's state", () => {
     expect(await state()).toEqual({ switches: 1, chats: 0 });
 
     await openChat();
+    await switchTo(hq);
+    await connection.runtime.connect();
+    expect(await state()).toEqual({ switches: 2, chats: 1 });
+
     await switchTo(null);
     expect(await connection.runtime.connect()).toBe(false);
-    expect(await state()).toEqual({ switches: 2, chats: 0 });
+    expect(await state()).toEqual({ switches: 3, chats: 0 });
   });
 
   it("survives a torn cache file", async () => {

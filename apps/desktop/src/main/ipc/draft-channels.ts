@@ -1,6 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { Drafts } from "../../shared/settings.ts";
+import { remoteHqName } from "../hq-connection/active-hq/hq-switch.ts";
 import type { DraftStore } from "../settings/draft-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -13,9 +14,8 @@ export function registerDraftChannels(
   },
 ): void {
   channels.handle(bridge.draftsRead, async () => {
-    const { mode, managementBaseUrl, gatewayId } = await deps.profile();
-    // Users name the HQs that they deploy, so two in different places may well have the same id.
-    const hq = mode === "local" ? deps.localHqId : `${managementBaseUrl} ${gatewayId}`;
+    const profile = await deps.profile();
+    const hq = profile.mode === "local" ? deps.localHqId : remoteHqName(profile);
     return { hq, drafts: await deps.drafts.read().catch(nothingRead) };
   });
   channels.on(bridge.draftsWrite, deps.drafts.write);

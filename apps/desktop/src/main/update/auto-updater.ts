@@ -1,5 +1,5 @@
 import type { AutoUpdater } from "electron";
-import type { AppUpdater } from "electron-updater";
+import type { AppUpdater, UpdateDownloadedEvent } from "electron-updater";
 import type { UpdateCheckAnswer } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { errorMessage } from "../lib/error-message.ts";
@@ -33,13 +33,12 @@ export function setupAutoUpdater(
 ): void {
   updater.autoDownload = true;
   updater.autoInstallOnAppQuit = true;
-  let downloaded = "";
-  const offer = () => deps.onDownloaded(installerOf(updater), downloaded);
-  updater.on("update-downloaded", ({ version }) => {
-    downloaded = version;
+  let offer = () => {};
+  updater.on("update-downloaded", (update) => {
+    offer = () => deps.onDownloaded(installerOf(updater, needsPassword(update)), update.version);
     if (!deps.systemUpdater) offer();
   });
-  deps.systemUpdater?.on("update-downloaded", offer);
+  deps.systemUpdater?.on("update-downloaded", () => offer());
 
   // The updater's own "check and notify" leaves a failed download as an unhandled rejection.
   let toldVersion: string | undefined;
@@ -88,10 +87,18 @@ async function check(updater: AppUpdater) {
   };
 }
 
+/** A package of a Linux system, and on Windows a program of all users, is an administrator's. */
+const needsPassword = ({ files }: UpdateDownloadedEvent): boolean =>
+  process.platform === "linux"
+    ? process.env.APPIMAGE === undefined
+    : files.some((file) => file.isAdminRightsRequired);
+
 /** The updater doesn't throw when it can't install: it raises its error event, and stays. */
 const installerOf =
-  (updater: AppUpdater): Installer =>
+  (updater: AppUpdater, asksForPassword: boolean): Installer =>
   ({ silent }) => {
+    // Nobody would answer the system's question, for which Linux stops the whole main process.
+    if (silent && asksForPassword) throw new Error("It takes an administrator's password.");
     let failure: Error | undefined;
     const onError = (error: Error) => {
       failure = error;

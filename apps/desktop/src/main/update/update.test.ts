@@ -1,10 +1,10 @@
 import { EventEmitter } from "node:events";
 import type { AutoUpdater } from "electron";
 import type { AppUpdater, UpdateDownloadedEvent } from "electron-updater";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { setupAutoUpdater } from "./auto-updater.ts";
 import { updateInstalling } from "./installer-guard.ts";
-import { createReadyUpdate } from "./ready-update.ts";
+import { createReadyUpdate, type Installer } from "./ready-update.ts";
 import { testUpdateHook } from "./test-update-hook.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -108,6 +108,38 @@ test("the checks go on after a failure, and only a finished download is announce
   );
 });
 
+const downloaded = { version: "2.0.0", files: [] as unknown } as UpdateDownloadedEvent;
+
+test("a package of a Linux system isn't installed while nobody is there to type a password", () => {
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  Object.defineProperty(process, "platform", { value: "linux" });
+  const updater = Object.assign(new EventEmitter(), {
+    checkForUpdates: async () => null,
+    quitAndInstall: vi.fn(),
+  });
+  let install: Installer = () => {};
+  setupAutoUpdater(updater as unknown as AppUpdater, {
+    appName: "orvanta",
+    notify() {},
+    onDownloaded: (installer) => {
+      install = installer;
+    },
+  });
+
+  vi.stubEnv("APPIMAGE", undefined);
+  updater.emit("update-downloaded", downloaded);
+  expect(() => install({ silent: true })).toThrow(/password/);
+  install({ silent: false });
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+
+  vi.stubEnv("APPIMAGE", "/home/ada/orvanta.AppImage");
+  updater.emit("update-downloaded", downloaded);
+  install({ silent: true });
+  expect(updater.quitAndInstall).toHaveBeenCalledTimes(2);
+});
+
 test("macOS must have taken the download over before a restart is offered to install it", () => {
   const checkForUpdates = async () => null;
   const updater = Object.assign(new EventEmitter(), { checkForUpdates }) as unknown as AppUpdater;
@@ -115,7 +147,7 @@ test("macOS must have taken the download over before a restart is offered to ins
   const onDownloaded = vi.fn();
   setupAutoUpdater(updater, { appName: "orvanta", notify() {}, onDownloaded, systemUpdater });
 
-  updater.emit("update-downloaded", { version: "2.0.0" } as UpdateDownloadedEvent);
+  updater.emit("update-downloaded", downloaded);
   expect(onDownloaded).not.toHaveBeenCalled();
   systemUpdater.emit("update-downloaded");
   expect(onDownloaded).toHaveBeenCalledExactlyOnceWith(expect.any(Function), "2.0.0");

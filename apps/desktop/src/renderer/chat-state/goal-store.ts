@@ -119,7 +119,12 @@ export const createGoalStore = () =>
         else reads.repeatRunning((key) => key === id);
       },
       refreshAll() {
-        for (const id of [...Object.keys(get().snapshots), ...reads.failed]) void reads.refresh(id);
+        const held = Object.entries(get().snapshots);
+        // An HQ that came back without its last changes counts on from where it stands.
+        set({
+          snapshots: Object.fromEntries(held.map(([id, one]) => [id, { ...one, cursor: 0 }])),
+        });
+        for (const id of [...held.map(([id]) => id), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
         set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));

@@ -99,9 +99,9 @@ describe("goals", () => {
     expect(getState().errors.c1).toBeNull();
   });
 
-  it("are read anew after a lost line, whatever becomes of a read from before", async () => {
+  it("are read anew after a lost line, with which the HQ may have lost its last changes", async () => {
     const hanging = Promise.withResolvers<GoalSnapshot>();
-    const answers = [Promise.resolve(snapshot(1)), hanging.promise, Promise.resolve(snapshot(2))];
+    const answers = [Promise.resolve(snapshot(5)), hanging.promise, Promise.resolve(snapshot(2))];
     installFakeBridge({ goalGet: () => answers.shift() ?? failure("Too many reads") });
     const { getState } = createGoalStore();
     await getState().load("c1");

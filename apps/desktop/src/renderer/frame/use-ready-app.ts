@@ -5,6 +5,7 @@ import { readLists } from "../chat-state/read-lists.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { forgetDrafts } from "../hq-state/drafts.ts";
 import { onHqChange } from "../hq-state/hq-events.ts";
+import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { api } from "../lib/bridge.ts";
 import { screenForPath, track } from "../lib/usage.ts";
 
@@ -21,6 +22,8 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     initChatListeners();
     // No chat can be started before the lists are read, so they are asked for while the shell is built.
     readLists().then(forgetDraftsOfRemovedAgents);
+    // So early, what waits for the user has its row when the sidebar appears, and pushes none down.
+    useNeedsYouStore.getState().load();
     const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
     // An HQ that was too busy to list them tells of nothing that changed.
     const stopStatus = api().gatewayOnStatus((status) => {

@@ -81,6 +81,17 @@ test("a failed read is repeated until it succeeds, and an event that tells no ne
   stop();
 });
 
+test("an HQ that came back without its last changes is believed, and no late answer", async () => {
+  const answers = [snapshot(5), snapshot(4), snapshot(2, { serverTime: hqTime(MINUTE) })];
+  installFakeBridge({ connectedAccountsGet: async () => answers.shift() ?? null });
+  const cursors = [];
+  for (let read = 0; read < 3; read += 1) {
+    await store().load();
+    cursors.push(store().snapshot?.cursor);
+  }
+  expect(cursors).toEqual([5, 5, 2]);
+});
+
 test("a sign-in is followed until a minute after it expires by the HQ's clock", async () => {
   const waiting = snapshot(1, { attempts: [{ id: "a", accountId: "x", phase: "waiting" }] });
   const signIn = { attemptId: "a", expiresAt: hqTime(5 * MINUTE), authorizeUrl: "https://a.test" };

@@ -66,7 +66,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
 
   function take(snapshot: ConnectedAccountsSnapshot | null | undefined) {
     const held = get().snapshot;
-    if (!snapshot || (held && snapshot.cursor <= held.cursor)) return;
+    if (!snapshot || (held && !isNewer(snapshot, held))) return;
     const serverOffset = Date.parse(snapshot.serverTime) - Date.now();
     set({ snapshot, missing: false, serverOffset });
   }
@@ -222,6 +222,11 @@ export const useSignInBusy = (): boolean =>
   );
 
 const NO_TOKEN = "This HQ cannot take a yes, because it has no sign-in token.";
+
+/** An HQ that came back without its last changes counts on from where it stands; its clock goes on. */
+const isNewer = (snapshot: ConnectedAccountsSnapshot, held: ConnectedAccountsSnapshot): boolean =>
+  snapshot.cursor > held.cursor ||
+  (snapshot.cursor < held.cursor && snapshot.serverTime > held.serverTime);
 
 const isClosed = ({ error }: AccountRefusal) =>
   error?.details.reason === "action_closed" || error?.details.reason === "action_not_found";

@@ -70,12 +70,14 @@ export function Dialog({
           // What lies behind has its own use for this key.
           onEscapeKeyDown={(event) => event.stopPropagation()}
           className={cx(
-            "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised p-6 text-pretty shadow-dialog outline-none",
+            "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised py-6 pr-3.5 pl-6 text-pretty shadow-dialog outline-none [scrollbar-gutter:stable]",
             width === "narrow" ? "max-w-md" : "max-w-2xl",
           )}
         >
           {art}
-          <header className={cx("flex flex-col gap-1.5", titleHidden && "absolute top-6 right-6")}>
+          <header
+            className={cx("flex flex-col gap-1.5", titleHidden && "absolute top-6 right-3.5")}
+          >
             <div className="flex items-center justify-between gap-4">
               <Radix.Title hidden={titleHidden} className="font-semibold text-title">
                 {title}

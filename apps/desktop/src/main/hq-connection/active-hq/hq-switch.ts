@@ -13,5 +13,9 @@ export const isAnotherHq = (before: Profile, now: Profile): boolean =>
   (now.mode !== "local" &&
     Boolean(before.gatewayId && now.gatewayId && before.gatewayId !== now.gatewayId));
 
+/** Under it lies what is kept of an HQ elsewhere. */
+export const remoteHqName = ({ managementBaseUrl, gatewayId }: Profile): string =>
+  `${managementBaseUrl} ${gatewayId}`;
+
 const placeOf = ({ mode, managementBaseUrl }: Profile) =>
   mode === "local" ? mode : managementBaseUrl;

@@ -15,7 +15,7 @@ import {
   classifyConversationGatewayFailure,
   verifyConversationGateway,
 } from "../active-hq/hq-check.ts";
-import { isAnotherHq, isSamePlace } from "../active-hq/hq-switch.ts";
+import { isAnotherHq, isSamePlace, remoteHqName } from "../active-hq/hq-switch.ts";
 import type { GatewayConversationCache } from "../conversations/conversation-cache.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import {
@@ -56,7 +56,7 @@ export function createChatRuntime(deps: {
   settings: ConnectionSettings;
   conversations: ConversationController;
   chat: ChatService;
-  cacheOf(gatewayId: string): GatewayConversationCache;
+  cacheOf(hqName: string): GatewayConversationCache;
   push: PushToPage;
 }): ChatRuntime {
   const { activeHq, conversations, chat, push } = deps;
@@ -107,18 +107,17 @@ export function createChatRuntime(deps: {
   const activeEndpoint = () => activeHq.endpoint().catch(() => null);
 
   /** An HQ that doesn't say who it is has no conversations that could be kept apart. */
-  const known = (gatewayId: string | undefined, client: ConversationClient): KnownHq | null =>
-    gatewayId
-      ? {
-          gatewayId,
-          repository: createConversationRepository({
-            client,
-            cache: deps.cacheOf(gatewayId),
-            onDeleted: (conversation) =>
-              push(bridge.onChatConversationInvalidated, { type: "deleted", conversation }),
-          }),
-        }
-      : null;
+  const known = (profile: GatewayConnectionProfile, client: ConversationClient): KnownHq | null => {
+    const { mode, gatewayId } = profile;
+    if (!gatewayId) return null;
+    const repository = createConversationRepository({
+      client,
+      cache: deps.cacheOf(mode === "local" ? gatewayId : remoteHqName(profile)),
+      onDeleted: (conversation) =>
+        push(bridge.onChatConversationInvalidated, { type: "deleted", conversation }),
+    });
+    return { gatewayId, repository };
+  };
 
   function install(online: boolean, next: KnownHq | null): void {
     installed = next;
@@ -133,7 +132,7 @@ export function createChatRuntime(deps: {
     noticeSwitch(profile);
     const { gatewayId } = profile;
     const kept = installed?.gatewayId === gatewayId ? installed : null;
-    install(false, kept ?? known(gatewayId, endpoint ? clientFor(endpoint) : unreachableClient));
+    install(false, kept ?? known(profile, endpoint ? clientFor(endpoint) : unreachableClient));
     chat.disconnect();
     return true;
   }
@@ -184,7 +183,7 @@ export function createChatRuntime(deps: {
     if (!isCurrent()) return false;
     noticeSwitch(verified);
     liveView = endpointWithCapabilities(endpoint, capabilities);
-    install(true, known(gatewayId, clientFor(liveView)));
+    install(true, known(verified, clientFor(liveView)));
     if (installed) chat.connect(liveView);
     else chat.disconnect();
     onlineWith = startedAt;

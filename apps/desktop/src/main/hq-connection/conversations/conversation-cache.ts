@@ -34,7 +34,7 @@ export interface GatewayConversationCache {
 }
 
 export interface ConversationCaches {
-  of(gatewayId: string): GatewayConversationCache;
+  of(hqName: string): GatewayConversationCache;
   /** Writes what still waits for it. */
   flush(): Promise<void>;
 }
@@ -50,7 +50,7 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
   const inTurn = createTurns();
   const open = new Map<string, OpenCache>();
 
-  function openCache(key: string, gatewayId: string): OpenCache {
+  function openCache(key: string, hqName: string): OpenCache {
     const file = join(folder, key, "cache.json");
     const deletedConversationIds = new Set<string>();
     let rows = new Map<string, HqConversationSummary>();
@@ -58,7 +58,7 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
     /** Listed first or asked for by itself; the last one stands last. */
     let used = new Set<string>();
     const loaded = readJson(file).then((value) => {
-      const { conversations, listPages } = cacheDocument(value, gatewayId);
+      const { conversations, listPages } = cacheDocument(value, hqName);
       // Older versions kept rows that nobody had checked.
       rows = readEach("cached conversation", conversations, conversation);
       pages = readEach("cached list", listPages, listPage);
@@ -72,11 +72,11 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
         if (!cancelWrite) return;
         cancelWrite();
         cancelWrite = undefined;
-        const text = textOf(documentOf(gatewayId, rows, pages, used));
+        const text = textOf(documentOf(hqName, rows, pages, used));
         if (text === written) return;
         await mkdir(join(folder, key), { recursive: true });
         await writeText(file, text);
-        if (!written) await enterInIndex(join(folder, "index.json"), key, gatewayId);
+        if (!written) await enterInIndex(join(folder, "index.json"), key, hqName);
         written = text;
       }).catch((error) => {
         console.warn("[chat] the conversation cache could not be written:", error);
@@ -151,9 +151,9 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
   }
 
   return {
-    of(gatewayId) {
-      const key = createHash("sha256").update(gatewayId).digest("hex");
-      const opened = open.get(key) ?? openCache(key, gatewayId);
+    of(hqName) {
+      const key = createHash("sha256").update(hqName).digest("hex");
+      const opened = open.get(key) ?? openCache(key, hqName);
       open.set(key, opened);
       return opened.cache;
     },
@@ -183,6 +183,7 @@ const readEach = <T>(name: string, kept: object, reader: Reader<T>): Map<string,
 
 interface ConversationCacheDocument {
   readonly schemaVersion: 2;
+  /** The HQ's name. */
   readonly gatewayId: string;
   readonly conversations: Readonly<Record<string, HqConversationSummary>>;
   readonly listPages: Readonly<Record<string, CachedListPage>>;
@@ -203,21 +204,21 @@ const isFirstPage = (key: string): boolean => {
 };
 
 /** Another HQ's file, one of another version and a torn one all count as empty. */
-function cacheDocument(value: unknown, gatewayId: string): ConversationCacheDocument {
+function cacheDocument(value: unknown, hqName: string): ConversationCacheDocument {
   const isOurs =
     isRecord(value) &&
     value.schemaVersion === 2 &&
-    value.gatewayId === gatewayId &&
+    value.gatewayId === hqName &&
     isRecord(value.conversations) &&
     isRecord(value.listPages);
   return isOurs
     ? (value as unknown as ConversationCacheDocument)
-    : { schemaVersion: 2, gatewayId, conversations: {}, listPages: {} };
+    : { schemaVersion: 2, gatewayId: hqName, conversations: {}, listPages: {} };
 }
 
 /** What the file keeps: were it all that was ever listed, every start and write would grow with it. */
 function documentOf(
-  gatewayId: string,
+  hqName: string,
   rows: ReadonlyMap<string, HqConversationSummary>,
   pages: ReadonlyMap<string, CachedListPage>,
   used: ReadonlySet<string>,
@@ -231,17 +232,17 @@ function documentOf(
   });
   return {
     schemaVersion: 2,
-    gatewayId,
+    gatewayId: hqName,
     conversations: Object.fromEntries(kept),
     listPages: Object.fromEntries(firstPages),
   };
 }
 
 /** Tells a person which folder belongs to which HQ; the application never reads it. */
-async function enterInIndex(path: string, key: string, gatewayId: string): Promise<void> {
+async function enterInIndex(path: string, key: string, hqName: string): Promise<void> {
   const index = await readJson(path);
   const known = isRecord(index) ? index : { schemaVersion: 1 };
-  const gateways = { ...(isRecord(known.gateways) ? known.gateways : {}), [key]: gatewayId };
+  const gateways = { ...(isRecord(known.gateways) ? known.gateways : {}), [key]: hqName };
   await writeText(path, textOf({ ...known, gateways }));
 }
 

@@ -1,3 +1,4 @@
+import { ChevronRight } from "lucide-react";
 import type { FormEvent } from "react";
 import { formatCountdown } from "../../lib/durations.ts";
 import { isMac } from "../../lib/is-mac.ts";
@@ -88,8 +89,12 @@ function BrowserClosed({ until }: { until: number }) {
 
 function WhyAnAccount() {
   return (
-    <details className="text-center text-small">
-      <summary className="mx-auto w-fit cursor-default rounded-small text-ink-faint transition-colors hover:text-ink">
+    <details className="group text-center text-small">
+      <summary className="mx-auto flex w-fit cursor-default items-center gap-1 rounded-small px-1 text-ink-faint transition-colors hover:text-ink">
+        <ChevronRight
+          aria-hidden="true"
+          className="size-3.5 transition-transform group-open:rotate-90"
+        />
         Why an account?
       </summary>
       <p className="mt-2 text-balance text-ink-muted">

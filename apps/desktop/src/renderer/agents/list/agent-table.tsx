@@ -101,7 +101,9 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
         )}
       </td>
       <td id={`${id}-model`} className={cx("wrap-anywhere", LESSER_CELL)}>
-        {model}
+        <span title={model} className="line-clamp-2">
+          {model}
+        </span>
       </td>
       <td className={LESSER_CELL}>
         <Badge>{agent.config?.tools?.length ?? 0}</Badge>

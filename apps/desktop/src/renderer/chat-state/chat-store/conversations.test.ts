@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import {
   accepted,
   bootstrap,
@@ -750,6 +751,17 @@ describe("refused stops and answers", () => {
     await opened;
     await settle();
     expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+  });
+
+  it("tells whoever has left that a reply goes on which he has stopped", async () => {
+    const chat = await askingChat();
+    chat.get().cancelMessage(c1);
+    await chat.get().closeConversation(c1, "main-chat");
+    const told = () => useUndoToastStore.getState().toast?.message;
+    chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel", commandId: "earlier" }));
+    expect(told()).toBeUndefined();
+    chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel" }));
+    expect(told()).toMatch(/^The reply in “.*” could not be stopped: Too late$/);
   });
 
   it("ignores a refusal about a run that is over", async () => {

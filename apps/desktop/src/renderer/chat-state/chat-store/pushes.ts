@@ -4,6 +4,7 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -58,6 +59,14 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
     return projections[key]?.conversation.activeTurnId === activeTurnId;
   }
 
+  /** He takes the reply that he has stopped for ended. */
+  function tellWhoHasLeft({ conversation, kind, commandId, apiError }: CommandIssue): void {
+    const chat = summaryOf(get(), conversation);
+    if (kind !== "cancel" || chat?.activeTurnId !== commandId) return;
+    const text = `The reply in “${chat.title}” could not be stopped: ${apiError.error}`;
+    useUndoToastStore.getState().show(text);
+  }
+
   /** Whoever has it on show sees another chat in its place, and is told why. */
   function removed(ref: ConversationRef): void {
     const key = conversationKey(ref);
@@ -101,7 +110,10 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
 
       const state = get();
       const projection = state.projections[key];
-      if (!projection || !inner.isHeld(key)) return;
+      if (!projection || !inner.isHeld(key)) {
+        tellWhoHasLeft(issue);
+        return;
+      }
       const command = state.pendingLegacyCommandsByConversation[key]?.[issue.localDispatchToken];
       const isOwn =
         command?.wireCommandId === issue.commandId &&

@@ -92,7 +92,8 @@ export function reading(context: ChatContext) {
       if (!isOpen() || !isSubscribed(key)) return;
 
       const { throughSeq } = bootstrap;
-      if (!isOvertaken() && throughSeq >= seqBefore) {
+      // An HQ that was away may have lost its last frames, and can't go on from later ones.
+      if (!isOvertaken() && (resubscribe || throughSeq >= seqBefore)) {
         // A reply goes on while its conversation is read. What came since is applied on top, but for
         // a new run: its message can only be read.
         const missing = reading.frames.filter(({ seq }) => seq > throughSeq);

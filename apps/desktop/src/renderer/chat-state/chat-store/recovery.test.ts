@@ -61,7 +61,7 @@ it("takes a chat as it is on an HQ that came back without its last changes", asy
     },
   });
   chat.hq.conversations = [summary()];
-  await chat.advance(5000);
+  await chat.advance(1000);
   expect(chat.get().conversations).toEqual([summary()]);
   expect(chat.get().localTurnIds).toEqual({});
   expect(chat.get().subscribedConversations).toHaveProperty([KEY]);

@@ -10,7 +10,7 @@ export function ShortcutsSheet({ open, onClose }: { open: boolean; onClose: () =
         aria-label="Shortcuts"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
-        className="-mr-4 -ml-2 flex min-h-0 flex-col gap-5 overflow-y-auto rounded-control pr-1.5 pl-2 [scrollbar-gutter:stable]"
+        className="-mr-3.5 -ml-2 flex min-h-0 flex-col gap-5 overflow-y-auto rounded-control pr-1 pl-2 [scrollbar-gutter:stable]"
       >
         {GROUPS.map(({ name, rows }) => {
           const id = `shortcuts-${name.toLowerCase().replace(/\s+/g, "-")}`;

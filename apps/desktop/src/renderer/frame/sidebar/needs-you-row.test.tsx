@@ -33,6 +33,7 @@ function showRow() {
     history: createMemoryHistory(),
   });
   render(<RouterProvider router={router as never} />);
+  useNeedsYouStore.getState().load();
   return router;
 }
 

@@ -80,18 +80,19 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
 function useFreshNeedsYou() {
   const pollMs = useNeedsYouStore(({ error }) => (error ? READ_AGAIN_MS : NEEDS_YOU_POLL_MS));
 
-  useEffect(() => {
-    load();
-    return useAgentsStore.subscribe(({ agents }, before) => {
-      if (agents.length < before.agents.length) load();
-    });
-  }, []);
+  useEffect(
+    () =>
+      useAgentsStore.subscribe(({ agents }, before) => {
+        if (agents.length < before.agents.length) load();
+      }),
+    [],
+  );
   useEffect(() => whileSeen(load, pollMs), [pollMs]);
 
   useEffect(() => {
     const { nudge, cancel } = createNeedsYouNudge();
     const stopChanges = onChatChanges((changes, isFirstList) => {
-      // The row has asked as it appeared, and what happens from then on is told by itself.
+      // The start has asked too, and what happens from then on is told by itself.
       if (isFirstList) return;
       const { items } = useNeedsYouStore.getState();
       // A reply that begins only matters where it answers the user's answer.

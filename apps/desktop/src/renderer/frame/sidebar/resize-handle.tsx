@@ -71,7 +71,7 @@ export function ResizeHandle({ column, width, maxWidth }: ResizeHandleProps) {
       onLostPointerCapture={onLostPointerCapture}
       onKeyDown={onKeyDown}
       onDoubleClick={() => setWidth(SIDEBAR_DEFAULT_WIDTH)}
-      className="absolute inset-y-0 -right-1 z-10 w-2 cursor-col-resize touch-none transition-colors hover:bg-accent-soft focus-visible:bg-accent-soft active:bg-accent-soft"
+      className="absolute inset-y-0 -right-1 z-10 w-2 cursor-col-resize touch-none -outline-offset-2 transition-colors hover:bg-accent-soft focus-visible:bg-accent-soft active:bg-accent-soft"
     />
   );
 }

@@ -74,7 +74,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
   return (
     <form className="flex min-h-0 flex-col gap-4" onSubmit={submit}>
       {/* The fields scroll, so that a failure and the buttons stay in sight. */}
-      <div className="-mx-6 -my-1 flex min-h-0 flex-col gap-4 overflow-y-auto py-1 pr-3.5 pl-6 [scrollbar-gutter:stable]">
+      <div className="-my-1 -mr-3.5 -ml-6 flex min-h-0 flex-col gap-4 overflow-y-auto py-1 pr-1 pl-6 [scrollbar-gutter:stable]">
         <div className="grid grid-cols-2 gap-3">
           <TextField label="Name" placeholder="e.g. github, jira" {...field("name")} />
           <Select

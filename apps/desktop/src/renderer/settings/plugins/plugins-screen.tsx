@@ -15,7 +15,7 @@ export function PluginsScreen() {
       <div ref={keepFocus} className="contents">
         <InstallPanel />
         {error && <ReadFailure onRetry={loadPlugins}>{error}</ReadFailure>}
-        {!loaded && loading && <Reading>Loading plugins...</Reading>}
+        {!loaded && loading && <Reading>Loading plugins…</Reading>}
         {loaded && records.length === 0 && !error && (
           <p className="text-ink-muted">No plugins installed yet.</p>
         )}
