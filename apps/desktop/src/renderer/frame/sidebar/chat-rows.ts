@@ -34,10 +34,12 @@ export const useChatRows = create<ChatRows>()(() => initial);
 
 export const resetChatRows = (): void => useChatRows.setState(initial);
 
-export const failureOf = (chat: ConversationSummary) => (rows: ChatRows): string | undefined => {
-  const failure = rows.failures[conversationKey(chat)];
-  return failure?.wasArchived === isArchived(chat) ? failure.sentence : undefined;
-};
+export const failureOf =
+  (chat: ConversationSummary) =>
+  (rows: ChatRows): string | undefined => {
+    const failure = rows.failures[conversationKey(chat)];
+    return failure?.wasArchived === isArchived(chat) ? failure.sentence : undefined;
+  };
 
 export const openNameField = (chat: ConversationSummary): void =>
   useChatRows.setState({ renaming: conversationKey(chat) });
