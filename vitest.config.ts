@@ -49,6 +49,9 @@ export default defineConfig({
           name: "flows",
           include: ["apps/desktop/flows/**/*.flow.ts"],
           globalSetup: "apps/desktop/flows/support/desktop-session.ts",
+          // The files that a worker runs share an application, which ends with it.
+          isolate: false,
+          environment: "./apps/desktop/flows/support/worker.ts",
           // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,

@@ -8,6 +8,7 @@ export default defineConfig({
     include: ["apps/desktop/flows/**/*.bench.ts"],
     fileParallelism: false,
     globalSetup: "apps/desktop/flows/support/desktop-session.ts",
+    environment: "./apps/desktop/flows/support/worker.ts",
     testTimeout: 300_000,
     hookTimeout: 90_000,
     expect: { poll: { timeout: 30_000 } },

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import { sharedApp } from "./support/shared.ts";
 
 const companionWindow = async ({ control }: RunningApp) =>
   (await control.windows()).find(({ title }) => title === "Desktop companion");
@@ -57,7 +58,7 @@ async function invokePastTheBridge(page: Page, channel: string): Promise<unknown
 }
 
 test("the companion shows the chosen pet, keeps its place and follows the setting", async () => {
-  const app = await startApp({ settings: AFTER_SETUP });
+  const app = await sharedApp();
   const { page, api, control, home } = app;
   await page.getByRole("link", { name: "Settings" }).click();
   const setting = page.getByLabel("Show the companion");

@@ -2,10 +2,10 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { runningProcesses } from "../../../tools/system/processes.ts";
 import { startApp } from "./support/app.ts";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 
 test("the application rests on its first page, and in a chat after a reply", async () => {
-  const chat = await startChat(1);
+  const chat = await openChat(1);
   await send(chat, "/stream 300 200");
   await expect.poll(async () => (await conversation(chat).innerText()).length).toBeGreaterThan(500);
   await endOfReply(chat);

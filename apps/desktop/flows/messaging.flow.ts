@@ -6,7 +6,7 @@ import { button, card, focusReaches, hasFocus, mainButton } from "./support/cont
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
-import { sharedAppWithCloud } from "./support/shared.ts";
+import { sharedApp } from "./support/shared.ts";
 
 const WRITES = /^(POST|PUT|DELETE) \/(credentials|channels)/;
 
@@ -28,7 +28,7 @@ async function tabTo(page: Page, ...names: string[]) {
 }
 
 async function openApps() {
-  const app = await sharedAppWithCloud();
+  const app = await sharedApp();
   await app.page.setViewportSize({ width: 800, height: 600 });
   await openSettings(app.page, "Messaging Apps");
   await app.page.getByText("No messaging apps connected yet").waitFor();

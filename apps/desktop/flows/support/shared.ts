@@ -12,17 +12,19 @@ import {
 import { startTestCloud } from "./cloud.ts";
 import { restartHq } from "./hq-processes.ts";
 import { startFor } from "./ownership.ts";
+import { endWithWorker } from "./worker.ts";
 
 /** All that an HQ knows and all that was said to it. */
 const HQ_FILES = "orvanta/*/{hq.db*,agents.json,requests.jsonl,trial.json,workspaces,logs}";
 
 /**
- * One application for the tests of a file that need no start of their own. Each finds it as if it
- * had just been set up, with a new HQ, or however `beginAnew` leaves it. A failed test leaves none.
+ * One application for the tests of a file that need no start of their own. Each finds it as
+ * `beginAnew` leaves it. A failed test leaves none.
  */
 export function shared<App extends RunningApp>(
   start: () => Promise<App>,
-  beginAnew: (app: App) => Promise<void> = withNewHq,
+  beginAnew: (app: App) => Promise<void>,
+  whenOver: (end: () => Promise<void>) => void = afterAll,
 ): () => Promise<App> {
   const ends: (() => unknown)[] = [];
   let running: App | undefined;
@@ -30,7 +32,7 @@ export function shared<App extends RunningApp>(
     running = undefined;
     while (ends.length > 0) await ends.pop()?.();
   };
-  afterAll(end);
+  whenOver(end);
 
   return async () => {
     onTestFinished(async ({ task }) => {
@@ -46,9 +48,15 @@ export function shared<App extends RunningApp>(
   };
 }
 
-export const sharedApp = shared(() => startApp({ settings: AFTER_SETUP }));
-
-export const sharedAppWithCloud = shared(() => startWithCloud({ settings: AFTER_SETUP }));
+/**
+ * One for all files that a worker runs, with hosted services of its own. Each test finds it as if it
+ * had just been set up, with a new HQ.
+ */
+export const sharedApp = shared(
+  () => startWithCloud({ settings: AFTER_SETUP }),
+  withNewHq,
+  endWithWorker,
+);
 
 export async function startWithCloud({ env, ...options }: AppOptions) {
   const cloud = await startTestCloud();
@@ -68,6 +76,7 @@ async function withNewHq(app: RunningApp): Promise<void> {
   await restartHq(app);
   await createSettingsStore(home.data).set({
     closeSheetSeen: undefined,
+    companionWindowPos: undefined,
     defaultModel: undefined,
     defaultFallbackModels: undefined,
   });

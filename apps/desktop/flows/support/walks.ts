@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AppOptions } from "./app.ts";
 import { playTrial } from "./hq-trial.ts";
 import { inspect } from "./inspection.ts";
-import { sharedAppWithCloud, startWithCloud } from "./shared.ts";
+import { sharedApp, startWithCloud } from "./shared.ts";
 import type { Places, Walker } from "./walk-steps.ts";
 
 /** Known and kept: this button reads "Retry", and is named like all others that refresh the models. */
@@ -30,7 +30,7 @@ export function walk(
 }
 
 /** The shared application at its smallest size. */
-export const openWalker = async (): Promise<Walker> => asWalker(await sharedAppWithCloud());
+export const openWalker = async (): Promise<Walker> => asWalker(await sharedApp());
 
 /** The same in an application of its own. */
 export const startWalker = async (options: AppOptions): Promise<Walker> =>

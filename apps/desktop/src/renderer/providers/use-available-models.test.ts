@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
-import { act, cleanup, renderHook } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { act, cleanup, render, renderHook } from "@testing-library/react";
+import { createElement } from "react";
+import { afterEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ModelCatalog } from "../../shared/models.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
@@ -19,7 +20,10 @@ function watch(answers: Partial<BridgeApi>) {
   return { bridge, shown, providers: () => shown().models.map(({ provider }) => provider) };
 }
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
 
 test.each([
   ["openai", ["openai-api-key:work"], true],
@@ -73,4 +77,23 @@ test("a failed read is told until there is a list, and another HQ is asked anew"
   provider = "second";
   await settle(resetHqStores);
   expect(providers()).toEqual(["second"]);
+});
+
+function Picker() {
+  const { status } = useAvailableModels();
+  return createElement("p", null, status, status === "failed" && createElement(Hint));
+}
+
+function Hint() {
+  useKnownModels();
+  return null;
+}
+
+test("who appears with the failure of a read leaves it told", async () => {
+  // As in a browser, where the page is drawn before whatever else waits for the read.
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", false);
+  resetHqStores();
+  installFakeBridge({ modelsList: () => Promise.reject(new Error()) });
+  render(createElement(Picker));
+  await expect.poll(() => document.body.textContent).toBe("failed");
 });

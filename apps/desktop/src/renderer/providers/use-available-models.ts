@@ -94,7 +94,8 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     refreshing: false,
 
     load() {
-      if (isUnread()) set({ status: "loading" });
+      // Who appears with the failure of a read asks before that read has quite ended.
+      if (!loading && isUnread()) set({ status: "loading" });
       loading ??= read(() => api().modelsList(), latest.begin().isNews).finally(() => {
         loading = null;
       });
