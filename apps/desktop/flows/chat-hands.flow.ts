@@ -33,6 +33,8 @@ test("a finger presses what it sees, not a button that only a mouse brings up", 
   await send(app, "Plans");
   await tabs(app).getByText("Plans").waitFor();
   await newChat(app);
+  // Nothing can be sent before the HQ has made it.
+  await tabs(app).getByText("Robin").waitFor();
   await send(app, "Dates");
   await tabs(app).getByText("Dates").waitFor();
   const shownTabs = () => tabs(app).evaluateAll((all) => all.map((tab) => tab.ariaSelected));

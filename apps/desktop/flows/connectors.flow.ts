@@ -155,7 +155,7 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   const refused = { route: "PUT /runtime/mcp/allowlist", status: 503 };
   playTrial(home.data, { http: [{ ...refused, hold: true }] });
   await page.getByRole("textbox", { name: "URL pattern" }).fill("https://e.example/*");
-  await page.keyboard.press("Enter");
+  await button(page, "Add").click();
   await page.getByRole("link", { name: "Plugins" }).click();
   playTrial(home.data, { http: [refused] });
   await page.getByText("The URL Allowlist could not be saved: The HQ was told to").waitFor();
@@ -194,6 +194,7 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   playTrial(home.data, { http: [{ route: "PUT /plugins/*", loseAnswer: true, times: 1 }] });
   await button(plugin, "Revoke trust").click();
   await plugin.getByText("Not trusted.").waitFor();
+  await focusReaches(button(plugin, "Trust"));
 
   await button(plugin, "Disable").press("Enter");
   await button(plugin, "Enable").press("Enter");

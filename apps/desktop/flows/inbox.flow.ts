@@ -5,6 +5,7 @@ import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button, focusReaches, pressKeys } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { atRest } from "./support/inspection.ts";
 import { refusal, sidebar } from "./support/work.ts";
 
 const item = ({ page }: RunningApp, name: string): Locator =>
@@ -118,6 +119,7 @@ test("a button that slides under the resting pointer isn't pressed in place of a
   await button(page, "Needs you, 1 item").click();
   const yes = button(page, "Send: Send an email to Ada");
   await expect.poll(() => yes.isEnabled()).toBe(true);
+  await atRest(page);
   const { x = 0, y = 0, height = 0 } = (await yes.boundingBox()) ?? {};
   // Below where it stands until the email's text has been read.
   const place = [x + 10, y + height - 2] as const;

@@ -167,6 +167,8 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   await focusReaches(button(page, "Move rule 1 down"));
   await press(page, "Remove rule 1");
   await expect.poll(() => rules.allTextContents()).toEqual(["Rule 1Specific senders: 7, 8→ Robin"]);
+  // It shows before the HQ has saved it.
+  await expect.poll(() => button(page, "Remove rule 1").isEnabled()).toBe(true);
 
   const sender = page.getByPlaceholder("Enter sender ID");
   playTrial(home.data, { http: [{ route: "GET /channels", status: 503, times: 1 }] });

@@ -119,11 +119,10 @@ test("who answers at a port", async () => {
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
 
-  expect(await defaultPortOwnerProbe(port)).toEqual({
-    type: "owner",
-    startedAt: "t",
-    pid: process.pid,
-  });
+  // The system's list of ports is waited for only so long.
+  await expect
+    .poll(() => defaultPortOwnerProbe(port))
+    .toEqual({ type: "owner", startedAt: "t", pid: process.pid });
   answer = { status: 404, body: "" };
   expect(await defaultPortOwnerProbe(port)).toEqual({ type: "unknown", reason: "HTTP 404" });
   answer = { status: 200, body: "{}" };
