@@ -179,6 +179,18 @@ test("agents that a busy HQ did not list appear once it is healthy", async () =>
   expect(agentsList).toHaveBeenCalledTimes(2);
 });
 
+test("agents that a busy HQ did not list are asked for again while it stays healthy", async () => {
+  const tooLate = Promise.withResolvers<[]>();
+  const agentsList = vi.fn(async () => []).mockReturnValueOnce(tooLate.promise);
+  await openWindow({ agentsList, gatewayGetStatus: async () => "healthy" });
+  tooLate.reject(new Error("timed out"));
+  await after(0);
+  shows("Agents did not load.");
+  await after(60_000);
+  hides("Agents did not load.");
+  expect(agentsList).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   ["/agents/a1", "/chat"],
   ["/settings/messaging-apps/family", "/settings/messaging-apps"],
