@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
@@ -179,6 +179,18 @@ test("agents that a busy HQ did not list appear once it is healthy", async () =>
   expect(agentsList).toHaveBeenCalledTimes(2);
 });
 
+test("agents that a busy HQ did not list are asked for again while it stays healthy", async () => {
+  const tooLate = Promise.withResolvers<[]>();
+  const agentsList = vi.fn(async () => []).mockReturnValueOnce(tooLate.promise);
+  await openWindow({ agentsList, gatewayGetStatus: async () => "healthy" });
+  tooLate.reject(new Error("timed out"));
+  await after(0);
+  shows("Agents did not load.");
+  await after(60_000);
+  hides("Agents did not load.");
+  expect(agentsList).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   ["/agents/a1", "/chat"],
   ["/settings/messaging-apps/family", "/settings/messaging-apps"],
@@ -191,6 +203,22 @@ test.each([
   await act(() => vi.dynamicImportSettled());
   await after(10);
   expect(history.location.pathname).toBe(to);
+});
+
+test("what is being written for the last HQ doesn't go on in a field of the next one", async () => {
+  const { emit } = await openWindow();
+  const isTaken = () => fireEvent.keyDown(document.body, { key: "Enter" });
+  document.body.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  act(() => emit("onHqSwitched"));
+  await after(600);
+  expect(isTaken()).toBe(false);
+  await after(600);
+  expect(isTaken()).toBe(false);
+  await after(700);
+  expect(isTaken()).toBe(true);
+
+  act(() => emit("onHqSwitched"));
+  expect(isTaken()).toBe(true);
 });
 
 test("a screen that fails leaves the rest of the window alone", async () => {

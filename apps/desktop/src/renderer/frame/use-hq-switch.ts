@@ -6,6 +6,7 @@ import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+import { ignoreTyping, watchTyping } from "../lib/watch-typing.ts";
 
 /**
  * Lets the page forget its HQ when another one becomes the active one. The answer counts these
@@ -15,25 +16,31 @@ export function useHqSwitch(): number {
   const router = useRouter();
   const [switches, setSwitches] = useState(0);
 
-  useEffect(
-    () =>
-      api().onHqSwitched(async () => {
-        resetHqStores();
-        useUndoToastStore.getState().dismiss();
-        useShortcutStore.getState().clear();
-        await openDrafts();
-        bringBackChats();
-        // These addresses name a chat, an agent or a messaging app of the last HQ.
-        const { pathname } = router.latestLocation;
-        if (/^\/(chat$|agents\/)/.test(pathname)) {
-          await router.navigate({ to: "/chat", search: { agentId: "" }, replace: true });
-        } else if (pathname.startsWith("/settings/messaging-apps/")) {
-          await router.navigate({ to: "/settings/messaging-apps", replace: true });
-        }
-        setSwitches((count) => count + 1);
-      }),
-    [router],
-  );
+  useEffect(() => {
+    const ending = new AbortController();
+    const isTyping = watchTyping(document, ending.signal);
+    const stop = api().onHqSwitched(async () => {
+      // Half a message for an agent of the last HQ would go to one of the new.
+      if (isTyping()) ignoreTyping();
+      resetHqStores();
+      useUndoToastStore.getState().dismiss();
+      useShortcutStore.getState().clear();
+      await openDrafts();
+      bringBackChats();
+      // These addresses name a chat, an agent or a messaging app of the last HQ.
+      const { pathname } = router.latestLocation;
+      if (/^\/(chat$|agents\/)/.test(pathname)) {
+        await router.navigate({ to: "/chat", search: { agentId: "" }, replace: true });
+      } else if (pathname.startsWith("/settings/messaging-apps/")) {
+        await router.navigate({ to: "/settings/messaging-apps", replace: true });
+      }
+      setSwitches((count) => count + 1);
+    });
+    return () => {
+      ending.abort();
+      stop();
+    };
+  }, [router]);
 
   return switches;
 }

@@ -6,10 +6,13 @@ import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { forgetDrafts } from "../hq-state/drafts.ts";
 import { onHqChange } from "../hq-state/hq-events.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
-import { api } from "../lib/bridge.ts";
+import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { screenForPath, track } from "../lib/usage.ts";
 
 const AGENT_EVENTS = ["agent:config-changed", "agent:registered", "agent:removed"];
+
+/** How long an HQ that was too busy to list its agents is left alone. */
+const BUSY_HQ_PAUSE_MS = 10_000;
 
 /** What runs in the page from the moment when there is an HQ to work with. */
 export function useReadyApp(ready: boolean, hqSwitches: number): void {
@@ -26,12 +29,23 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     useNeedsYouStore.getState().load();
     const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
     // An HQ that was too busy to list them tells of nothing that changed.
-    const stopStatus = api().gatewayOnStatus((status) => {
-      if (status === "healthy" && useAgentsStore.getState().error !== null) loadAgents();
+    let isHealthy = false;
+    const stopStatus = followGatewayStatus((status) => {
+      isHealthy = status === "healthy";
+      if (isHealthy && useAgentsStore.getState().error !== null) loadAgents();
+    });
+    // Nor need its status ever change.
+    let retry = 0;
+    const stopRetries = useAgentsStore.subscribe(({ error }) => {
+      clearTimeout(retry);
+      if (error === null) return;
+      retry = window.setTimeout(() => isHealthy && loadAgents(), BUSY_HQ_PAUSE_MS);
     });
     return () => {
       stopEvents();
       stopStatus();
+      stopRetries();
+      clearTimeout(retry);
     };
   }, [ready, hqSwitches]);
 

@@ -14,3 +14,23 @@ export function watchTyping(area: EventTarget, signal: AbortSignal): () => boole
   }
   return () => isTyping;
 }
+
+/** Whoever has typed nothing for so long has stopped for now. */
+export const TYPING_PAUSE_MS = 700;
+
+/**
+ * Drops what is typed until the user pauses. Where the whole screen changes under a sentence, the next
+ * field to have the keyboard belongs to something else.
+ */
+export function ignoreTyping(): void {
+  const ending = new AbortController();
+  let pause = 0;
+  const drop = (event?: KeyboardEvent) => {
+    event?.preventDefault();
+    event?.stopImmediatePropagation();
+    clearTimeout(pause);
+    pause = window.setTimeout(() => ending.abort(), TYPING_PAUSE_MS);
+  };
+  window.addEventListener("keydown", drop, { capture: true, signal: ending.signal });
+  drop();
+}

@@ -6,6 +6,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { TYPING_PAUSE_MS } from "../../lib/watch-typing.ts";
 import { readDeliveryChoice } from "./delivery-choice.ts";
 import {
   type DraftStore,
@@ -19,9 +20,6 @@ import {
   takeSent,
 } from "./draft.ts";
 import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
-
-/** Whoever has typed nothing for so long has stopped for now. */
-const TYPING_PAUSE_MS = 700;
 
 /**
  * Sends the draft of a conversation. The outcome stays with that, and so does the question how the
