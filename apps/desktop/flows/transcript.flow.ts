@@ -273,4 +273,9 @@ test("a reader who has scrolled up keeps the line, whatever changes around it", 
     .click();
   await messageBox(app).fill("");
   await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(30);
+
+  await endOfReply(app);
+  const atRest = await place();
+  await messageBox(app).fill("a\nb\nc\nd\ne\nf");
+  expect(await place()).toBe(atRest);
 });

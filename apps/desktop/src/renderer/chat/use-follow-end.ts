@@ -54,8 +54,16 @@ export function useFollowEnd(
     glide.current = prefersReducedMotion() ? undefined : createGlide(content.current);
 
     let before = sizesOf(box);
+    /** From the content's beginning to the reader's first line. */
+    let line = before.way + box.scrollTop;
     const sizes = new ResizeObserver(() => {
       const { width, height, way } = sizesOf(box);
+      const growth = height - before.height;
+      // While its content rests, the browser lets that line move with the area's lower edge.
+      if (growth !== 0 && way === before.way - growth && box.scrollTop < 0) {
+        box.scrollTop = line - way;
+      }
+      line = way + box.scrollTop;
       const isFollowed = box.scrollTop === 0 && performance.now() > followsFrom.current;
       if (isFollowed && width === before.width && way > before.way) {
         glide.current?.slide(way - before.way, height);
@@ -66,6 +74,7 @@ export function useFollowEnd(
     sizes.observe(content.current);
 
     const onScroll = () => {
+      line = sizesOf(box).way + box.scrollTop;
       isAtEnd.current = box.scrollTop === 0;
       followsFrom.current = box.scrollTop < 0 ? performance.now() + REST_MS : 0;
       // While the content moves, the browser doesn't keep the reader's line in its place.
