@@ -465,12 +465,17 @@ describe("what a desktop shows", () => {
 
     // A window that is closed while it still opens says no, at whichever moment.
     const devtools = await browser.newBrowserCDPSession();
+    const closed = new Set<string>();
     for (const wait of [0, 50, 100]) {
       const answer = ask();
       const { targetId } = await vi.waitUntil(async () => {
         const { targetInfos } = await devtools.send("Target.getTargets");
-        return targetInfos.find(({ url }) => url.includes("shell-window"));
+        // The last one may still be listed.
+        return targetInfos.find(
+          (one) => one.url.includes("shell-window") && !closed.has(one.targetId),
+        );
       }, 30_000);
+      closed.add(targetId);
       await sleep(wait);
       await devtools.send("Target.closeTarget", { targetId });
       expect(await answer).toBe(0);
