@@ -27,9 +27,7 @@ export async function askBox(content: BoxContent, signal?: AbortSignal): Promise
   if (signal?.aborted) cancel();
   signal?.addEventListener("abort", cancel, { once: true });
 
-  const shown = showBox(content, answer);
-  // Its window may be closed before it is drawn.
-  shown.then((page) => page.closed).then(cancel, cancel);
+  const shown = showBox(content, answer, cancel);
   try {
     return await promise;
   } finally {
@@ -50,7 +48,11 @@ function centred() {
   };
 }
 
-async function showBox(content: BoxContent, answer: (answer: BoxAnswer) => void) {
+async function showBox(
+  content: BoxContent,
+  answer: (answer: BoxAnswer) => void,
+  cancel: () => void,
+) {
   const page = await openPage({
     show: true,
     title: content.title,
@@ -59,6 +61,7 @@ async function showBox(content: BoxContent, answer: (answer: BoxAnswer) => void)
   });
   const { session } = page;
   session.on("Runtime.bindingCalled", ({ payload }) => answer(JSON.parse(payload)));
+  page.closed.then(cancel);
   await session.send("Runtime.enable");
   await session.send("Runtime.addBinding", { name: ANSWER });
   await session.send("Runtime.evaluate", {

@@ -82,7 +82,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));
     openWindows.add(this);
-    this.#page.catch(() => this.#markClosed());
     this.#command((page) => this.#prepare(page, options));
     app.emit("browser-window-created", {}, this);
   }

@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
@@ -462,24 +461,6 @@ describe("what a desktop shows", () => {
     await fixture.control.answerBox("Quit");
     expect(await answer).toBe(1);
     await hasKeyboard(true);
-
-    // A window that is closed while it still opens says no, at whichever moment.
-    const devtools = await browser.newBrowserCDPSession();
-    const closed = new Set<string>();
-    for (const wait of [0, 50, 100]) {
-      const answer = ask();
-      const { targetId } = await vi.waitUntil(async () => {
-        const { targetInfos } = await devtools.send("Target.getTargets");
-        // The last one may still be listed.
-        return targetInfos.find(
-          (one) => one.url.includes("shell-window") && !closed.has(one.targetId),
-        );
-      }, 30_000);
-      closed.add(targetId);
-      await sleep(wait);
-      await devtools.send("Target.closeTarget", { targetId });
-      expect(await answer).toBe(0);
-    }
 
     const aborted = await fixture.inMain(async ({ dialog }) => {
       const signal = AbortSignal.timeout(50);

@@ -38,39 +38,21 @@ export interface Connection extends Session {
   overhear(listener: (happening: Happening) => void): () => void;
 }
 
-interface Question {
-  readonly sessionId?: string;
-  readonly answer: (answer: Answer) => void;
-}
-
 const ENDED: Answer = { error: { message: "Chromium has ended" } };
-const CLOSED: Answer = { error: { message: "The page was closed" } };
 
 /** Speaks the DevTools protocol over Chromium's debugging pipe: JSON texts, each ended by a NUL. */
 export function connect(input: Writable, output: Readable): Connection {
-  const waiting = new Map<number, Question>();
+  const waiting = new Map<number, (answer: Answer) => void>();
   const listeners = new Set<(happening: Happening) => void>();
   let lastId = 0;
   let open = true;
 
-  /** Chromium itself leaves open what a page was asked when it was closed. */
-  const endPage = ({ method, params }: Happening) => {
-    if (method !== "Target.detachedFromTarget") return;
-    const { sessionId } = params as EventOf<typeof method>;
-    for (const [id, question] of waiting) {
-      if (question.sessionId !== sessionId) continue;
-      waiting.delete(id);
-      question.answer(CLOSED);
-    }
-  };
-
   readMessages(output, (message: (Answer & { id: number }) | Happening) => {
     if ("id" in message) {
-      waiting.get(message.id)?.answer(message);
+      waiting.get(message.id)?.(message);
       waiting.delete(message.id);
     } else {
       for (const listener of listeners) listener(message);
-      endPage(message);
     }
   });
   // The pipe breaks when Chromium ends, and with it every open question.
@@ -78,14 +60,14 @@ export function connect(input: Writable, output: Readable): Connection {
   output.on("error", () => {});
   output.on("close", () => {
     open = false;
-    for (const { answer } of waiting.values()) answer(ENDED);
+    for (const answer of waiting.values()) answer(ENDED);
     waiting.clear();
   });
 
   const exchange: Connection["exchange"] = (command, answer) => {
     if (!open) return answer(ENDED);
     const id = ++lastId;
-    waiting.set(id, { sessionId: command.sessionId, answer });
+    waiting.set(id, answer);
     input.write(`${JSON.stringify({ id, ...command })}\0`);
   };
 

@@ -65,8 +65,8 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
   });
 
   /** Until its page is drawn the window has the application's colour, if it is to be seen at all. */
-  const findWindow = async ({ marker, background, show }: Placeholder, closed: Promise<void>) => {
-    const window = await desktop.findWindow(marker, closed);
+  const findWindow = async ({ marker, background, show }: Placeholder) => {
+    const window = await desktop.findWindow(marker, ended);
     if (/^#[\da-f]{6}$/i.test(background))
       window.setBackground(Number.parseInt(background.slice(1), 16));
     if (!show) window.hide(false);
@@ -75,25 +75,21 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
 
   return async (placeholder: Placeholder): Promise<PageTarget> => {
     const { marker, file } = placeholder;
-    const { promise: closed, resolve: close } = Promise.withResolvers<void>();
-    ended.then(close);
-    const found = findWindow(placeholder, closed);
+    const found = findWindow(placeholder);
     // A browser that ends at once is started anew, and nobody waits for its window.
     found.catch(() => {});
-    const targetId = await new Promise<string>((resolve) =>
-      waiting.set(marker, (targetId) => {
-        // From its first moment on: a window can be closed before it is found.
-        connection.on("Target.targetDestroyed", (event) => {
-          if (event.targetId === targetId) close();
-        });
-        resolve(targetId);
-      }),
-    );
+    const targetId = await new Promise<string>((resolve) => waiting.set(marker, resolve));
     const [{ sessionId }, { windowId }, window] = await Promise.all([
       connection.send("Target.attachToTarget", { targetId, flatten: true }),
       connection.send("Browser.getWindowForTarget", { targetId }),
       found,
     ]);
+    const closed = new Promise<void>((resolve) => {
+      connection.on("Target.targetDestroyed", (event) => {
+        if (event.targetId === targetId) resolve();
+      });
+      ended.then(resolve);
+    });
     const session = connection.page(sessionId);
     await placeholderLoaded(session, marker, closed);
     rmSync(file, { force: true });

@@ -51,7 +51,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
         }
         await sleep(FIND_PAUSE_MS);
       }
-      throw new Error("The window has gone");
+      throw new Error("The window's browser has ended");
     },
     async picture() {
       const { width, height } = x.screen;
