@@ -1,12 +1,9 @@
 import type { CommandLine } from "electron";
 
-const switches = new Map<string, string>();
+const switches = new Set<string>();
 
-/** Of its switches the layer heeds "password-store" alone. */
+/** Of its switches the layer heeds "password-store" alone, and of that only whether it is there. */
 export const commandLine = {
   hasSwitch: (name) => switches.has(name),
-  getSwitchValue: (name) => switches.get(name) ?? "",
-  appendSwitch(name, value = "") {
-    switches.set(name, value);
-  },
+  appendSwitch: (name) => void switches.add(name),
 } satisfies Partial<CommandLine>;
