@@ -99,7 +99,12 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
-test.each([false, true])("a coming chat gets what is typed for it (left: %s)", async (isLeft) => {
+test.each([
+  { isLeft: false, isSent: false },
+  { isLeft: true, isSent: false },
+  { isLeft: false, isSent: true },
+  { isLeft: true, isSent: true },
+])("a coming chat gets what is typed for it (%j)", async ({ isLeft, isSent }) => {
   const made = Promise.withResolvers<typeof plans>();
   const chat = await openChat({ chatCreateConversation: () => made.promise });
   write("To the old one");
@@ -111,15 +116,16 @@ test.each([false, true])("a coming chat gets what is typed for it (left: %s)", a
   expect(messageBox().value).toBe("");
   messageBox().focus();
   write("Hello");
-  await press("Enter");
+  if (isSent) await press("Enter");
+  if (isSent) write("Hello again");
   if (isLeft) await show(dates);
   const next = { ...plans, id: "c3", title: "New Conversation", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, next);
   await act(async () => made.resolve(next));
   await after(20);
   if (isLeft) await begin();
-  expect(messageBox().value).toBe("Hello");
-  expect(chat.sent()).toEqual([]);
+  expect(messageBox().value).toBe(isSent ? "again" : "Hello");
+  expect(chat.sent()).toEqual(isSent ? ["Hello"] : []);
   await show(plans);
   expect(messageBox().value).toBe("To the old one");
 });
