@@ -150,16 +150,19 @@ test.each([
   { typed: "Hello again", left: "again" },
   { typed: "Bye", left: "Bye" },
 ])("the bubble stands before the HQ answers, and of '$typed' stays '$left'", async (meanwhile) => {
-  let answer = (_: ReturnType<typeof accepted>) => {};
-  await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });
+  let accept = () => {};
+  await openChat({
+    chatSend: (_, turn) => new Promise((resolve) => (accept = () => resolve(accepted(turn, 1)))),
+  });
   messageBox().focus();
   write("Hello");
   await press("Enter");
-  expect(screen.getByText("Hello", { selector: "p" })).toBeTruthy();
+  const bubble = screen.getByText("Hello", { selector: "p" });
   write(meanwhile.typed);
-  answer(accepted("run", 1));
+  accept();
   await after(20);
   expect(messageBox().value).toBe(meanwhile.left);
+  expect(bubble.isConnected).toBe(true);
 });
 
 test("a sent message leaves the box without disturbing the word that is written behind it", async () => {
