@@ -55,7 +55,8 @@ function heir(trail: readonly Place[]): HTMLElement | undefined {
     near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)].filter(isControl) : [];
   return (
     controlsIn(gone?.[1])[0] ??
-    controlsIn(gone?.[2]).at(-1) ??
+    // Not to a list that was left as it is: the next arrow key would choose something else in it.
+    controlsIn(gone?.[2]).findLast((control) => !control.matches("select")) ??
     trail.flatMap(([element]) => controlsIn(element))[0]
   );
 }
