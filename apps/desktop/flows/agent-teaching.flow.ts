@@ -202,8 +202,10 @@ test("every configuration card works by keyboard alone", async () => {
   await openAgent(page, "Pablo", "Configuration");
 
   await open("Models");
-  await use(mainButton(page, "+ Add fallback"), "Enter");
-  await mainButton(page, "Remove fallback").press("Enter");
+  await use(mainButton(page, "+ Add fallback"), "Enter", "Enter");
+  await mainButton(page, "Remove fallback").last().press("Enter");
+  await focusReaches(mainButton(page, "Remove fallback"));
+  await pressKeys(page, "Enter");
   await focusReaches(mainButton(page, "+ Add fallback"));
   await save("Models", { fallbackModels: [] });
 

@@ -108,6 +108,9 @@ test("the model and the folder are changed from the strip, and a refusal is told
     expect(await page.evaluate(() => document.body.scrollWidth)).toBe(width);
     await page.keyboard.press("Escape");
   }
+  await page.getByRole("button", { name: "Rename conversation" }).click();
+  await messageBox(app).click();
+  await focusReaches(messageBox(app));
 
   playTrial(home.data, { http: [{ route: "* /agents/*", status: 500 }] });
   await page.getByTitle("Change model (Claude Opus 4.5)").click();

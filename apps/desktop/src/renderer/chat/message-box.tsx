@@ -23,7 +23,7 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
         conversationKey={comingKey}
         isReplying={false}
         isEditable
-        isReachable={false}
+        isReachable
         pauseNotice={null}
         placeholder={WRITE}
         onStop={() => {}}

@@ -79,7 +79,8 @@ export function TitleField({
       autoFocus
       onFocus={({ currentTarget }) => currentTarget.select()}
       onKeyDown={onKeyDown}
-      onBlur={({ currentTarget }) => save(currentTarget.value, false)}
+      // Not before the focus is where the user wants it: whoever closes the field would take it.
+      onBlur={({ currentTarget: { value } }) => setTimeout(() => save(value, false))}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
       className={cx(

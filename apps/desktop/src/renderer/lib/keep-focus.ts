@@ -2,8 +2,8 @@ import { watchTyping } from "./watch-typing.ts";
 
 const CONTROLS = ":is(button, input, select, textarea, a[href]):not(:disabled)";
 
-/** An element around the focus, and what stood after it. */
-type Place = readonly [element: HTMLElement, next: Element | null];
+/** An element around the focus, and what stood after it and before it. */
+type Place = readonly [element: HTMLElement, next: Element | null, previous: Element | null];
 
 /**
  * A ref for an area whose controls go away under the user's hands: the focus then moves to the nearest
@@ -42,14 +42,23 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
 
 function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
   if (!element || !area.contains(element)) return [];
-  return [[element, element.nextElementSibling], ...placesAround(element.parentElement, area)];
+  const { nextElementSibling, previousElementSibling, parentElement } = element;
+  return [
+    [element, nextElementSibling, previousElementSibling],
+    ...placesAround(parentElement, area),
+  ];
 }
 
 function heir(trail: readonly Place[]): HTMLElement | undefined {
   const gone = trail.findLast(([element]) => !element.isConnected);
-  return [gone?.[1], ...trail.map(([element]) => element)]
-    .flatMap((near) => (near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)] : []))
-    .find(isControl);
+  const controlsIn = (near: Element | null | undefined) =>
+    near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)].filter(isControl) : [];
+  return (
+    controlsIn(gone?.[1])[0] ??
+    // Not to a list that was left as it is: the next arrow key would choose something else in it.
+    controlsIn(gone?.[2]).findLast((control) => !control.matches("select")) ??
+    trail.flatMap(([element]) => controlsIn(element))[0]
+  );
 }
 
 const isControl = (element: Element): element is HTMLElement =>

@@ -30,18 +30,18 @@ test("finished rows stay the same objects while a reply streams", () => {
 });
 
 test.each([
-  ["No update.", "completed", ["message:r1-user"]],
-  ["no UPDATE", "completed", ["message:r1-user"]],
-  ["No updates", "completed", ["message:r1-user", "segment:r1-reply"]],
-  ["No update.", "failed", ["message:r1-user", "segment:r1-reply"]],
-] as const)("a routine's reply %j that has %s leaves the rows %j", (text, status, keys) => {
+  ["No update.", "completed", ["message"]],
+  ["no UPDATE", "completed", ["message"]],
+  ["No updates", "completed", ["message", "reply"]],
+  ["No update.", "failed", ["message", "reply"]],
+] as const)("a routine's reply %j that has %s leaves the rows %j", (text, status, kinds) => {
   const [message, reply] = storedRun("r1", 1);
   const content = { type: "assistant", events: [word(text)] } as const;
   const rows = timelineRows(
     project({ ...message, origin: "routine" }, { ...reply, status, content }),
   );
-  expect(rows.map(({ key }) => key)).toEqual(keys);
-  expect(rows[0]).toMatchObject({ isQuiet: keys.length === 1 });
+  expect(rows.map(({ kind }) => kind)).toEqual(kinds);
+  expect(rows[0]).toMatchObject({ isQuiet: kinds.length === 1 });
 });
 
 test("a notice is a message of its own, not a reply", () => {

@@ -1,10 +1,11 @@
 import type { MobileAgentEvent, PendingInput } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { isPendingSteer } from "../chat-state/delivery.ts";
-import type {
-  ConversationProjection,
-  LiveSegment,
-  TimelineEntry,
+import {
+  type ConversationProjection,
+  type LiveSegment,
+  optimisticMessageId,
+  type TimelineEntry,
 } from "../chat-state/projection/model.ts";
 import { newestSegment } from "../chat-state/projection/segments.ts";
 import { isQuietReply, lastWord } from "../chat-state/quiet-reply.ts";
@@ -78,7 +79,12 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
         const message = messages.get(entry.messageId);
         if (!message) return null;
         const isQuiet = isQuietRun(index);
-        return { key: `message:${entry.messageId}`, kind: "message", message, isQuiet };
+        return {
+          key: `message:${lastingId(projection, message)}`,
+          kind: "message",
+          message,
+          isQuiet,
+        };
       }
       case "assistant_segment": {
         const reply = replies[index];
@@ -92,6 +98,19 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
 
   const rows = timeline.slice(start).flatMap((entry, offset) => rowOf(entry, start + offset) ?? []);
   return withThreadStates(rows);
+}
+
+/**
+ * What the user sends is one row from the start: drawn anew once the HQ has named it, it would lose
+ * what is selected in it, and its pictures would blink.
+ */
+function lastingId(
+  { messages, identityBridges }: ConversationProjection,
+  { id, runId }: ConversationMessage,
+): string {
+  const firstId = optimisticMessageId(runId);
+  const hasBegunRun = identityBridges.userMessageIdByRunId.get(runId) === id;
+  return hasBegunRun && !messages.has(firstId) ? firstId : id;
 }
 
 /** A thread's state stands after its last message. */

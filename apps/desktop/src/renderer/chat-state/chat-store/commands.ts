@@ -98,8 +98,9 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         !projections[conversationKey(summary)]?.messages.size,
     );
     if (unused) return unused;
-    set({ comingChat: { agentId, reservation } });
-    return createOnce(agentId);
+    const made = createOnce(agentId);
+    set({ comingChat: { agentId, reservation, made } });
+    return made;
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {

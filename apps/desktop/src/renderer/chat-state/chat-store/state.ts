@@ -46,6 +46,7 @@ export interface ChatState extends ConversationRecords {
   readonly comingChat: {
     readonly agentId: string;
     readonly reservation: MainChatReservation;
+    readonly made: Promise<ConversationSummary>;
   } | null;
   /** The selected conversation's own sub-agents, in the HQ's order. */
   readonly subagents: readonly SubagentEntry[];

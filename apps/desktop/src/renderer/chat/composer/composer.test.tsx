@@ -99,7 +99,12 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
-test.each([false, true])("a coming chat gets what is typed for it (left: %s)", async (isLeft) => {
+test.each([
+  { isLeft: false, isSent: false },
+  { isLeft: true, isSent: false },
+  { isLeft: false, isSent: true },
+  { isLeft: true, isSent: true },
+])("a coming chat gets what is typed for it (%j)", async ({ isLeft, isSent }) => {
   const made = Promise.withResolvers<typeof plans>();
   const chat = await openChat({ chatCreateConversation: () => made.promise });
   write("To the old one");
@@ -111,15 +116,16 @@ test.each([false, true])("a coming chat gets what is typed for it (left: %s)", a
   expect(messageBox().value).toBe("");
   messageBox().focus();
   write("Hello");
-  await press("Enter");
+  if (isSent) await press("Enter");
+  if (isSent) write("Hello again");
   if (isLeft) await show(dates);
   const next = { ...plans, id: "c3", title: "New Conversation", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, next);
   await act(async () => made.resolve(next));
   await after(20);
   if (isLeft) await begin();
-  expect(messageBox().value).toBe("Hello");
-  expect(chat.sent()).toEqual([]);
+  expect(messageBox().value).toBe(isSent ? "again" : "Hello");
+  expect(chat.sent()).toEqual(isSent ? ["Hello"] : []);
   await show(plans);
   expect(messageBox().value).toBe("To the old one");
 });
@@ -144,16 +150,19 @@ test.each([
   { typed: "Hello again", left: "again" },
   { typed: "Bye", left: "Bye" },
 ])("the bubble stands before the HQ answers, and of '$typed' stays '$left'", async (meanwhile) => {
-  let answer = (_: ReturnType<typeof accepted>) => {};
-  await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });
+  let accept = () => {};
+  await openChat({
+    chatSend: (_, turn) => new Promise((resolve) => (accept = () => resolve(accepted(turn, 1)))),
+  });
   messageBox().focus();
   write("Hello");
   await press("Enter");
-  expect(screen.getByText("Hello", { selector: "p" })).toBeTruthy();
+  const bubble = screen.getByText("Hello", { selector: "p" });
   write(meanwhile.typed);
-  answer(accepted("run", 1));
+  accept();
   await after(20);
   expect(messageBox().value).toBe(meanwhile.left);
+  expect(bubble.isConnected).toBe(true);
 });
 
 test("a sent message leaves the box without disturbing the word that is written behind it", async () => {

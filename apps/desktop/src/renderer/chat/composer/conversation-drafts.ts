@@ -1,4 +1,5 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import { isUnusedConversation, rowOf } from "../../chat-state/chat-store/summaries.ts";
 import {
@@ -114,18 +115,23 @@ useChatStore.subscribe((state, before) => {
   const { selectedConversationRef: selected } = state;
   if (!selected || selected === before.selectedConversationRef) return;
   const chat = rowOf(state, selected);
-  if (!chat || !isUnusedConversation(chat)) return;
+  if (chat && isUnusedConversation(chat)) handOver(chat);
+});
+
+/** Gives a new chat what was written before it was there. */
+export function handOver(chat: ConversationSummary): void {
+  const key = conversationKey(chat);
   const coming = nextChatWith(chat.agentId);
   const draft = draftFor(coming);
   // An older chat may hold words of its own, though nothing was ever sent in it.
-  if (isEmpty(draft) || !isEmpty(draftFor(conversationKey(selected)))) return;
-  assign(draft, placeOf(conversationKey(selected)));
+  if (isEmpty(draft) || !isEmpty(draftFor(key))) return;
+  assign(draft, placeOf(key));
   keep(draft, draft.getState());
   const { message, pictures } = placeOf(coming);
   drafts.delete(message);
   keepDraft(pictures, undefined, false);
   keepDraft(message, undefined);
-});
+}
 
 function isEmpty(draft: DraftStore): boolean {
   const { text, images, reading, imageProblem } = draft.getState();

@@ -2,13 +2,17 @@ import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { isRefusal } from "../../chat-state/chat-errors.ts";
 import {
   type ConversationKey,
+  conversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { holdHq } from "../../hq-state/hq-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { TYPING_PAUSE_MS } from "../../lib/watch-typing.ts";
+import { comingChatKey, handOver } from "./conversation-drafts.ts";
 import { readDeliveryChoice } from "./delivery-choice.ts";
 import {
+  type ComposerDraft,
   type DraftStore,
   type Message,
   noteSent,
@@ -21,19 +25,38 @@ import {
 } from "./draft.ts";
 import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
 
-/**
- * Sends the draft of a conversation. The outcome stays with that, and so does the question how the
- * message reaches the running reply.
- */
+/** Sends the draft of a conversation; where the HQ is still making that, as soon as it is there. */
 export async function deliver(
   key: ConversationKey,
   draft: DraftStore,
   kind: "send" | DeliveryBehavior,
 ): Promise<void> {
+  const written = draft.getState();
+  const state = useChatStore.getState();
+  if (key !== comingChatKey(state)) return deliverTo(key, draft, kind, written);
+  const isSameHq = holdHq();
+  draft.setState({ isSending: true });
+  // Why none could be made is told by whoever asked for it.
+  const chat = await state.comingChat?.made.catch(() => null);
+  draft.setState({ isSending: false });
+  if (!chat || !isSameHq()) return;
+  handOver(chat);
+  await deliverTo(conversationKey(chat), draft, kind, written);
+}
+
+/**
+ * The outcome stays with the conversation, and so does the question how the message reaches the
+ * running reply.
+ */
+async function deliverTo(
+  key: ConversationKey,
+  draft: DraftStore,
+  kind: "send" | DeliveryBehavior,
+  written: ComposerDraft,
+): Promise<void> {
   const conversation = conversationRefFromKey(key);
   const { openConversation, closeConversation } = useChatStore.getState();
   const letGo = () => void closeConversation(conversation, "message-box").catch(() => {});
-  const written = draft.getState();
   /** What left last: an earlier try, until this one does. */
   let { sent } = written;
 
