@@ -303,6 +303,28 @@ test.each([
 });
 
 test.each([
+  { arrives: true, sent: "again" },
+  { arrives: false, sent: "Hello again" },
+])(
+  "what is written behind a message still on its way after a reload waits for that",
+  async (given) => {
+    const arrival = Promise.withResolvers<boolean>();
+    const chat = await openChat({ chatArrives: () => arrival.promise });
+    const sentAs = { behavior: "send", inputId: "run", commandId: "command", activeTurnId: null };
+    keepDraft(draftKey(draftOwner("gateway:c2"), "message"), { text: "Hello", sentAs });
+    await show(dates);
+    messageBox().focus();
+    write("Hello again");
+    await press("Enter");
+    expect(chat.sent()).toEqual([]);
+    arrival.resolve(given.arrives);
+    await after(20);
+    expect(chat.sent()).toEqual([given.sent]);
+    expect(messageBox().value).toBe("");
+  },
+);
+
+test.each([
   { typed: "Hello", left: "" },
   { typed: "Hello again", left: "again" },
 ])(
