@@ -42,8 +42,8 @@ export async function deliver(
     const { projections, sendMessage, enqueueInput } = useChatStore.getState();
     const { behavior, inputId } = command;
     const { text, images } = payloadFromDraft(message);
-    const twins = behavior === "send" ? null : twinsOf(text, projections[key]);
-    sent = { text: message.text, images: message.images, command, twins };
+    const olderTwins = behavior === "send" ? null : twinsOf(text, projections[key]);
+    sent = { text: message.text, images: message.images, command, olderTwins };
     noteSent(draft, sent);
     takeOnArrival(key, draft);
     const sending =
