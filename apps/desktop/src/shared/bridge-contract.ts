@@ -241,6 +241,8 @@ export const bridge = {
     ],
     AcceptedFrame
   >("chat:sendMessage"),
+  /** Whether a message that is still on its way arrives, once that is known; false for any other. */
+  chatArrives: chatRequest<[inputId: string], boolean>("chat:arrives"),
   chatRenameConversation: chatRequest<
     [conversation: ConversationRef, revision: number, title: string],
     ConversationSummary

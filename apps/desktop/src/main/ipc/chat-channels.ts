@@ -47,6 +47,7 @@ export function registerChatChannels(
     chat.unsubscribe(ref, page.id),
   );
   channels.handle(bridge.chatSend, chat.sendMessage);
+  channels.handle(bridge.chatArrives, chat.arrives);
   channels.handle(bridge.chatEnqueueInput, chat.enqueueInput);
   channels.handle(bridge.chatEditFollowUp, chat.editFollowUp);
   channels.handle(bridge.chatRemoveFollowUp, chat.removeFollowUp);

@@ -42,6 +42,7 @@ export async function openChat(answers: Partial<BridgeApi> = {}): Promise<ChatWi
     chatSubscribeConversation: async () => {},
     chatUnsubscribeConversation: async () => {},
     chatSend: send,
+    chatArrives: async () => false,
     subagentsList: async () => [],
     ...answers,
   });

@@ -109,8 +109,10 @@ describe("a message", () => {
     reading.resolve();
     const frames = [await socket.next(), await socket.next()];
     expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);
+    const arrives = chat.arrives("new turn");
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
+    expect(await arrives).toBe(true);
     await socket.closed;
   });
 

@@ -64,6 +64,8 @@ export interface ChatService {
   readonly editFollowUp: BridgeApi["chatEditFollowUp"];
   readonly removeFollowUp: BridgeApi["chatRemoveFollowUp"];
   readonly resumeFollowUps: BridgeApi["chatResumeFollowUps"];
+  /** For a page that began anew while its message was on its way. */
+  readonly arrives: BridgeApi["chatArrives"];
 
   // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
   readonly cancel: BridgeApi["chatCancel"];
@@ -126,7 +128,7 @@ export function createChatService(deps: {
 }): ChatService {
   const { conversations, push } = deps;
   const watches = new Map<string, Watch>();
-  /** Messages that the HQ hasn't taken yet, by their turn. */
+  /** Messages that the HQ hasn't taken yet, by their turn or input. */
   const sends = new Map<string, Promise<unknown>>();
   /** Commands on their way, and the titles of new conversations. */
   const outgoing = new Set<Promise<unknown>>();
@@ -246,6 +248,15 @@ export function createChatService(deps: {
         assertCurrent(ref, started);
       }
     });
+
+  async function sending<Frame>(inputId: string, sent: Promise<Frame>): Promise<Frame> {
+    sends.set(inputId, sent);
+    try {
+      return await sent;
+    } finally {
+      sends.delete(inputId);
+    }
+  }
 
   /** For commands whose refusal could only come back over a live socket. */
   async function subscribed(finding: Promise<Ready>): Promise<Ready> {
@@ -430,7 +441,7 @@ export function createChatService(deps: {
     releaseConversationWatches: (page) => releaseAll((holder) => holder === page),
     releaseAllConversationWatches: () => releaseAll(isPage),
 
-    async sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
+    sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
       const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
         const location = deps.readLocation();
         const turn = { turnId, text, images, location, questionAnswers, retryOf };
@@ -440,17 +451,19 @@ export function createChatService(deps: {
         }
         return frame;
       });
-      sends.set(turnId, sent);
-      try {
-        return await sent;
-      } finally {
-        sends.delete(turnId);
-      }
+      return sending(turnId, sent);
     },
-    enqueueInput: (ref, request) =>
-      acknowledged(ref, ({ transport }, conversation) =>
+    enqueueInput(ref, request) {
+      const sent = acknowledged(ref, ({ transport }, conversation) =>
         transport.enqueueInput(conversation, request),
-      ),
+      );
+      return sending(request.inputId, sent);
+    },
+    arrives: (inputId) =>
+      sends.get(inputId)?.then(
+        () => true,
+        () => false,
+      ) ?? Promise.resolve(false),
     editFollowUp: (ref, request) =>
       acknowledged(ref, ({ transport }) => transport.editFollowUp(ref.id, request)),
     removeFollowUp: (ref, commandId, inputId, expectedRevision) =>

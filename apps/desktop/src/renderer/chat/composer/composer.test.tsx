@@ -312,6 +312,28 @@ test.each([
 });
 
 test.each([
+  { arrives: true, sent: "again" },
+  { arrives: false, sent: "Hello again" },
+])(
+  "what is written behind a message still on its way after a reload waits for that",
+  async (given) => {
+    const arrival = Promise.withResolvers<boolean>();
+    const chat = await openChat({ chatArrives: () => arrival.promise });
+    const sentAs = { behavior: "send", inputId: "run", commandId: "command", activeTurnId: null };
+    keepDraft(draftKey(draftOwner("gateway:c2"), "message"), { text: "Hello", sentAs });
+    await show(dates);
+    messageBox().focus();
+    write("Hello again");
+    await press("Enter");
+    expect(chat.sent()).toEqual([]);
+    arrival.resolve(given.arrives);
+    await after(20);
+    expect(chat.sent()).toEqual([given.sent]);
+    expect(messageBox().value).toBe("");
+  },
+);
+
+test.each([
   { typed: "Hello", left: "" },
   { typed: "Hello again", left: "again" },
 ])(
@@ -371,18 +393,14 @@ test("first words go out although their chat was left before it was open", async
 
 test.each([
   { what: "that the HQ still holds", has: ["own"], left: "" },
-  { what: "that was delivered meanwhile", delivered: "own", left: "" },
+  { what: "that was delivered meanwhile", delivered: 1, left: "" },
   { what: "that is lost", left: "Hello" },
   { what: "that is lost, like one that waits", first: true, has: ["first"], left: "Hello" },
-  {
-    what: "that is lost, like one that was delivered",
-    first: true,
-    delivered: "first",
-    left: "Hello",
-  },
+  { what: "that is lost, like one that was delivered", first: true, delivered: 1, left: "Hello" },
+  { what: "that was delivered after one like it", first: true, delivered: 2, left: "" },
 ])(
   "a queued message whose answer was cut off isn't taken for another: one $what",
-  async ({ first, has = [], delivered, left }) => {
+  async ({ first, has = [], delivered = 0, left }) => {
     const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(superseded));
     const chat = await openChat({ chatEnqueueInput: enqueue });
     const queued = (id: string) => pendingInput(id, { text: "Hello" });
@@ -393,10 +411,13 @@ test.each([
     write("Hello");
     await press("Enter");
     const own = enqueue.mock.calls[0]?.[1].inputId ?? "";
-    const [message, reply] = storedRun("a run of the HQ's", 1, "Hello");
+    const messages = ["a run of the HQ's", "its next run"]
+      .slice(0, delivered)
+      .flatMap((run, index) => storedRun(run, 1 + 2 * index, "Hello"))
+      .map((message) => ({ ...message, deliveryKind: "follow_up" as const }));
     chat.hq.c2 = bootstrap(
       {
-        messages: delivered ? [{ ...message, deliveryKind: "follow_up" }, reply] : [],
+        messages,
         pendingInputs: has.map((id) => queued(id === "own" ? own : id)),
         throughSeq: 3,
       },

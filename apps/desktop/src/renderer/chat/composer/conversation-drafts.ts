@@ -40,7 +40,7 @@ interface KeptDraft {
 }
 
 /** An older version kept only the command: then all of the draft had left. */
-interface KeptCommand extends SentCommand, Partial<Pick<SentMessage, "text" | "twins">> {
+interface KeptCommand extends SentCommand, Partial<Pick<SentMessage, "text" | "olderTwins">> {
   /** How many of the draft's pictures left with it. */
   readonly pictures?: number;
 }
@@ -49,12 +49,13 @@ const NONE_SENT: KeptDraft = { text: "", sentAs: null };
 
 function keptDraft({ text, images }: ComposerDraft, sent: SentMessage): KeptDraft {
   const pictures = images.filter((image) => sent.images.includes(image)).length;
-  return { text, sentAs: { ...sent.command, text: sent.text, twins: sent.twins, pictures } };
+  const { command, olderTwins } = sent;
+  return { text, sentAs: { ...command, text: sent.text, olderTwins, pictures } };
 }
 
 function sentOf({ text, images }: Message, kept: KeptCommand): SentMessage {
-  const { text: sent = text, twins = null, pictures = images.length, ...command } = kept;
-  return { text: sent, images: images.slice(0, pictures), command, twins };
+  const { text: sent = text, olderTwins = null, pictures = images.length, ...command } = kept;
+  return { text: sent, images: images.slice(0, pictures), command, olderTwins };
 }
 
 /** What the user is writing in a conversation; it outlives the screen. */

@@ -1,4 +1,5 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import { chatApi } from "../../chat-state/chat-api.ts";
 import { isRefusal } from "../../chat-state/chat-errors.ts";
 import {
   type ConversationKey,
@@ -64,8 +65,8 @@ async function deliverTo(
     const { projections, sendMessage, enqueueInput } = useChatStore.getState();
     const { behavior, inputId } = command;
     const { text, images } = payloadFromDraft(message);
-    const twins = behavior === "send" ? null : twinsOf(text, projections[key]);
-    sent = { text: message.text, images: message.images, command, twins };
+    const olderTwins = behavior === "send" ? null : twinsOf(text, projections[key]);
+    sent = { text: message.text, images: message.images, command, olderTwins };
     noteSent(draft, sent);
     takeOnArrival(key, draft);
     const sending =
@@ -80,18 +81,23 @@ async function deliverTo(
   const sendWritten = async (): Promise<unknown> => {
     // The first words may be ready before a new conversation is open, and the user gone by then.
     await openConversation(conversation, "message-box");
+    const earlier = sentAs(written);
+    const repeat = earlier && isRepeatable(earlier, activeTurnOf(key)) ? earlier : null;
+    // It may still be on its way since before the page was loaded anew.
+    const arrives = sent && !repeat && (await chatApi.chatArrives(sent.command.inputId));
+    if (arrives) takeSent(draft);
     const projection = useChatStore.getState().projections[key];
     // The conversation may have shown, as it was opened again, that an earlier try is there.
-    const rest = sent && hasArrived(sent, projection) ? restBehind(sent, written) : null;
+    const isThere = arrives || (sent && hasArrived(sent, projection));
+    const rest = sent && isThere ? restBehind(sent, written) : null;
     const message = rest ?? written;
     if (message.text === "" && message.images.length === 0) return;
     if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
-    const earlier = rest ? null : sentAs(written);
-    if (earlier && isRepeatable(earlier, activeTurnOf(key))) {
+    if (repeat && !rest) {
       // What may have left already goes out as the very same command again, and so can't arrive
       // twice. Once the HQ has refused that, the message is free to go in any way.
       try {
-        return await send(message, earlier);
+        return await send(message, repeat);
       } catch (failure) {
         if (!isRefusal(failure)) throw failure;
       }
@@ -111,7 +117,7 @@ async function deliverTo(
   if (outcome.ok) return takeSent(draft);
   const failure = ipcErrorMessage(outcome.failure) || "Unable to send this message.";
   if (isRefusal(outcome.failure)) {
-    const choice = kind === "auto" ? readDeliveryChoice(outcome.failure) : null;
+    const choice = sent?.command.behavior === "auto" ? readDeliveryChoice(outcome.failure) : null;
     draft.setState({ sent: null, ...(choice ? { choice } : { failure }) });
     return;
   }
@@ -135,11 +141,12 @@ async function untilPause(draft: DraftStore, sentRevision: number): Promise<void
   }
 }
 
+/** A reply may have begun since the user pressed Return, say to what this message follows. */
 const newCommand = (
   behavior: SentCommand["behavior"],
   activeTurnId: string | null,
 ): SentCommand => ({
-  behavior,
+  behavior: behavior === "send" && activeTurnId !== null ? "auto" : behavior,
   inputId: crypto.randomUUID(),
   commandId: crypto.randomUUID(),
   activeTurnId,

@@ -43,7 +43,7 @@ test("what was changed while it was sent is not what was sent, also when it read
   const sent = await sendDraft(draft, async (payload) => {
     expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
     const command = { behavior: "send", inputId: "i", commandId: "c", activeTurnId: null } as const;
-    noteSent(draft, { ...draft.getState(), command, twins: null });
+    noteSent(draft, { ...draft.getState(), command, olderTwins: null });
     writeText(draft, "Bye");
     writeText(draft, " Hello ");
   });

@@ -29,8 +29,16 @@ export interface Message {
 /** A message that has left its draft, or was about to. */
 export interface SentMessage extends Message {
   readonly command: SentCommand;
-  /** Its text tells a delivered input from these older ones; null when it tells nothing. */
-  readonly twins: readonly string[] | null;
+  /** Null for a message that its own id tells from any other. */
+  readonly olderTwins: OlderTwins | null;
+}
+
+/** The inputs with the same text that the HQ had before. */
+export interface OlderTwins {
+  /** The messages that some of them are by now. */
+  readonly messages: readonly string[];
+  /** Those that still wait. */
+  readonly inputs: readonly string[];
 }
 
 /** A message that is being written: in the message box, or once more in the queue. */

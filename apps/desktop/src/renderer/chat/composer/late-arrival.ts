@@ -1,8 +1,9 @@
+import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { type DraftStore, type SentMessage, takeSent } from "./draft.ts";
+import { type DraftStore, type OlderTwins, type SentMessage, takeSent } from "./draft.ts";
 
 /**
  * An HQ that is reached anew cuts off its answer, and so does a socket that closes. Whatever becomes of
@@ -62,27 +63,45 @@ export async function findSentEarlier(key: ConversationKey, draft: DraftStore): 
 }
 
 export const hasArrived = (
-  { command: { inputId }, text, twins }: SentMessage,
+  { command: { inputId }, text, olderTwins }: SentMessage,
   projection: ConversationProjection | undefined,
 ): boolean =>
   projection !== undefined &&
   (projection.inputs.has(inputId) ||
     projection.identityBridges.userMessageIdByRunId.has(inputId) ||
-    (twins !== null &&
-      deliveredWith(text, projection.messages).some((message) => !twins.includes(message))));
+    (olderTwins !== null && isAmongNewTwins(text, olderTwins, projection)));
 
 /**
- * The HQ doesn't tell which input a delivered message was. Its text does, unless another input has
- * the same.
+ * The HQ doesn't tell which input a delivered message was. Its text does: there is one more with it
+ * than older inputs can have become.
  */
+function isAmongNewTwins(
+  text: string,
+  older: OlderTwins,
+  { inputs, messages }: ConversationProjection,
+): boolean {
+  const isOut = (inputId: string) => !isWaiting(inputs.get(inputId));
+  const added = deliveredWith(text, messages).filter((id) => !older.messages.includes(id));
+  return added.length > older.inputs.filter(isOut).length;
+}
+
 export function twinsOf(
   text: string,
   projection: ConversationProjection | undefined,
-): SentMessage["twins"] {
+): OlderTwins | null {
   if (!projection) return null;
-  const isAlone = [...projection.inputs.values()].every((input) => input.text !== text);
-  return isAlone ? deliveredWith(text, projection.messages) : null;
+  const inputs = [...projection.inputs.values()].filter((input) => input.text === text.trim());
+  return {
+    messages: [
+      ...deliveredWith(text, projection.messages),
+      ...inputs.flatMap(({ userMessageId = [] }) => userMessageId),
+    ],
+    inputs: inputs.filter(isWaiting).map(({ inputId }) => inputId),
+  };
 }
+
+const isWaiting = (input: PendingInput | undefined): boolean =>
+  input?.state === "queued" || input?.state === "delivering";
 
 const deliveredWith = (text: string, messages: ConversationProjection["messages"]): string[] =>
   [...messages.values()]
