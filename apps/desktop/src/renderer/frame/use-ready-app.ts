@@ -8,11 +8,11 @@ import { onHqChange } from "../hq-state/hq-events.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { screenForPath, track } from "../lib/usage.ts";
+import { whileSeen } from "../lib/while-seen.ts";
 
 const AGENT_EVENTS = ["agent:config-changed", "agent:registered", "agent:removed"];
 
-/** How long an HQ that was too busy to list its agents is left alone. */
-const BUSY_HQ_PAUSE_MS = 10_000;
+const READ_AGAIN_MS = 10_000;
 
 /** What runs in the page from the moment when there is an HQ to work with. */
 export function useReadyApp(ready: boolean, hqSwitches: number): void {
@@ -28,24 +28,20 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     // So early, what waits for the user has its row when the sidebar appears, and pushes none down.
     useNeedsYouStore.getState().load();
     const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
-    // An HQ that was too busy to list them tells of nothing that changed.
+    // An HQ that was too busy to list them tells of nothing that changed, nor need its status change.
     let isHealthy = false;
+    const loadMissed = () => {
+      if (isHealthy && useAgentsStore.getState().error !== null) loadAgents();
+    };
     const stopStatus = followGatewayStatus((status) => {
       isHealthy = status === "healthy";
-      if (isHealthy && useAgentsStore.getState().error !== null) loadAgents();
+      loadMissed();
     });
-    // Nor need its status ever change.
-    let retry = 0;
-    const stopRetries = useAgentsStore.subscribe(({ error }) => {
-      clearTimeout(retry);
-      if (error === null) return;
-      retry = window.setTimeout(() => isHealthy && loadAgents(), BUSY_HQ_PAUSE_MS);
-    });
+    const stopRetries = whileSeen(loadMissed, READ_AGAIN_MS);
     return () => {
       stopEvents();
       stopStatus();
       stopRetries();
-      clearTimeout(retry);
     };
   }, [ready, hqSwitches]);
 

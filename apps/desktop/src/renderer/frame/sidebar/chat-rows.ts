@@ -24,8 +24,8 @@ interface ChatRows {
 
 interface RowFailure {
   readonly sentence: string;
-  /** In which of the two lists it stood then. Once it has moved, the change was made after all. */
-  readonly wasArchived: boolean;
+  /** Once the chat has another name or stands in the other list, the change was made after all. */
+  readonly before: ConversationSummary;
 }
 
 const initial: ChatRows = { renaming: null, deleting: null, menu: null, failures: {} };
@@ -36,7 +36,9 @@ export const resetChatRows = (): void => useChatRows.setState(initial);
 
 export function failureOf(chat: ConversationSummary, { failures }: ChatRows): string | undefined {
   const failure = failures[conversationKey(chat)];
-  return failure?.wasArchived === isArchived(chat) ? failure.sentence : undefined;
+  const isAsBefore =
+    failure?.before.title === chat.title && isArchived(failure.before) === isArchived(chat);
+  return isAsBefore ? failure.sentence : undefined;
 }
 
 export const openNameField = (chat: ConversationSummary): void =>
@@ -88,7 +90,7 @@ async function attempt(
   run: (store: ChatStore) => Promise<string | null>,
 ): Promise<boolean> {
   const sentence = await run(useChatStore.getState()).catch(chatFailureSentence);
-  const failure = sentence === null ? null : { sentence, wasArchived: isArchived(chat) };
+  const failure = sentence === null ? null : { sentence, before: chat };
   useChatRows.setState(({ failures }) => ({
     failures: { ...failures, [conversationKey(chat)]: failure },
   }));

@@ -182,10 +182,19 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(screen.getByText("It was deleted.")).toBeTruthy();
 });
 
-test("a chat that turns out to be archived isn't said to have stayed", async () => {
-  await openSidebar({
-    chatArchiveConversation: async () => Promise.reject(new Error("HQ did not answer.")),
-  });
+test("a chat that turns out to be renamed or archived isn't said to have stayed as it was", async () => {
+  const failed = async () => Promise.reject(new Error("HQ did not answer."));
+  await openSidebar({ chatRenameConversation: failed, chatArchiveConversation: failed });
+  await choose(/Rename/);
+  fireEvent.change(screen.getByLabelText("Chat name"), { target: { value: "Big plans" } });
+  fireEvent.keyDown(screen.getByLabelText("Chat name"), { key: "Enter" });
+  await after(0);
+  expect(screen.getByText(/HQ did not answer\./)).toBeTruthy();
+  const renamed = { ...plans, title: "Big plans", revision: 2 } as const;
+  act(() => useChatStore.setState({ conversations: [renamed] }));
+  expect(screen.queryByText(/HQ did not answer\./)).toBeNull();
+  act(() => useChatStore.setState({ conversations: [plans] }));
+
   visitRow();
   click("Archive chat");
   await after(0);
