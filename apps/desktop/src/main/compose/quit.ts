@@ -35,7 +35,6 @@ export function createQuitServices(deps: {
   hqChoice: HqChoiceServices;
 }) {
   const { home, localHq, tray, watch, mainWindow, push } = deps;
-  const { chat } = deps.connection;
 
   let cleaning: Promise<void> | undefined;
   /** Ends the work of the main process, once; the HQ lives on. */
@@ -83,12 +82,11 @@ export function createQuitServices(deps: {
 
   // The last words may be half a second old, and a stop or a message not yet with the HQ.
   app.on("will-quit", (event) => {
-    if (!home.drafts.hasUnsaved() && !chat.isSending()) return;
     event.preventDefault();
     // The windows are gone for good: whoever opens orvanta meanwhile means the next one.
     app.removeAllListeners("second-instance").once("second-instance", relaunch);
     app.removeAllListeners("activate").once("activate", relaunch);
-    void Promise.all([home.drafts.save(), chat.whenSent()]).then(() => app.exit(0));
+    void Promise.allSettled([home.drafts.save(), cleanUp()]).then(() => app.exit(0));
   });
 
   app.on("second-instance", flow.onOpened);
