@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { app, autoUpdater, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
 import { createQuitFlow } from "../quit/quit-flow.ts";
@@ -77,7 +76,6 @@ export function createQuitServices(deps: {
     if (event.defaultPrevented) return;
     tray.tearDown();
     deps.usage.end();
-    inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
   // The last words may be half a second old, and a stop or a message not yet with the HQ.
