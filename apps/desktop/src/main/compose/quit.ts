@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { app, autoUpdater, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
 import { createQuitFlow } from "../quit/quit-flow.ts";
@@ -35,7 +34,6 @@ export function createQuitServices(deps: {
   hqChoice: HqChoiceServices;
 }) {
   const { home, localHq, tray, watch, mainWindow, push } = deps;
-  const { chat } = deps.connection;
 
   let cleaning: Promise<void> | undefined;
   /** Ends the work of the main process, once; the HQ lives on. */
@@ -78,17 +76,15 @@ export function createQuitServices(deps: {
     if (event.defaultPrevented) return;
     tray.tearDown();
     deps.usage.end();
-    inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
   // The last words may be half a second old, and a stop or a message not yet with the HQ.
   app.on("will-quit", (event) => {
-    if (!home.drafts.hasUnsaved() && !chat.isSending()) return;
     event.preventDefault();
     // The windows are gone for good: whoever opens orvanta meanwhile means the next one.
     app.removeAllListeners("second-instance").once("second-instance", relaunch);
     app.removeAllListeners("activate").once("activate", relaunch);
-    void Promise.all([home.drafts.save(), chat.whenSent()]).then(() => app.exit(0));
+    void Promise.allSettled([home.drafts.save(), cleanUp()]).then(() => app.exit(0));
   });
 
   app.on("second-instance", flow.onOpened);

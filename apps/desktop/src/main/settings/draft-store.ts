@@ -15,8 +15,6 @@ export interface DraftStore {
   read(): Promise<Drafts>;
   /** A draft that is null goes. What is urgent is on its way to the disk at once. */
   write(changes: Drafts, isUrgent: boolean): void;
-  /** Whether the disk lacks something. */
-  hasUnsaved(): boolean;
   /** Never fails: the next change takes along what could not be written. */
   save(): Promise<void>;
 }
@@ -34,13 +32,11 @@ export function createDraftStore(dataDir: string): DraftStore {
     return isRecord(value) ? value : {};
   }
 
-  const hasUnsaved = () => Object.keys(unsaved).length > 0;
-
   function save(): Promise<void> {
     clearTimeout(timer);
     timer = undefined;
     return inTurn(async () => {
-      if (!hasUnsaved()) return;
+      if (Object.keys(unsaved).length === 0) return;
       const stored = await read();
       const saved = unsaved;
       await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
@@ -56,7 +52,6 @@ export function createDraftStore(dataDir: string): DraftStore {
       if (isUrgent) void save();
       else timer ??= setTimeout(save, SAVE_AFTER_MS);
     },
-    hasUnsaved,
     save,
   };
 }

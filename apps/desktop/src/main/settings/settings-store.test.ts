@@ -81,9 +81,9 @@ test("the end of the application finds everything that was typed, also during a 
   await vi.waitFor(() => expect(readdirSync(dir)).not.toEqual([]));
   drafts.write({ message: "Half a thought", sent: null }, false);
   await saving;
-  expect([drafts.hasUnsaved(), await drafts.read()]).toEqual([true, { message: "Half a thought" }]);
+  expect(await drafts.read()).toEqual({ message: "Half a thought" });
   await drafts.save();
-  expect([drafts.hasUnsaved(), stored()]).toEqual([false, { message: "Half a thought" }]);
+  expect(stored()).toEqual({ message: "Half a thought" });
 });
 
 test("a failed change rejects alone and leaves nothing behind", async () => {

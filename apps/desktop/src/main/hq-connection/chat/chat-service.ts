@@ -72,8 +72,6 @@ export interface ChatService {
   readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
   readonly cancelStep: BridgeApi["chatCancelStep"];
 
-  /** Whether something is still on its way to the HQ: a message, a stop, a new conversation's title. */
-  isSending(): boolean;
   /** Resolves when the HQ has heard all that was sent, or it has failed or takes too long. */
   whenSent(): Promise<void>;
 }
@@ -492,7 +490,6 @@ export function createChatService(deps: {
       });
     },
 
-    isSending: () => outgoing.size > 0,
     async whenSent() {
       const settled = async () => {
         while (outgoing.size > 0) await Promise.allSettled(outgoing);
