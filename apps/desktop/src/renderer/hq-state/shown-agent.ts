@@ -1,8 +1,9 @@
-import { useEffect } from "react";
+import { useCallback, useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
+import { useKeptFresh } from "../lib/use-kept-fresh.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */
@@ -122,7 +123,12 @@ export function useShownAgent<State extends ShownAgent>(
   agentId: string,
 ): State {
   const state = useStore();
-  const { load } = state;
+  const { load, error } = state;
+  // The agent itself changes them too. What a change failed at stays said.
+  useKeptFresh(
+    useCallback(() => load(agentId), [load, agentId]),
+    error !== null,
+  );
   useEffect(() => {
     load(agentId);
     // The HQ is back.

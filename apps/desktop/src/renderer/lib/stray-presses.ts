@@ -52,7 +52,8 @@ export function ignoreStrayPresses(page: Window): void {
   const onPointer = (event: PointerEvent) => {
     if (event.type === "pointerover") {
       const isResting = pointer?.clientX === event.clientX && pointer.clientY === event.clientY;
-      slidAt = isResting ? event.timeStamp : Number.NEGATIVE_INFINITY;
+      if (!isResting) slidAt = Number.NEGATIVE_INFINITY;
+      else if (!isInSameRow(event)) slidAt = event.timeStamp;
     }
     pointer = event;
   };
@@ -84,6 +85,12 @@ export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): bo
 
 const isSeen = (target: EventTarget | null): boolean =>
   target instanceof Element && target.checkVisibility({ opacityProperty: true });
+
+/** A row shows its own buttons once the pointer is over it: they didn't come with another row. */
+const isInSameRow = ({ target, relatedTarget: before }: PointerEvent): boolean =>
+  target instanceof Element &&
+  before instanceof Element &&
+  target.closest("[data-row]")?.contains(before) === true;
 
 /** A label presses what it names. */
 const touchableAt = (target: EventTarget | null | undefined): HTMLElement | null =>

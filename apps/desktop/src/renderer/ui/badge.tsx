@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import type { ReactNode } from "react";
-import { onFirstClick } from "../lib/first-click.ts";
+import { onAimedClick } from "../lib/first-click.ts";
 import { cx } from "./cx.ts";
 import type { Tone } from "./notice.tsx";
 
@@ -54,7 +54,7 @@ export function Chip({
           type="button"
           aria-label={remove.label}
           disabled={remove.disabled}
-          onClick={onFirstClick(remove.onClick)}
+          onClick={onAimedClick(remove.onClick)}
           className="-mr-2 grid size-6 shrink-0 place-items-center rounded-control text-ink-faint -outline-offset-2 hover:text-ink disabled:opacity-45"
         >
           <X className="size-3.5" />

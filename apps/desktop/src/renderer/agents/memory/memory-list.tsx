@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -110,7 +111,7 @@ function MemoryRow(props: MemoryRowProps) {
             look="danger"
             size="small"
             busy={isDeleting}
-            onClick={() => remove(() => onDelete(name))}
+            onClick={onAimedClick(() => remove(() => onDelete(name)))}
           >
             Delete
           </Button>

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -63,7 +64,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
         size="small"
         aria-label={`Remove ${name}`}
         busy={isRemoving}
-        onClick={remove}
+        onClick={onAimedClick(remove)}
       >
         Remove
       </Button>

@@ -52,7 +52,7 @@ const tell = async (
   await after(20);
 };
 
-test("an edit is saved against the newest revision and gives the focus back", async () => {
+test("an edit replaces one from elsewhere only when asked again, and gives the focus back", async () => {
   const edit = vi.fn<BridgeApi["chatEditFollowUp"]>(async (_, { text, expectedRevision }) =>
     inputFrame("input_updated", 2, { ...first, text, revision: expectedRevision + 1 }),
   );
@@ -62,6 +62,9 @@ test("an edit is saved against the newest revision and gives the focus back", as
   await tell("input_updated", 1, { ...first, text: "theirs", revision: 5 });
   expect(editor().value).toBe("mine");
   await click("Save Follow Up");
+  expect(screen.getByRole("alert").textContent).toMatch(/replace this: “theirs”/);
+  expect(edit).not.toHaveBeenCalled();
+  await click("Save Follow Up");
   expect(edit.mock.calls.map(([, request]) => request)).toMatchObject([
     { text: "mine", expectedRevision: 5 },
   ]);
@@ -70,17 +73,19 @@ test("an edit is saved against the newest revision and gives the focus back", as
   );
 });
 
-test("what is written while an edit is saved stays open", async () => {
-  await openQueue({
-    chatEditFollowUp: async (_, { text }) => {
-      rewrite("newer");
-      return inputFrame("input_updated", 1, { ...first, text, revision: 2 });
-    },
+test("what is written while an edit is saved stays open, to be saved over that", async () => {
+  const edit = vi.fn<BridgeApi["chatEditFollowUp"]>(async (_, { text, expectedRevision }) => {
+    rewrite("newer");
+    const revision = expectedRevision + 1;
+    return inputFrame("input_updated", revision - 1, { ...first, text, revision });
   });
+  await openQueue({ chatEditFollowUp: edit });
   await click("Edit Follow Up, position 1 of 2");
   rewrite("new");
   await click("Save Follow Up");
   expect(editor().value).toBe("newer");
+  await click("Save Follow Up");
+  expect(edit.mock.calls.map(([, { text }]) => text)).toEqual(["new", "newer"]);
 });
 
 test("a picture that is still read when the edit is saved or given up belongs to it", async () => {

@@ -6,6 +6,7 @@ import type { ConversationRef } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
@@ -38,6 +39,9 @@ export function FollowUpRow({
   const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
   const [isRemoving, run] = useUnderWay(`removal ${editor}`);
   const row = useRef<HTMLLIElement>(null);
+  const layOver = useLayOver();
+  /** What is written while an edit is saved is a change of that. */
+  const lastSaved = useRef<string>(null);
 
   const remove = () => {
     const next = row.current?.nextElementSibling;
@@ -52,6 +56,7 @@ export function FollowUpRow({
     });
   };
   const close = () => {
+    lastSaved.current = null;
     flushSync(() => closeEditor(editor));
     takeFocus(editButton(row.current) ?? messageBox.current);
   };
@@ -59,9 +64,11 @@ export function FollowUpRow({
     if (!draft) return;
     report(null);
     const { editFollowUp } = useChatStore.getState();
-    const sent = await sendDraft(draft, ({ text, images }) =>
-      editFollowUp(conversation, inputId, revision, text, images),
-    );
+    const before = lastSaved.current ?? draft.getInitialState().text;
+    const sent = await sendDraft(draft, async ({ text, images }) => {
+      await editFollowUp(conversation, inputId, revision, layOver(before, text, item.text), images);
+      lastSaved.current = text;
+    });
     if (!sent.ok) report(sent.failure);
     // What was written meanwhile stays open, to be saved over this.
     else if (sent.isUnchanged) close();

@@ -2,6 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
@@ -40,6 +41,7 @@ const setMode = (mode: "auto" | "ask") =>
 
 export function ChatSettings() {
   const { value: view, failure, reload, put } = useRead(readRouting);
+  useKeptFresh(reload, failure !== null);
   const saving = useWrite("“Chat” could not be saved");
 
   return (

@@ -6,7 +6,7 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { connectorHealthStatus } from "../../integrations/connector-health.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -132,7 +132,7 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
         </Button>
       )}
       {!plugin && (
-        <IconButton label="Remove" disabled={disabled} onClick={onFirstClick(remove)}>
+        <IconButton label="Remove" disabled={disabled} onClick={onAimedClick(remove)}>
           <Trash2 />
         </IconButton>
       )}

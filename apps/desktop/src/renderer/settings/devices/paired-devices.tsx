@@ -3,9 +3,9 @@ import { useEffect, useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
-import { whileSeen } from "../../lib/while-seen.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -21,9 +21,6 @@ interface PairedDevicesProps {
   readonly onRevoked: (deviceId: string) => void;
 }
 
-/** Nobody tells of a phone that has found this HQ through the account. */
-const READ_EVERY_MS = 10_000;
-
 const readDevices = () => api().devicesList();
 
 export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedDevicesProps) {
@@ -36,7 +33,7 @@ export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedD
   // A list that is there outlives a missed read: the next one comes by itself.
   const hasFailed = failure !== null && !listed;
   // The rest happens on the phone, and meanwhile somebody may be watching here.
-  useEffect(() => (hasFailed ? undefined : whileSeen(reload, READ_EVERY_MS)), [hasFailed, reload]);
+  useKeptFresh(reload, hasFailed);
   const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);

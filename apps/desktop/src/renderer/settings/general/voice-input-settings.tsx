@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
@@ -16,6 +17,7 @@ const readLanguage = () => api().speechGetLanguage();
 
 export function VoiceInputSettings() {
   const { value: stored, failure, reload, put } = useRead(readLanguage);
+  useKeptFresh(reload, failure !== null);
   const [chosen, setChosen] = useState<string | null>(null);
   const saving = useWrite(
     "The voice language could not be saved",

@@ -5,6 +5,7 @@ import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrat
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -18,9 +19,10 @@ const tileClass =
   "flex items-center gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset transition-colors duration-100 hover:bg-raised hover:ring-line-strong";
 
 export function MessagingApps() {
-  const { channels, loading, error, loadChannels } = useChannelsStore();
+  const { channels, loaded, loading, error, loadChannels } = useChannelsStore();
   const [isChoosing, setChoosing] = useState(false);
   useEffect(() => void loadChannels(), [loadChannels]);
+  useKeptFresh(loadChannels, error !== null);
 
   const connect = (
     <Button
@@ -39,8 +41,8 @@ export function MessagingApps() {
       {error !== null && (
         <ReadFailure onRetry={loadChannels}>Could not load messaging apps. {error}</ReadFailure>
       )}
-      {channels.length === 0 && loading && <Reading>Loading…</Reading>}
-      {channels.length === 0 && !loading && error === null ? (
+      {!loaded && loading && <Reading>Loading…</Reading>}
+      {loaded && channels.length === 0 && error === null ? (
         <EmptyState framed icon={MessageSquare} title="No messaging apps connected yet">
           Connect Telegram or WhatsApp so people can message your agents. Click Connect app to
           start.

@@ -45,6 +45,14 @@ test("the providers and their keys are there again when the HQ is", async () => 
   screen.getByText("work");
 });
 
+test("a key that was added on another device appears by itself", async () => {
+  vi.useFakeTimers();
+  await open();
+  credentialsList.mockResolvedValueOnce(["zeta-api-key:work", "zeta-api-key:phone"]);
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  screen.getByText("phone");
+});
+
 test("a check that ends after its page was left is shown to whoever is back", async () => {
   const check = Promise.withResolvers<ProviderKeyCheck>();
   const credentialsKeyCheck = vi.fn(async () => NOT_CHECKED);

@@ -3,6 +3,7 @@ import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { settleRemoval } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
 import { refreshModels } from "../../providers/use-available-models.ts";
@@ -30,6 +31,7 @@ const readCredentials = () => api().credentialsList();
 /** The names of the HQ's provider keys, and whether the providers accepted them. */
 export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {
   const { value: credentials, failure, reload, put } = useRead(readCredentials);
+  useKeptFresh(reload, failure !== null);
   const { checks, startCheck, readStoredCheck } = useKeyChecks();
   /** For what ends after the keys have changed again. */
   const known = useRef(credentials);

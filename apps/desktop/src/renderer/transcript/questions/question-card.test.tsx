@@ -2,7 +2,11 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
-import { parseQuestionCardInput, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
+import {
+  parseQuestionCardInput,
+  type QuestionCardState,
+  SKIP_QUESTIONS_TEXT,
+} from "../../chat-state/question-card.ts";
 import { storedRun } from "../../chat-state/testing/fixtures.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { QuestionCard } from "./question-card.tsx";
@@ -27,17 +31,18 @@ const input = {
 
 test("questions are answered one at a time and sent in the order of their options", () => {
   const onSubmit = vi.fn();
-  const card = (
+  const cardIn = (state: QuestionCardState) => (
     <QuestionCard
       conversation="gateway:c1"
       toolCallId="a"
       questions={parseQuestionCardInput(input) ?? []}
-      state={PENDING}
+      state={state}
       disabled={false}
       onSubmit={onSubmit}
       onSkip={() => {}}
     />
   );
+  const card = cardIn(PENDING);
   const { unmount } = render(card, { wrapper: TooltipProvider });
   const pick = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
   const write = (value: string) =>
@@ -61,7 +66,7 @@ test("questions are answered one at a time and sent in the order of their option
 
   // Whoever comes back to the chat may be writing in its message box by now.
   unmount();
-  render(card, { wrapper: TooltipProvider });
+  const { rerender } = render(card, { wrapper: TooltipProvider });
   expect(answer().value).toBe("A file");
   expect(document.activeElement).toBe(document.body);
 
@@ -70,6 +75,10 @@ test("questions are answered one at a time and sent in the order of their option
     { question: "Which database?", selected: [], other: "A file" },
     { question: "Where?", selected: ["Here", "There\u{e0021}"] },
   ]);
+
+  // Somebody else was faster.
+  rerender(cardIn({ kind: "superseded", reason: "replied" }));
+  screen.getByText("Your own answer was not sent: “A file”");
 });
 
 const [question, reply] = storedRun("r1", 1);

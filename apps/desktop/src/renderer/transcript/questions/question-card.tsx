@@ -23,6 +23,7 @@ import {
   isAnswered,
   nextOpenQuestion,
   type QuestionDraft,
+  unsentWords,
   withOption,
   withOther,
 } from "./question-drafts.ts";
@@ -59,20 +60,35 @@ export function QuestionCard({
   );
   // Until the HQ has taken the answers they only look as if they were sent.
   const isSending = useChatStore(({ localTurnIds }) => conversation in localTurnIds);
+  /** What was typed when somebody else answered first: it stays to be copied. */
+  const [unsent, setUnsent] = useState<readonly string[]>([]);
   useEffect(() => {
-    if (state.kind !== "pending" && !isSending) letGo();
+    if (state.kind === "pending" || isSending) return;
+    const left = unsentWords(drafts, state);
+    if (left.length > 0) setUnsent(left);
+    letGo();
   });
   const [current, setCurrent] = useState(0);
   const questionId = useId();
   const text = useRef<HTMLParagraphElement>(null);
   const otherText = useRef<HTMLInputElement>(null);
 
-  if (state.kind === "answered") return <Answers answers={state.answers} />;
-  if (state.kind === "superseded") {
+  if (state.kind !== "pending") {
     return (
-      <p className="text-ink-faint text-small italic">
-        {state.reason === "skipped" ? "Skipped" : "Replied in chat"}
-      </p>
+      <>
+        {state.kind === "answered" ? (
+          <Answers answers={state.answers} />
+        ) : (
+          <p className="text-ink-faint text-small italic">
+            {state.reason === "skipped" ? "Skipped" : "Replied in chat"}
+          </p>
+        )}
+        {unsent.length > 0 && (
+          <p className="wrap-anywhere text-ink-muted text-small">
+            Your own answer was not sent: “{unsent.join("”, “")}”
+          </p>
+        )}
+      </>
     );
   }
 

@@ -1,5 +1,5 @@
 import type { QuestionAnswer } from "../../../shared/chat-frames.ts";
-import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
+import type { QuestionCardQuestion, QuestionCardState } from "../../chat-state/question-card.ts";
 
 /** What the user has chosen for one question so far. */
 export interface QuestionDraft {
@@ -29,6 +29,13 @@ export function withOption(
 
 export const withOther = (draft: QuestionDraft, multiSelect: boolean): QuestionDraft =>
   multiSelect ? { ...draft, otherOn: !draft.otherOn } : { ...draft, selected: [], otherOn: true };
+
+/** What was typed for a card that is decided by now, and isn't among its answers. */
+export function unsentWords(drafts: readonly QuestionDraft[], state: QuestionCardState): string[] {
+  const sent = state.kind === "answered" ? state.answers.map(({ other }) => other) : [];
+  const typed = drafts.map(({ otherOn, otherText }) => (otherOn ? otherText.trim() : ""));
+  return typed.filter((text) => text !== "" && !sent.includes(text));
+}
 
 /** The next question without an answer, from the current one onwards and around; or the current one. */
 export function nextOpenQuestion(drafts: readonly QuestionDraft[], current: number): number {

@@ -1,11 +1,8 @@
 import { useEffect } from "react";
 import { useGatewayStatus } from "../../../hq-state/use-gateway-status.ts";
 import { api } from "../../../lib/bridge.ts";
+import { useKeptFresh } from "../../../lib/use-kept-fresh.ts";
 import { useRead } from "../../../lib/use-read.ts";
-import { whileSeen } from "../../../lib/while-seen.ts";
-
-/** The relay's state changes without a push. */
-const READ_EVERY_MS = 10_000;
 
 const readContext = () => api().gatewayGetHqVersion();
 
@@ -14,6 +11,7 @@ export function useHqPulse() {
   const { status } = useGatewayStatus();
   const { value: context, failure, reload } = useRead(readContext);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);
-  useEffect(() => whileSeen(reload, READ_EVERY_MS), [reload]);
+  // The relay's state changes without a push.
+  useKeptFresh(reload);
   return { status, context, isUnread: !context && failure === null };
 }
