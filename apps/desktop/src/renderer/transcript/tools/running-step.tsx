@@ -23,14 +23,20 @@ export function RunningStep({ toolCallId, name, input, isLive, onStop }: Running
   }, [isLive, toolCallId]);
 
   return (
-    <div data-tool className="flex items-baseline gap-2 px-2 py-1.5 text-ui">
-      {isLive ? (
-        <Spinner className="self-center text-accent" />
-      ) : (
-        <Ban className="size-3.5 shrink-0 self-center text-ink-faint" aria-hidden="true" />
-      )}
-      <ToolName name={name} />
-      <ToolSummary name={name} summary={summarize(name, input)} />
+    <div
+      data-tool
+      className="flex flex-wrap items-baseline justify-end gap-x-2 gap-y-1 px-2 py-1.5 text-ui"
+    >
+      {/* In a narrow chat the rest goes below it. */}
+      <div className="flex min-w-0 grow basis-48 items-baseline gap-2">
+        {isLive ? (
+          <Spinner className="self-center text-accent" />
+        ) : (
+          <Ban className="size-3.5 shrink-0 self-center text-ink-faint" aria-hidden="true" />
+        )}
+        <ToolName name={name} />
+        <ToolSummary name={name} summary={summarize(name, input)} />
+      </div>
       {isLive ? (
         <StepElapsed startedAt={toolStartedAt(toolCallId)} onStop={onStop} />
       ) : (

@@ -24,9 +24,11 @@ export function StepElapsed({
 
   const isStopping = typeof stop?.sentAt === "number" && now - stop.sentAt < STEP_STOP_WAIT_MS;
   return (
-    <span className="flex shrink-0 items-center gap-2 text-ink-faint text-small tabular-nums">
+    <span className="flex items-center gap-2 whitespace-nowrap text-ink-faint text-small tabular-nums">
       {onStop && stop && !isStopping && (
-        <output className="text-warn">The step did not stop. Try again, or stop the run.</output>
+        <output className="whitespace-normal text-warn">
+          The step did not stop. Try again, or stop the run.
+        </output>
       )}
       {formatElapsed(elapsed)}
       {onStop && elapsed >= STEP_STOP_AFTER_MS && (

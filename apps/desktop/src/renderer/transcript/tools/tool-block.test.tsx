@@ -38,6 +38,13 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
     { name: "ls", result: "<path>/src</path>\n<type>directory</type>\n(empty directory)" },
     "(empty directory)",
   ],
+  [
+    "a file without numbers, whose lines begin as names do",
+    {
+      result: "<path>a.txt</path>\n<type>file</type>\n<content>\nDear Ada,\n  see you\n</content>",
+    },
+    "Dear Ada,\n  see you",
+  ],
   ["an empty file", { result: "<path>a</path>\n<content>\n</content>" }, "No output"],
   ["a short text", { name: "bash", fields: { command: "x" }, result: "done" }, "done"],
   [

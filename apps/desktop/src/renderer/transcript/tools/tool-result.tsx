@@ -35,8 +35,11 @@ export function ToolResult({ name, input, result, isError, diff }: ToolResultPro
   const isRead = normalizeTool(name) === "read";
   const isNumbered = isRead && isNumberedSource(content);
 
-  const isDirectory = type === "directory" && content !== EMPTY_DIRECTORY;
-  if (isDirectory || (path && !isNumbered && isDirectoryListing(content))) {
+  // The lines of a file may look like names too.
+  const isDirectory = type
+    ? type === "directory" && content !== EMPTY_DIRECTORY
+    : path && !isNumbered && isDirectoryListing(content);
+  if (isDirectory) {
     return (
       <>
         {pathLine}
