@@ -275,8 +275,12 @@ export function createChatService(deps: {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
     }
     assertCurrent(ref, started);
-    write(started.line.transport);
-    started.line.dispatches.add(context);
+    const { transport, dispatches } = started.line;
+    write(transport);
+    dispatches.add(context);
+    const isOut = await transport.whenWritten(ref.id);
+    // A page that is still there takes it along with its next subscription.
+    if (!isOut && !isOnPage(started.watch)) await subscribed(readyEventually(ref));
   }
 
   function pushCommandIssue(
