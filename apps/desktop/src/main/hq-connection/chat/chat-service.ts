@@ -278,9 +278,11 @@ export function createChatService(deps: {
     const { transport, dispatches } = started.line;
     write(transport);
     dispatches.add(context);
-    const isOut = await transport.whenWritten(ref.id);
-    // A page that is still there takes it along with its next subscription.
-    if (!isOut && !isOnPage(started.watch)) await subscribed(readyEventually(ref));
+    if (await transport.whenWritten(ref.id)) return;
+    // The next subscription takes it along. A page that is still there sees to that, however late.
+    await subscribed(readyEventually(ref)).catch((error) => {
+      if (!isOnPage(watches.get(ref.id))) throw error;
+    });
   }
 
   function pushCommandIssue(
