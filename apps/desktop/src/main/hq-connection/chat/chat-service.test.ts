@@ -7,7 +7,7 @@ import type {
 import { createConversationController } from "../conversations/conversation-controller.ts";
 import { summary } from "../testing/conversation-fixtures.ts";
 import { createPage, type Page } from "../testing/development-hq.ts";
-import { elapse, resetClock } from "../testing/manual-clock.ts";
+import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
 import { type ScriptedHq, type ScriptedSocket, startScriptedHq } from "../testing/scripted-hq.ts";
 import { type ChatService, createChatService } from "./chat-service.ts";
 
@@ -272,6 +272,20 @@ describe("a stop", () => {
       expect(issues()).toEqual([]);
     },
   );
+
+  it("goes out like an answer over the next link although the page has left by then", async () => {
+    (await subscribe()).close();
+    await vi.waitFor(() => expect(pendingWaits()).toEqual([1000]));
+    chat.cancel(ref, "turn", "token");
+    chat.answerQuestion(ref, "turn", "q", "yes", "token");
+    chat.unsubscribe(ref, PAGE);
+    await elapse(1000, 20_000, 20_000);
+    const socket = await hq.socket();
+    await socket.subscribe();
+    const frames = [await socket.next(), await socket.next()];
+    expect(frames.map(({ type }) => type)).toEqual(["cancel", "answer"]);
+    await socket.closed;
+  });
 
   it("waits until the HQ has taken the message whose reply it is for", async () => {
     const socket = await subscribe();

@@ -284,8 +284,14 @@ export function createChatService(deps: {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
     }
     assertCurrent(ref, started);
-    write(started.line.transport);
-    started.line.dispatches.add(context);
+    const { transport, dispatches } = started.line;
+    write(transport);
+    dispatches.add(context);
+    if (await transport.whenWritten(ref.id)) return;
+    // The next subscription takes it along. A page that is still there sees to that, however late.
+    await subscribed(readyEventually(ref)).catch((error) => {
+      if (!isOnPage(watches.get(ref.id))) throw error;
+    });
   }
 
   function pushCommandIssue(

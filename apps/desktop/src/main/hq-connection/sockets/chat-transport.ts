@@ -62,6 +62,8 @@ export interface ConversationChatTransport {
   cancel(conversationId: string, runId: string): void;
   cancelStep(conversationId: string, runId: string): void;
   answer(conversationId: string, runId: string, questionId: string, answer: string): void;
+  /** As the conversation's socket tells it; false without one. */
+  whenWritten(conversationId: string): Promise<boolean>;
   closeConversation(conversationId: string): void;
   /** For good; answers what the next transport has to carry on. */
   closeAll(): UndeliveredByConversation;
@@ -186,6 +188,8 @@ export function createConversationChatTransport(
       }
       socket.answer({ type: "answer", id: runId, questionId, answer });
     },
+
+    whenWritten: async (conversationId) => sockets.get(conversationId)?.whenWritten() ?? false,
 
     closeConversation(conversationId) {
       undelivered.delete(conversationId);

@@ -83,6 +83,8 @@ export interface ConversationSocket {
   cancelStep(runId: string): void;
   /** Written once, as soon as that is possible. */
   answer(frame: AnswerFrame): void;
+  /** Whether stops and answers went out, once that is certain: they wait for a lost link to return. */
+  whenWritten(): Promise<boolean>;
   /** For good: whatever waits fails with this error. */
   end(error: Error): UndeliveredCommands;
 }
@@ -124,6 +126,7 @@ export function createConversationSocket(deps: {
 
   const commands = new Map<string, PendingCommand>();
   const stopsAndAnswers = createStopsAndAnswers(deps.carried);
+  let written = Promise.withResolvers<boolean>();
 
   let reconnects = 0;
   let stopWaiting: (() => void) | undefined;
@@ -321,6 +324,8 @@ export function createConversationSocket(deps: {
   /** The first failed write leaves the rest to the next subscription. */
   function flushAfterSubscription(): void {
     if (!stopsAndAnswers.writeAll(write)) return;
+    written.resolve(true);
+    written = Promise.withResolvers();
     for (const { frame } of commands.values()) if (!write(frame)) return;
   }
 
@@ -361,6 +366,7 @@ export function createConversationSocket(deps: {
 
   function end(error: Error): UndeliveredCommands {
     ended = true;
+    written.resolve(false);
     opening?.reject(error);
     opening = undefined;
     for (const { reply } of commands.values()) reply.reject(error);
@@ -403,6 +409,8 @@ export function createConversationSocket(deps: {
       stopsAndAnswers.answer(frame);
       if (isSubscribed()) stopsAndAnswers.writeAnswers(write);
     },
+
+    whenWritten: async () => isSubscribed() || written.promise,
 
     end,
   };

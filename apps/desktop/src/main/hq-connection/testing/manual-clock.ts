@@ -41,9 +41,9 @@ export function runChores(): void {
 
 export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => milliseconds);
 
-/** Lets the one pending wait, which must have this length, come to its end. */
-export async function elapse(milliseconds: number): Promise<void> {
-  await vi.waitFor(() => expect(pendingWaits()).toEqual([milliseconds]), patience);
+/** Lets the first wait come to its end. It and those that began after it must have these lengths. */
+export async function elapse(...milliseconds: readonly number[]): Promise<void> {
+  await vi.waitFor(() => expect(pendingWaits()).toEqual(milliseconds), patience);
   waits.shift()?.run();
 }
 

@@ -264,6 +264,7 @@ test("an older HQ goes on serving while the keychain doesn't answer", async ({ i
   const supervisor = app.launch({ keychain: { ...app.keychain, getChatToken } });
   await (await supervisor.ensureRunning()).listAgents();
   expect(supervisor.waitingForKeychain).toBe(true);
+  await expect(supervisor.restart()).rejects.toThrow("did not answer");
   expect(app.signals).toEqual([]);
 });
 

@@ -21,6 +21,7 @@ import {
 import { type Operation, operationUntil } from "./operation.ts";
 import { stopForRestart } from "./restart.ts";
 import { startHq } from "./start.ts";
+import { readStartSecrets } from "./start-secrets.ts";
 import { recordedHqGone, stopHq } from "./stop.ts";
 
 /** How long an HQ that has proven itself needn't do so again. */
@@ -53,8 +54,11 @@ export class GatewaySupervisor {
     return this.#occupy(async (run) => {
       await run.wait(Promise.allSettled([earlier]));
       this.#hq.failedUpdate = undefined;
+      // A keychain that refuses, or doesn't answer, must not cost the HQ that runs.
+      const management = await run.wait(managementToken(this.#hq));
+      const secrets = await readStartSecrets(this.#hq, run, management);
       await stopForRestart(this.#hq, run);
-      return startHq(this.#hq, run, { replacesOlder: true });
+      return startHq(this.#hq, run, { replacesOlder: true, secrets });
     });
   }
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { type ConversationSummary, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { c1, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
@@ -104,6 +104,17 @@ describe("going back to a chat that can't be read", () => {
     expect(chat.get().connectionIssue?.message).toBe("HQ: invalid");
     expect(chat.nextWait()).toBeNull();
   });
+});
+
+it("tells that the open chat isn't live while it can't be read after the HQ was reached anew", async () => {
+  const chat = await openChats();
+  chat.bridge.chatGetInitialState = () => Promise.reject(apiError("unavailable"));
+  await chat.get().invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION });
+  expect(chat.get().connectionIssue).toMatchObject({ conversation: c1, retryable: true });
+  Object.assign(chat.bridge, chat.sound);
+  await chat.advance(1000);
+  expect(chat.get().connectionIssue).toBeNull();
+  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
 });
 
 it("ends a chat's issue with the chat, and lets no other chat's issue hide it before", async () => {

@@ -3,7 +3,6 @@ import {
   type ConversationRef,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
   type ConversationKey,
@@ -135,12 +134,8 @@ export function reopening(context: ChatContext) {
     } catch (error) {
       if (!firstOwner(key)) return;
       change(key, { subscribedConversations: undefined });
-      scheduleReopen({
-        conversation: ref,
-        kind: "gateway_offline",
-        message: ipcErrorMessage(error),
-        retryable: true,
-      });
+      // An HQ that is away resumes its chats when it is back.
+      if (!isOffline(get())) inner.recoverOpening(ref, error);
     }
   }
 
