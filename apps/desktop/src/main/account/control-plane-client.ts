@@ -107,7 +107,7 @@ export function createControlPlaneClient(
     const token = await getToken();
     signal?.throwIfAborted();
     const deadline = AbortSignal.timeout(DEADLINE_MS);
-    return transport(root + path, {
+    const answer = await transport(root + path, {
       method,
       headers: {
         ...(token && { authorization: `Bearer ${token}` }),
@@ -116,6 +116,12 @@ export function createControlPlaneClient(
       ...(body !== undefined && { body: JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     }).catch(outOfReach);
+    // Its "404" would pass for the account's word that an HQ or a phone is gone.
+    if (isWebPage(answer)) {
+      await answer.body?.cancel();
+      return outOfReach(new Error(`${method} ${path}: a web page (HTTP ${answer.status})`));
+    }
+    return answer;
   };
 
   const call = async (method: string, path: string, options: RequestOptions = {}) =>
@@ -234,7 +240,6 @@ async function readAnswer(
     const body = withoutSecrets(await answer.text().catch(() => ""), secrets);
     throw new ControlPlaneError(request, answer.status, body);
   }
-  // The page of a network's sign-in can't be read either.
   const value: unknown = await answer.json().catch(outOfReach);
   return isRecord(value) ? onOurClock(value, answer.headers) : {};
 }
@@ -246,6 +251,10 @@ function onOurClock(value: Wire, headers: Headers): Wire {
   if (!isTime(approvalExpiresAt) || !(Math.abs(ahead) > CLOCKS_DIFFER_MS)) return value;
   return { ...value, approvalExpiresAt: approvalExpiresAt + ahead };
 }
+
+/** The account sends none: it is that of a network's sign-in, or of a filter on the way. */
+const isWebPage = ({ headers }: Response): boolean =>
+  headers.get("content-type")?.startsWith("text/html") === true;
 
 function outOfReach(cause: unknown): never {
   throw new AccountUnreachableError({ cause });
