@@ -2,6 +2,7 @@ import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts"
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import type { HqApproval } from "../../shared/setup.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
+import { isPageAnswer } from "../lib/page-answer.ts";
 import { pathSegment } from "../lib/path-segment.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 
@@ -117,7 +118,7 @@ export function createControlPlaneClient(
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     }).catch(outOfReach);
     // Its "404" would pass for the account's word that an HQ or a phone is gone.
-    if (isWebPage(answer)) {
+    if (isPageAnswer(answer)) {
       await answer.body?.cancel();
       return outOfReach(new Error(`${method} ${path}: a web page (HTTP ${answer.status})`));
     }
@@ -251,10 +252,6 @@ function onOurClock(value: Wire, headers: Headers): Wire {
   if (!isTime(approvalExpiresAt) || !(Math.abs(ahead) > CLOCKS_DIFFER_MS)) return value;
   return { ...value, approvalExpiresAt: approvalExpiresAt + ahead };
 }
-
-/** The account sends none: it is that of a network's sign-in, or of a filter on the way. */
-const isWebPage = ({ headers }: Response): boolean =>
-  headers.get("content-type")?.startsWith("text/html") === true;
 
 function outOfReach(cause: unknown): never {
   throw new AccountUnreachableError({ cause });
