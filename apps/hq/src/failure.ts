@@ -1,4 +1,5 @@
 import type { MobileApiError, MobileApiErrorCode } from "@orvanta/desktop/shared/hq-error.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 
 const STATUS: Readonly<Record<MobileApiErrorCode, number>> = {
   unauthorized: 401,
@@ -38,6 +39,21 @@ export class Failure extends Error {
     this.status = status;
     this.record = { code, error, retryable, ...(details ? { details } : {}) };
   }
+}
+
+const SQLITE_FULL = 13;
+
+export const isDiskFull = (error: unknown): boolean =>
+  isRecord(error) &&
+  (error.errcode === SQLITE_FULL || error.code === "ENOSPC" || error.code === "EDQUOT");
+
+/** What whoever asked reads of any failure; the log has the rest. */
+export function asFailure(error: unknown): Failure {
+  if (error instanceof Failure) return error;
+  const sentence = isDiskFull(error)
+    ? "The disk is full. Free some space, then try again."
+    : "The HQ could not do this now.";
+  return new Failure("unavailable", sentence, { status: 500 });
 }
 
 export const notFound = (what: string) => new Failure("not_found", `${what} was not found.`);

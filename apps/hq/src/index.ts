@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { isDiskFull } from "./failure.ts";
 import { startHq } from "./hq.ts";
 import { takeBearers } from "./process/bearers.ts";
 import { readLaunchOptions } from "./process/launch-options.ts";
@@ -23,6 +24,11 @@ try {
   const hq = await startHq({ options, bearers, trials, onShutdown: stop });
   process.on("SIGTERM", stop);
   process.on("SIGINT", stop);
+  // A full disk ends what can't be written, such as the start of a routine, and not all the rest.
+  process.on("uncaughtException", (error) => {
+    console.error("[hq]", error);
+    if (!isDiskFull(error)) process.exit(1);
+  });
   console.log(`[hq] listens on ${hq.managementPort} (management) and ${hq.channelPort} (chat)`);
 } catch (error) {
   const locked = error instanceof FolderInUse;

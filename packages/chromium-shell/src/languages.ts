@@ -7,7 +7,19 @@ export function preferredLanguages(): string[] {
   return [...new Set(languages)];
 }
 
-export const systemLocale = () => toTag(env.LC_ALL || env.LC_MESSAGES || env.LANG || "");
+const localeName = () => env.LC_ALL || env.LC_MESSAGES || env.LANG || "";
+
+export const systemLocale = () => toTag(localeName());
+
+/**
+ * For Chromium. Where the locale is plain "C" or isn't installed, it can't name its files in a folder
+ * with an umlaut, and each page waits for them for half a minute. Its language stays the user's.
+ */
+export const browserEnvironment = () => ({
+  ...env,
+  LC_ALL: "C.UTF-8",
+  LANGUAGE: [env.LANGUAGE, localeName()].filter(Boolean).join(":"),
+});
 
 function toTag(name: string) {
   const [tag = ""] = name.split(/[.@]/);

@@ -20,7 +20,7 @@ interface PageApi {
 declare const api: PageApi;
 
 const SCREEN_WIDTH = 1440;
-const folder = mkdtempSync(join(tmpdir(), "shell-"));
+const folder = mkdtempSync(join(tmpdir(), "shell-jürgen-"));
 let display: VirtualDisplay;
 let fixture: Fixture;
 let browser: Browser;
@@ -34,6 +34,7 @@ beforeAll(async () => {
   display = await startVirtualDisplay(`${SCREEN_WIDTH}x900`);
   fixture = await startFixture(folder, {
     CHROMIUM_SHELL_HANG_MS: "1500",
+    LC_ALL: "C",
     ...display.env,
   });
 });
@@ -285,10 +286,14 @@ describe("the application's own scheme", () => {
   it("is a secure origin with storage, and only the application's answers", async () => {
     const answers = await page.evaluate(async () => {
       localStorage.setItem("kept", "yes");
+      const opening = indexedDB.open("kept");
+      const opened = await new Promise((resolve) => {
+        opening.onsuccess = opening.onerror = ({ type }) => resolve(type);
+      });
       const other = await fetch("/nothing.html");
-      return [isSecureContext, localStorage.getItem("kept"), other.status];
+      return [isSecureContext, localStorage.getItem("kept"), opened, other.status];
     });
-    expect(answers).toEqual([true, "yes", 404]);
+    expect(answers).toEqual([true, "yes", "success", 404]);
   });
 
   it("stands in the stack traces of its scripts", async () => {

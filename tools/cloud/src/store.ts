@@ -137,8 +137,13 @@ export function openStore(folder: string): Store {
     save: () => {
       const text = JSON.stringify(state, null, 2);
       if (text === written) return;
-      replaceFile(file, text, 0o600);
-      written = text;
+      try {
+        replaceFile(file, text, 0o600);
+        written = text;
+      } catch (error) {
+        // A full disk ends no service: the next request writes it all.
+        console.error(`${file} could not be written:`, error);
+      }
     },
   };
 }

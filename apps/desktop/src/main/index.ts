@@ -11,6 +11,7 @@ import { appLocationRoots } from "./compose/usage-data.ts";
 import { prepareWindows } from "./compose/windows.ts";
 import type { SecretStoreRequest } from "./hq-lifecycle/secrets/store-mode.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
+import { askDirectlyHere } from "./launch/direct-here.ts";
 import { environmentDefaults, productionTargetWarnings } from "./launch/environment-defaults.ts";
 import { bakedDesktopEnvironment, stopOnRefusedLaunchInput } from "./launch/launch-input.ts";
 import { chooseLinuxKeychain } from "./launch/linux-keychain.ts";
@@ -35,6 +36,7 @@ export function requestSecretStore(request: SecretStoreRequest): void {
 
 surviveClosedOutput();
 mirrorConsole();
+askDirectlyHere(env);
 Object.assign(env, environmentDefaults(DESKTOP_ENVIRONMENT, env, homedir()));
 applyUserDataDir(app, env);
 applyDevAppName(app, env);

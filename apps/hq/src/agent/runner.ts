@@ -1,9 +1,13 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { beginRun, endRun, type RunEnd, type Turn } from "../chat/turns.ts";
+import { asFailure, isDiskFull } from "../failure.ts";
 import { playReply, RunFailure } from "./play.ts";
 import type { Run, RunWatcher } from "./run.ts";
 import type { Script } from "./script.ts";
 import { createStage, type StageDependencies } from "./stage.ts";
 import type { Step } from "./steps.ts";
+
+const FULL_DISK_PAUSE_MS = 1000;
 
 interface StartOptions {
   /** Played instead of what the script has for the message. */
@@ -58,9 +62,19 @@ export function createRunner(dependencies: StageDependencies & { readonly script
       (error: unknown) => endOf(run, error),
     );
     // A sub-agent's conversation can be deleted under it, together with its parent's.
-    if (!runs.delete(runId) || !store.summary(conversationId)) return how;
-    const next = end(run, how);
-    return next ? start(conversationId, next.turn, { watcher, arrivals: next.arrivals }) : how;
+    while (runs.has(runId) && store.summary(conversationId)) {
+      try {
+        const next = end(run, how);
+        runs.delete(runId);
+        return next ? start(conversationId, next.turn, { watcher, arrivals: next.arrivals }) : how;
+      } catch (error) {
+        // Until its end is kept, the conversation takes no other message.
+        if (!isDiskFull(error)) throw error;
+        await delay(FULL_DISK_PAUSE_MS);
+      }
+    }
+    runs.delete(runId);
+    return how;
   };
 
   /** Ends the run in the log, where the next one may follow at once. */
@@ -123,5 +137,6 @@ function endOf(run: Run, error: unknown): RunEnd {
   if (run.stop.signal.aborted) return { outcome: "cancelled" };
   if (error instanceof RunFailure) return error.failure;
   console.error("[run]", error);
+  if (isDiskFull(error)) return { error: asFailure(error).message, retryable: true };
   return { error: "The reply broke off: its script has a mistake.", retryable: true };
 }

@@ -10,7 +10,7 @@ import type { WebSocket } from "ws";
 import type { Runner } from "../agent/runner.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import { createLiveView } from "../browser/live-view.ts";
-import { Failure, found } from "../failure.ts";
+import { asFailure, Failure, found } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { RequestLog } from "../trials/request-log.ts";
@@ -144,8 +144,7 @@ function readFrame(text: string): MobileClientFrame | undefined {
 
 function rejection(frame: Frame, error: unknown): CommandRejectedFrame {
   if (!(error instanceof Failure)) console.error("[chat]", error);
-  const { record } =
-    error instanceof Failure ? error : new Failure("unavailable", "The HQ could not do this now.");
+  const { record } = asFailure(error);
   const { id } = frame;
   const place = "conversationId" in frame ? { conversationId: frame.conversationId } : {};
   return { type: "command_rejected", id, ...record, ...place };

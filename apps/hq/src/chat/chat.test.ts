@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { get } from "node:http";
+import { DatabaseSync } from "node:sqlite";
 import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { connectChat } from "../testing/chat-client.ts";
@@ -288,6 +289,21 @@ describe("follow-ups and steers", () => {
     await chat.frame("input_removed");
     expect(await chat.frame("queue_resumed")).toMatchObject({ pendingFollowUpCount: 0 });
   });
+});
+
+test("a full disk refuses a message, and ends a reply once it has space for that", async () => {
+  const { conversation, chat } = await running("/scenarios");
+  vi.spyOn(console, "error").mockReturnValue();
+  const full = Object.assign(new Error("database or disk is full"), { errcode: 13 });
+  const refuse = vi.spyOn(DatabaseSync.prototype, "exec").mockImplementation(() => {
+    throw full;
+  });
+  chat.send(messageTo(await hq.client.getConversation(conversation.id), "Hello"));
+  const sentence = "The disk is full. Free some space, then try again.";
+  expect(await chat.frame("command_rejected")).toMatchObject({ error: sentence });
+  refuse.mockRestore();
+  expect(await chat.frame("error")).toMatchObject({ error: sentence, retryable: true });
+  expect(await hq.client.getConversation(conversation.id)).toMatchObject({ status: "idle" });
 });
 
 test("a running reply waits for the answer to its question", async () => {

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "@orvanta/desktop/shared/capabilities.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
-import { Failure, found, invalid } from "../failure.ts";
+import { asFailure, Failure, found, invalid } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
@@ -76,11 +76,8 @@ export function createManagementServer(dependencies: {
 
 function refusal(error: unknown): Answer {
   if (!(error instanceof Failure)) console.error("[http]", error);
-  const failure =
-    error instanceof Failure
-      ? error
-      : new Failure("unavailable", "The HQ could not do this now.", { status: 500 });
-  return { status: failure.status, body: failure.record };
+  const { status, record } = asFailure(error);
+  return { status, body: record };
 }
 
 function faultyAnswer({ body, contentType }: HttpFault, status: number): Answer {

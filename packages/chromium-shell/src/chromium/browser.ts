@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
+import { browserEnvironment } from "../languages.ts";
 import { isPermitted } from "../session.ts";
 import { settings } from "../settings.ts";
 import type { Desktop } from "../x11/desktop.ts";
@@ -57,7 +58,7 @@ export async function startBrowser(
       ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
       ...windowFlags(first, placeholder.address),
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], env: browserEnvironment() },
   );
   const failed = once(child, "error").then(([error]) => {
     throw new Error(`Chromium can't be started: ${error.message}`);
@@ -85,7 +86,10 @@ export async function startBrowser(
       const placeholder = createPlaceholder({ ...request, show: false }, profile);
       const opened = awaitPage(placeholder);
       const flags = [...browserFlags(profile), ...windowFlags(request, placeholder.address)];
-      const opener = spawn(settings.chromium, flags, { stdio: "ignore" });
+      const opener = spawn(settings.chromium, flags, {
+        stdio: "ignore",
+        env: browserEnvironment(),
+      });
       // One that finds no browser becomes one itself, and would keep the profile from the next start.
       ended.then(() => opener.kill("SIGKILL"));
       const page = await Promise.race([opened, ended]);

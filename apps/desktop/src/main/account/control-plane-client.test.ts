@@ -70,6 +70,15 @@ test("a failure without a body ends with its status, and an unreadable success i
   );
 });
 
+test("a web page in the account's place says nothing about what the account holds", async () => {
+  const headers = { "content-type": "text/html; charset=utf-8" };
+  const transport = async () => new Response("<h1>Hotel</h1>", { status: 404, headers });
+  const client = createControlPlaneClient("https://cp.test", async () => "T", transport);
+  for (const call of [client.deleteGateway("hq"), client.claimPairingCredential("hq", "p")]) {
+    await expect(call).rejects.toThrow("We could not reach orvanta.");
+  }
+});
+
 test("a call that was cancelled before it began doesn't ask for the bearer", async () => {
   const getToken = vi.fn(async () => "T");
   const client = createControlPlaneClient("https://cp.test", getToken);

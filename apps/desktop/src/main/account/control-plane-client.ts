@@ -2,6 +2,7 @@ import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts"
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import type { HqApproval } from "../../shared/setup.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
+import { isPageAnswer } from "../lib/page-answer.ts";
 import { pathSegment } from "../lib/path-segment.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 
@@ -107,7 +108,7 @@ export function createControlPlaneClient(
     const token = await getToken();
     signal?.throwIfAborted();
     const deadline = AbortSignal.timeout(DEADLINE_MS);
-    return transport(root + path, {
+    const answer = await transport(root + path, {
       method,
       headers: {
         ...(token && { authorization: `Bearer ${token}` }),
@@ -116,6 +117,12 @@ export function createControlPlaneClient(
       ...(body !== undefined && { body: JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     }).catch(outOfReach);
+    // Its "404" would pass for the account's word that an HQ or a phone is gone.
+    if (isPageAnswer(answer)) {
+      await answer.body?.cancel();
+      return outOfReach(new Error(`${method} ${path}: a web page (HTTP ${answer.status})`));
+    }
+    return answer;
   };
 
   const call = async (method: string, path: string, options: RequestOptions = {}) =>
@@ -234,7 +241,6 @@ async function readAnswer(
     const body = withoutSecrets(await answer.text().catch(() => ""), secrets);
     throw new ControlPlaneError(request, answer.status, body);
   }
-  // The page of a network's sign-in can't be read either.
   const value: unknown = await answer.json().catch(outOfReach);
   return isRecord(value) ? onOurClock(value, answer.headers) : {};
 }

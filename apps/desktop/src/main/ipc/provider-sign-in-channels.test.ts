@@ -78,6 +78,13 @@ test("Claude shows a code that the user pastes", async () => {
     success: false,
     error: "The code from Claude did not match this sign-in. Try again.",
   });
+  const headers = { "content-type": "text/html" };
+  const page511 = new Response("<h1>Sign in to this network</h1>", { status: 511, headers });
+  vi.spyOn(globalThis, "fetch").mockResolvedValueOnce(page511);
+  expect(await complete(code)).toEqual({
+    success: false,
+    error: "Claude did not answer. Check your connection, then try again.",
+  });
   expect(await complete(code)).toEqual({ success: true });
   expect(await client.listCredentials()).toEqual(
     expect.arrayContaining(["anthropic-api-key:work", "anthropic-oauth-refresh:work"]),

@@ -1,5 +1,6 @@
 import type { ClaudeOAuthFlow } from "../../../shared/models.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
+import { isPageAnswer } from "../../lib/page-answer.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { ClaudeService } from "./provider-services.ts";
@@ -7,6 +8,7 @@ import type { ProviderOAuthTokens } from "./provider-tokens.ts";
 
 const DEFAULT_LIFETIME_S = 8 * 60 * 60;
 const EXCHANGE_WAIT_MS = 30_000;
+const NO_ANSWER = "Claude did not answer. Check your connection, then try again.";
 
 /** The user signs in at `authorizeUrl` and brings back a code; the page keeps the rest until then. */
 export function prepareClaudeOAuth(service: ClaudeService): ClaudeOAuthFlow {
@@ -48,8 +50,9 @@ export async function completeClaudeOAuth(
     }),
     signal: AbortSignal.timeout(EXCHANGE_WAIT_MS),
   }).catch((cause) => {
-    throw new Error("Claude did not answer. Check your connection, then try again.", { cause });
+    throw new Error(NO_ANSWER, { cause });
   });
+  if (isPageAnswer(answer)) throw new Error(NO_ANSWER);
   if (!answer.ok) {
     const text = withoutSecrets(await answer.text().catch(() => ""), [code, verifier]);
     console.error("[claude-auth] Token exchange failed:", answer.status, text);

@@ -37,6 +37,7 @@ it.each([
   [new TypeError("Fetch Failed"), `HqUnreachableError: ${OFFLINE}`],
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
   [ofSystem("ENOSPC"), "Error: The disk is full."],
+  [ofSystem("EDQUOT"), "Error: The disk is full."],
   [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
   [
     new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),

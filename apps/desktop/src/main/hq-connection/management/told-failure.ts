@@ -87,6 +87,7 @@ const UNEXPECTED = "That did not work. Try again. The log tells more.";
 
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
   ENOSPC: "The disk is full.",
+  EDQUOT: "The disk is full.",
   EACCES: "This computer did not allow it. Check the permissions of the folder.",
   EPERM: "This computer did not allow it. Check the permissions of the folder.",
   EROFS: "The folder can't be written to.",

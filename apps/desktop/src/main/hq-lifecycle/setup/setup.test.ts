@@ -97,6 +97,17 @@ test("the set-up of an older version counts once it has a provider, and is recor
   expect(older.settings.setupCompletedAt).toEqual(expect.any(String));
 });
 
+test("a set-up that ends on a full disk is recorded once there is space", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "error").mockReturnValue();
+  const settings = createSettingsStore("/nowhere");
+  const set = vi.spyOn(settings, "set").mockRejectedValueOnce(new Error("ENOSPC"));
+  await createSetupCompletion(settings, "/nowhere").mark();
+  set.mockResolvedValue();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(set).toHaveBeenCalledTimes(2);
+});
+
 const phone = { id: "1", label: "Phone", clientKind: "mobile", status: "active" };
 
 const probes = (given: Partial<SetupFactProbes> = {}): SetupFactProbes => ({

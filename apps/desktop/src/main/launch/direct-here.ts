@@ -1,0 +1,12 @@
+/**
+ * Where Node goes through the user's proxy, this computer's own HQ would be looked for there too.
+ * The HQ inherits the variables.
+ */
+export function askDirectlyHere(env: NodeJS.ProcessEnv): void {
+  if (!env.NODE_USE_ENV_PROXY) return;
+  const { NO_PROXY = "", no_proxy = NO_PROXY } = env;
+  const direct = [no_proxy, "127.0.0.1", "localhost"].filter(Boolean).join(",");
+  Object.assign(env, { NO_PROXY: direct, no_proxy: direct });
+  // Node has read them by now.
+  process.getBuiltinModule("node:http").setGlobalProxyFromEnv();
+}
