@@ -35,15 +35,11 @@ export function createQuitServices(deps: {
 }) {
   const { home, localHq, tray, watch, mainWindow, push } = deps;
 
-  let cleaning: Promise<void> | undefined;
-  /** Ends the work of the main process, once; the HQ lives on. */
-  const cleanUp = () => {
-    cleaning ??= (async () => {
-      localHq.gate.beginShutdown();
-      watch.stop();
-      await deps.connection.close();
-    })();
-    return cleaning;
+  /** Ends the work of the main process; the HQ lives on. */
+  const cleanUp = async () => {
+    localHq.gate.beginShutdown();
+    watch.stop();
+    await deps.connection.close();
   };
 
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));

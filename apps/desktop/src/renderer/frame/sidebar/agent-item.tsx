@@ -56,7 +56,7 @@ export const AgentItem = memo(function AgentItem({
           type="button"
           aria-expanded={open}
           onClick={() => toggleAgentView(agent.id, "open")}
-          onPointerEnter={visit}
+          onPointerOver={visit}
           onFocus={visit}
           className={cx(
             "flex min-h-9 w-full items-center gap-2 rounded-control py-1.5 pr-2 pl-1.5 text-left hover:bg-hover",

@@ -29,6 +29,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
   const row = useScrollIntoView<HTMLLIElement>(selected);
   const button = useFocusWhenAsked(key);
   // Hundreds of rows with buttons that nobody sees yet would make the list slow to open.
+  // `onPointerEnter` would miss a pointer that was there before the row.
   const [visited, setVisited] = useState(false);
   const visit = () => setVisited(true);
 
@@ -44,7 +45,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             title={chat.title}
             aria-current={selected ? "page" : undefined}
             onClick={() => open(chat)}
-            onPointerEnter={visit}
+            onPointerOver={visit}
             onFocus={visit}
             className={cx(
               "flex min-h-8 w-full items-center gap-2 rounded-control px-2 py-1 text-left transition-colors duration-100 hover:bg-hover hover:text-ink in-data-shows-chat:aria-[current=page]:bg-accent-soft aria-[current=page]:text-ink row-active:pr-15",

@@ -67,7 +67,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
     <div
       className="contents"
       title={name}
-      onPointerEnter={() => setHovered(true)}
+      onPointerOver={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
     >
       <div ref={figure} className="absolute" style={{ ...feet, zIndex: depth }}>
