@@ -75,7 +75,7 @@ export function ToolBlock(call: ToolCall) {
         {!isOpen && (
           <span
             className={cx(
-              "max-w-1/3 shrink-0 text-end text-small",
+              "max-w-1/3 shrink-0 text-end text-small max-sm:hidden",
               !isError && "text-ink-faint",
               // As of the summary, only a long one is cut.
               outcome.length > 20 && "truncate",
