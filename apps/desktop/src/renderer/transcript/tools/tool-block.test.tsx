@@ -79,7 +79,7 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
 });
 
 test("a call that gave a picture and no words isn't said to have no output", () => {
-  const images = [{ mediaType: "image/png", data: "" }];
+  const images = [{ mediaType: "image/png", data: "" } as const];
   const { container } = render(<ToolBlock {...call({ name: "files__draw", images })} />);
   const closed = container.textContent;
   fireEvent.click(header());
