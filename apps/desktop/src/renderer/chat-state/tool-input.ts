@@ -52,9 +52,10 @@ export function summarize(name: string, input?: string, result?: string): string
   if (todos && todos.length > 0) {
     return `${todos.filter(({ status }) => status === "completed").length}/${todos.length} done`;
   }
-  if (name === "send_message" && (result === undefined || parseSendMessageResult(result))) {
+  const sent = name === "send_message" ? parseSendMessageResult(result) : null;
+  if (sent || (name === "send_message" && result === undefined)) {
     const recipient = sendMessageRecipient(input);
-    return recipient && `Sent to ${recipient}`;
+    return recipient && `${sent?.status === "refused" ? "To" : "Sent to"} ${recipient}`;
   }
   const tool = normalizeTool(name);
   if (tool === "browser_act") {

@@ -64,6 +64,12 @@ it.each([
   expect(summarize(name, JSON.stringify(input))).toBe(summary);
 });
 
+it("calls no message sent that was refused", () => {
+  const sum = (status: string) =>
+    summarize("send_message", '{"to":"agent:Grace"}', JSON.stringify({ status }));
+  expect(["queued", "refused"].map(sum)).toEqual(["Sent to Grace", "To Grace"]);
+});
+
 it("sums up nothing where the input isn't there or torn", () => {
   expect([summarize("bash"), summarize("bash", '{"comm')]).toEqual(["", ""]);
   expect(parseTodos('{"todos":[{"x":1}]}')).toBeNull();

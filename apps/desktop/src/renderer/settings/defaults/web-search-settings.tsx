@@ -92,7 +92,7 @@ export function WebSearchSettings() {
       )}
       {masked && (
         <div className="flex items-center justify-between gap-2">
-          <span className="font-mono text-ink-muted">{masked}</span>
+          <span className="truncate font-mono text-ink-muted">{masked}</span>
           <Button busy={writing.busy} onClick={remove}>
             Remove
           </Button>

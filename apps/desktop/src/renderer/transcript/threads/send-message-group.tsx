@@ -12,6 +12,7 @@ import type { ToolCall } from "../tools/tool-block.tsx";
 /** Messages to other agents that were sent one after the other, in one line. */
 export function SendMessageGroup({ calls }: { calls: readonly ToolCall[] }) {
   const [isOpen, setOpen] = useState(false);
+  const sent = calls.filter(isSent).length;
   return (
     <section
       data-tool
@@ -24,7 +25,8 @@ export function SendMessageGroup({ calls }: { calls: readonly ToolCall[] }) {
         className="flex w-full items-center gap-2 rounded-control px-2 py-1.5 hover:bg-hover [&_svg]:size-3.5 [&_svg]:text-ink-faint"
       >
         <Send aria-hidden="true" />
-        Sent {calls.length} messages
+        Sent {sent < calls.length && `${sent} of `}
+        {calls.length} messages
         <ChevronRight
           aria-hidden="true"
           className={cx("transition-transform", isOpen && "rotate-90")}
@@ -42,14 +44,20 @@ export function SendMessageGroup({ calls }: { calls: readonly ToolCall[] }) {
   );
 }
 
-function Sent({ call: { input, result, isError } }: { call: ToolCall }) {
+const isSent = ({ result, isError }: ToolCall): boolean =>
+  !isError && parseSendMessageResult(result)?.status !== "refused";
+
+function Sent({ call }: { call: ToolCall }) {
+  const { input, result, isError } = call;
   const to = sendMessageRecipient(input);
   const sent = parseSendMessageResult(result);
   const tone = isError ? "text-bad" : sent?.status === "refused" ? "text-warn" : "text-ink-faint";
   return (
     <li>
       <p className="flex flex-wrap items-baseline justify-between gap-x-3">
-        <span>Sent to {to || "an agent"}</span>
+        <span>
+          {isSent(call) ? "Sent to" : "To"} {to || "an agent"}
+        </span>
         <span className={cx("text-small", tone)}>
           {isError ? "failed" : sendMessageOutcome(sent, to)}
         </span>

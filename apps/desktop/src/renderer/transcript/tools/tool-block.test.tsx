@@ -78,6 +78,14 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   expect(container.querySelector("[data-selectable]")?.textContent).toBe(content);
 });
 
+test("a call that gave a picture and no words isn't said to have no output", () => {
+  const images = [{ mediaType: "image/png", data: "" } as const];
+  const { container } = render(<ToolBlock {...call({ name: "files__draw", images })} />);
+  const closed = container.textContent;
+  fireEvent.click(header());
+  expect([closed, container.textContent].join()).not.toMatch(/no output/i);
+});
+
 test("a failure is open from the start, and opens a block that turns into one", () => {
   const { rerender } = render(<ToolBlock {...call({ result: "fine" })} />);
   expect(isOpen()).toBe(false);

@@ -47,7 +47,9 @@ export function ToolBlock(call: ToolCall) {
 
   const namespace = toolNamespace(name);
   const summary = summaryOf(call);
-  const outcome = resultSummary(name, call.result, isError, call.details, call.input);
+  const outcome = gavePicturesOnly(call)
+    ? ""
+    : resultSummary(name, call.result, isError, call.details, call.input);
   return (
     <section
       data-tool
@@ -75,7 +77,7 @@ export function ToolBlock(call: ToolCall) {
         {!isOpen && (
           <span
             className={cx(
-              "max-w-1/3 shrink-0 text-end text-small",
+              "max-w-1/3 shrink-0 text-end text-small max-sm:hidden",
               !isError && "text-ink-faint",
               // As of the summary, only a long one is cut.
               outcome.length > 20 && "truncate",
@@ -110,13 +112,18 @@ function StatusMark({ isRunning, isError }: { isRunning: boolean; isError: boole
   );
 }
 
+/** They stand below the line, open or not. */
+const gavePicturesOnly = ({ images = [], result, isError }: ToolCall): boolean =>
+  images.length > 0 && result.trim() === "" && !isError;
+
 function summaryOf({ name, input, result }: ToolCall): string {
   const summary = summarize(name, input, result);
   if (summary || normalizeTool(name) !== "read") return summary;
   return truncate(readToolText(result).path ?? "");
 }
 
-function ToolBody({ name, input, result, isError, diff }: ToolCall & { diff: string }) {
+function ToolBody({ diff, ...call }: ToolCall & { diff: string }) {
+  const { name, input, result, isError } = call;
   const todos = isTodoWrite(name) && !isError ? parseTodos(input) : null;
   if (todos && todos.length > 0) return <TodoListBlock todos={todos} input={input} />;
 
@@ -124,7 +131,9 @@ function ToolBody({ name, input, result, isError, diff }: ToolCall & { diff: str
   return (
     <>
       {input && <Details name={name} input={input} hasDiff={diff !== ""} />}
-      {(!file || isError) && <ToolResult {...{ name, input, result, isError, diff }} />}
+      {(!file || isError) && !gavePicturesOnly(call) && (
+        <ToolResult {...{ name, input, result, isError, diff }} />
+      )}
       {file && <WrittenFile file={file} />}
     </>
   );

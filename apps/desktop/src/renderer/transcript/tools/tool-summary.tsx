@@ -12,8 +12,8 @@ interface ToolSummaryProps {
 }
 
 /**
- * So many letters, with those of the tool's name, have room in all but the narrowest chats, and wrap
- * there. To cut a text costs the browser work in every frame, so only longer ones are cut.
+ * So many letters, with those of the tool's name, have room in all but the narrowest windows. To cut
+ * a text costs the browser work in every frame, so only longer ones are cut everywhere.
  */
 const SHORT = 46;
 
@@ -48,6 +48,8 @@ export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) 
         "min-w-0 flex-1 text-left text-ink-muted",
         isCommand && "font-mono text-small",
         wraps || isShort ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
+        // It would be written letter below letter.
+        !wraps && "max-sm:truncate",
       )}
     >
       {command ? <CodeTokens tokens={command} /> : summary}
