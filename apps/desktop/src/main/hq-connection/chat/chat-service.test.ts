@@ -279,12 +279,21 @@ describe("a stop", () => {
     chat.cancel(ref, "turn", "token");
     chat.answerQuestion(ref, "turn", "q", "yes", "token");
     chat.unsubscribe(ref, PAGE);
-    await elapse(1000, 20_000, 20_000);
+    await elapse(1000, 20_000, 20_000, 20_000);
     const socket = await hq.socket();
     await socket.subscribe();
     const frames = [await socket.next(), await socket.next()];
     expect(frames.map(({ type }) => type)).toEqual(["cancel", "answer"]);
-    await socket.closed;
+
+    // Nobody can tell what the link has taken before it was lost.
+    socket.close();
+    await elapse(20_000, 1000);
+    const next = await hq.socket();
+    await next.subscribe();
+    expect(await next.next()).toEqual({ type: "cancel", id: "turn" });
+    await elapse(20_000, 2000);
+    await elapse(20_000);
+    await next.closed;
   });
 
   it("waits until the HQ has taken the message whose reply it is for", async () => {
@@ -392,6 +401,8 @@ describe("a stop", () => {
     chat.cancel(ref, "turn", "dropped");
     await socket.next();
     chat.unsubscribe(ref, PAGE);
+    await elapse(20_000, 20_000);
+    await elapse(20_000);
     const reopened = await subscribe();
     chat.cancel(ref, "turn", "new");
     await reopened.next();

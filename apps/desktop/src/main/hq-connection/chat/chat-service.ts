@@ -214,21 +214,28 @@ export function createChatService(deps: {
     }
   }
 
+  /** Keeps a conversation open, but not without end; the answer lets go of it sooner. */
+  function holdForAWhile(ref: ConversationRef): () => void {
+    const holder = Symbol("command");
+    hold(ref, holder);
+    const stopWaiting = quietTimeout(() => release(ref.id, holder), COMMAND_HOLD_MS);
+    return () => {
+      stopWaiting();
+      release(ref.id, holder);
+    };
+  }
+
   async function holding<Outcome>(
     ref: ConversationRef,
     command: () => Promise<Outcome>,
   ): Promise<Outcome> {
-    const holder = Symbol("command");
-    const letGo = () => release(ref.id, holder);
-    hold(ref, holder);
-    const stopWaiting = quietTimeout(letGo, COMMAND_HOLD_MS);
+    const letGo = holdForAWhile(ref);
     const sent = command();
     outgoing.add(sent);
     try {
       return await sent;
     } finally {
       outgoing.delete(sent);
-      stopWaiting();
       letGo();
     }
   }
@@ -307,6 +314,8 @@ export function createChatService(deps: {
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): void {
+    // A link that has died without a word takes a stop too. The next one gets it again.
+    if (context.kind === "cancel") holdForAWhile(context.conversation);
     holding(context.conversation, () => dispatch(context, write)).catch((error) => {
       if (error instanceof ConversationChatSupersededError) return;
       pushCommandIssue(context, commandRefusal(error));

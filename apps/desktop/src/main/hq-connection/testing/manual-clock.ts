@@ -41,10 +41,11 @@ export function runChores(): void {
 
 export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => milliseconds);
 
-/** Lets the first wait come to its end. It and those that began after it must have these lengths. */
+/** Lets the shortest of the pending waits, which must have these lengths, come to its end. */
 export async function elapse(...milliseconds: readonly number[]): Promise<void> {
   await vi.waitFor(() => expect(pendingWaits()).toEqual(milliseconds), patience);
-  waits.shift()?.run();
+  const [wait] = waits.splice(milliseconds.indexOf(Math.min(...milliseconds)), 1);
+  wait?.run();
 }
 
 export function resetClock(): void {
