@@ -218,6 +218,24 @@ describe("on a server", () => {
     expect(check).not.toHaveBeenCalled();
   });
 
+  test("the last deployment counts, also when one before it goes on without its line", async () => {
+    const { server, deploy } = setUpServer();
+    const slowAtFirst = "[ -e slow ] || { touch slow; sleep 3; }";
+    server.replaceTool("npm", `${slowAtFirst}; PATH=\${PATH#*:}; exec npm "$@"`);
+    server.replaceTool(
+      "bash",
+      `[ -e lost ] && exec /bin/bash "$@"
+      cat >lost
+      setsid sh -c '/bin/bash lost; touch over' >/dev/null 2>&1 </dev/null &
+      until [ -e .zelk/vps-gateway/Zelk/slow ]; do sleep 0.1; done
+      echo 'Timeout, server not responding.' >&2; exit 255`,
+    );
+    await expect(deploy(request)).rejects.toThrow("Timeout");
+    const { secrets } = await deploy(request);
+    await expect.poll(() => existsSync(join(server.home, "over")), patience).toBe(true);
+    expect(server.read(".config/zelk-gateway/hq.env")).toContain(secrets.managementToken);
+  });
+
   test("ssh ends with the application", async () => {
     const { server, deploy, stop } = setUpServer();
     server.replaceTool("bash", "echo $$ >pid; exec sleep 30");
