@@ -75,9 +75,11 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
 
   const late = deploy(request);
   await vi.advanceTimersByTimeAsync(1000);
-  // The computer's clock is put right.
+  // The computer's clock is put right, and then the computer sleeps.
   vi.setSystemTime(Date.now() + 3_600_000);
-  await vi.advanceTimersByTimeAsync(57_000);
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 3_600_000);
+  await vi.advanceTimersByTimeAsync(37_000);
   check.mockResolvedValue(verified);
   await vi.advanceTimersByTimeAsync(1000);
   expect((await late).profile).toMatchObject({
