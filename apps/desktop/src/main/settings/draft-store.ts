@@ -9,6 +9,8 @@ import { unlessMissing } from "../lib/file-errors.ts";
 
 /** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
 const SAVE_AFTER_MS = 500;
+/** A disk that was full may have space again, and nobody types on. */
+const SAVE_AGAIN_MS = 10_000;
 
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export interface DraftStore {
@@ -17,7 +19,7 @@ export interface DraftStore {
   write(changes: Drafts, isUrgent: boolean): void;
   /** Whether the disk lacks something. */
   hasUnsaved(): boolean;
-  /** Never fails: the next change takes along what could not be written. */
+  /** Never fails: what could not be written is tried again. */
   save(): Promise<void>;
 }
 
@@ -46,7 +48,10 @@ export function createDraftStore(dataDir: string): DraftStore {
       await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
       const isNewer = ([key, draft]: [string, unknown]) => draft !== saved[key];
       unsaved = Object.fromEntries(Object.entries(unsaved).filter(isNewer));
-    }).catch((error: unknown) => console.error("[drafts] could not be written:", error));
+    }).catch((error: unknown) => {
+      console.error("[drafts] could not be written:", error);
+      timer ??= setTimeout(save, SAVE_AGAIN_MS);
+    });
   }
 
   return {
