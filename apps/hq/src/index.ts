@@ -8,6 +8,9 @@ import { createTrials } from "./trials/trial-file.ts";
 
 const LOCKED_EXIT_CODE = 3;
 
+// They are a file, which a full disk refuses to write: the HQ goes on without its log.
+for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
+
 try {
   const options = readLaunchOptions(process.argv.slice(2));
   const bearers = takeBearers(options.secretsFd, process.env);

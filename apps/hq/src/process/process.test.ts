@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { replaceJson } from "../store/replace-file.ts";
 import { connectChat } from "../testing/chat-client.ts";
@@ -26,12 +26,12 @@ afterEach(async () => {
 });
 
 /** Started as the application does it: the bearers come on descriptor 3. */
-function launch() {
+function launch(log: "pipe" | number = "pipe") {
   const entry = join(import.meta.dirname, "../index.ts");
   const ports = ["--management-port", "0", "--channel-port", "0"];
   const rest = ["--hq-instance", "0".repeat(32), "--secrets-fd", "3", "--data-dir", dataDir];
   const child = spawn(process.execPath, ["--disable-sigusr1", entry, ...ports, ...rest], {
-    stdio: ["ignore", "pipe", "pipe", "pipe"],
+    stdio: ["ignore", log, log, "pipe"],
   });
   children.push(child);
   const secrets = child.stdio[3];
@@ -84,6 +84,21 @@ test("its files prove the running process, and its output holds no bearer", asyn
 test("a second HQ on the same folder ends at once with code 3", async () => {
   await ready(launch());
   expect(await launch().exit).toEqual([3, null]);
+});
+
+test.runIf(process.platform === "linux")("a log on a full disk ends no HQ", async () => {
+  const log = openSync("/dev/full", "w");
+  // Each text of it that makes no sense is logged.
+  writeFileSync(join(dataDir, "trial.json"), "{");
+  const { child } = launch(log);
+  closeSync(log);
+  await vi.waitFor(portsFile, { timeout: 20_000 });
+  const health = () => fetch(`http://127.0.0.1:${portsFile().managementPort}/health`);
+  for (const text of ["{{", "{{{"]) {
+    writeFileSync(join(dataDir, "trial.json"), text);
+    expect((await health()).status).toBe(200);
+  }
+  expect(child.exitCode).toBeNull();
 });
 
 test("a shutdown request ends it, unless a trial says otherwise", async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { isMobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
@@ -50,8 +51,14 @@ describe("agents", () => {
       tools: ["read"],
     });
     const conversation = await hq.client.createConversation(id, randomUUID());
-    const changed = await hq.client.updateAgent(id, { name: "Eda", model: "openai/gpt-4o-mini" });
-    expect(changed).toMatchObject({ name: "Eda", effortLevels: [], config: { tools: ["read"] } });
+    const workspace = join(hq.dataDir, "My project ");
+    const changed = await hq.client.updateAgent(id, {
+      name: "Eda",
+      model: "openai/gpt-4o-mini",
+      workspace,
+    });
+    const config = { tools: ["read"], workspace };
+    expect(changed).toMatchObject({ name: "Eda", effortLevels: [], config });
     expect((await hq.client.getConversation(conversation.id)).agentName).toBe("Eda");
     await expect(hq.client.updateAgent(id, { name: "robin" })).rejects.toThrow(/already exists/);
 

@@ -60,8 +60,10 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
 
   /** An agent without a chosen folder works in one of its own. */
   const configured = (id: string, config: AgentConfig) => {
-    const workspace = config.workspace?.trim() || join(dataDir, "workspaces", id);
-    if (!config.workspace?.trim()) mkdirSync(workspace, { recursive: true });
+    // The spaces at its end belong to a folder's name.
+    if (config.workspace?.trim()) return { ...NEW_CONFIG, ...config };
+    const workspace = join(dataDir, "workspaces", id);
+    mkdirSync(workspace, { recursive: true });
     return { ...NEW_CONFIG, ...config, workspace };
   };
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { renameSync, rmSync, writeFileSync } from "node:fs";
 
-const RENAME_ATTEMPTS = 6;
+const RENAME_ATTEMPTS = 10;
 const RENAME_PAUSE_MS = 50;
 
 /** Readers never see half a file, and a crash leaves the old text or the new one. */

@@ -3,7 +3,7 @@ import { constants, copyFile, link, open, readdir, rename, rm } from "node:fs/pr
 import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
-const RENAME_ATTEMPTS = 6;
+const RENAME_ATTEMPTS = 10;
 const RENAME_PAUSE_MS = 50;
 
 interface FileOptions {

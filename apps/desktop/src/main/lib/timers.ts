@@ -26,3 +26,21 @@ export function quietTimeout(run: () => void, milliseconds: number): () => void 
   timer.unref();
   return () => clearTimeout(timer);
 }
+
+/** More than one look at an HQ takes, also at one far away. */
+const LONGEST_STEP_MS = 20_000;
+
+/**
+ * Whether some of this time is left, for a loop that asks with each round. A computer's sleep takes
+ * hardly any of it, although the clocks of macOS and Windows go on.
+ */
+export function timeLeft(milliseconds: number): () => boolean {
+  let left = milliseconds;
+  let last = performance.now();
+  return () => {
+    const now = performance.now();
+    left -= Math.min(now - last, LONGEST_STEP_MS);
+    last = now;
+    return left > 0;
+  };
+}

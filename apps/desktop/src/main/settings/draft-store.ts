@@ -9,13 +9,15 @@ import { unlessMissing } from "../lib/file-errors.ts";
 
 /** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
 const SAVE_AFTER_MS = 500;
+/** A disk that was full may have space again, and nobody types on. */
+const SAVE_AGAIN_MS = 10_000;
 
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export interface DraftStore {
   read(): Promise<Drafts>;
   /** A draft that is null goes. What is urgent is on its way to the disk at once. */
   write(changes: Drafts, isUrgent: boolean): void;
-  /** Never fails: the next change takes along what could not be written. */
+  /** Never fails: what could not be written is tried again. */
   save(): Promise<void>;
 }
 
@@ -42,7 +44,10 @@ export function createDraftStore(dataDir: string): DraftStore {
       await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
       const isNewer = ([key, draft]: [string, unknown]) => draft !== saved[key];
       unsaved = Object.fromEntries(Object.entries(unsaved).filter(isNewer));
-    }).catch((error: unknown) => console.error("[drafts] could not be written:", error));
+    }).catch((error: unknown) => {
+      console.error("[drafts] could not be written:", error);
+      timer ??= setTimeout(save, SAVE_AGAIN_MS);
+    });
   }
 
   return {

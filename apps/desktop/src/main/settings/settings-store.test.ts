@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SettingsPatch } from "../../shared/settings.ts";
 import { createDraftStore } from "./draft-store.ts";
 import { createSettingsStore } from "./settings-store.ts";
@@ -84,6 +84,21 @@ test("the end of the application finds everything that was typed, also during a 
   expect(await drafts.read()).toEqual({ message: "Half a thought" });
   await drafts.save();
   expect(stored()).toEqual({ message: "Half a thought" });
+});
+
+test("what was typed while the disk took nothing is on it soon after, also if nobody types on", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, "error").mockReturnValue();
+  const file = join(dir, "drafts.json");
+  mkdirSync(file);
+  const drafts = createDraftStore(dir);
+  drafts.write({ message: "Half a thought" }, false);
+  await drafts.save();
+  rmSync(file, { recursive: true });
+  vi.runOnlyPendingTimers();
+  await drafts.read();
+  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ message: "Half a thought" });
 });
 
 test("a failed change rejects alone and leaves nothing behind", async () => {

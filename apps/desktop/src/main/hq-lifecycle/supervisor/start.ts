@@ -3,6 +3,7 @@ import type { GatewayManagementClient } from "../../hq-connection/management/gat
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { exists } from "../../lib/file-errors.ts";
+import { timeLeft } from "../../lib/timers.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
@@ -60,8 +61,8 @@ async function awaitOtherHq(
   management: string,
   replacesOlder: boolean,
 ): Promise<GatewayManagementClient | null> {
-  const deadline = performance.now() + hq.startTimeoutMs;
-  while (performance.now() < deadline) {
+  const isTimeLeft = timeLeft(hq.startTimeoutMs);
+  while (isTimeLeft()) {
     const adopted = await adoptHq(hq, run, management, replacesOlder);
     if (adopted) return adopted;
     await run.wait(delay(200));

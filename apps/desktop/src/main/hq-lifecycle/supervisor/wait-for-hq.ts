@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { timeLeft } from "../../lib/timers.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";
@@ -33,8 +34,8 @@ export async function waitForHq(
 ): Promise<ServingHq> {
   const { dir } = hq.folder;
   const { pid } = launched.process;
-  const deadline = performance.now() + hq.startTimeoutMs;
-  while (performance.now() < deadline) {
+  const isTimeLeft = timeLeft(hq.startTimeoutMs);
+  while (isTimeLeft()) {
     await run.wait(delay(POLL_MS));
     if (launched.exit) throw await run.wait(exitFailure(launched.exit, dir));
     const { spawnError } = launched;

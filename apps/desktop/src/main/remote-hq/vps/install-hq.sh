@@ -26,6 +26,14 @@ absolute() {
   esac
 }
 
+# One whose line was lost may still be at work, and would end with keys that nobody has any more.
+await_earlier_installation() {
+  mkdir -p "$(dirname "$ENV_FILE")"
+  exec 9>"$(dirname "$ENV_FILE")/installation.lock"
+  flock --wait 600 9 ||
+    fail 17 "An earlier installation is still at work on this server. Deploy again when it has ended."
+}
+
 get_source() {
   export GIT_TERMINAL_PROMPT=0
   if [[ -d $INSTALL_DIR/.git ]]; then
@@ -116,12 +124,14 @@ main() {
   ENV_FILE=$HOME/.config/zelk-gateway/hq.env
   UNIT_FILE=$HOME/.config/systemd/user/$SERVICE
 
+  await_earlier_installation
   get_source
   # Others may have accounts on the server too.
   mkdir -p -m 700 "$DATA_DIR"
   cd "$INSTALL_DIR"
-  npm install --no-save
-  npm run build
+  # What they leave running must not hold the lock.
+  npm install --no-save 9>&-
+  npm run build 9>&-
   write_secrets
   write_unit
   start_service

@@ -75,9 +75,11 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
 
   const late = deploy(request);
   await vi.advanceTimersByTimeAsync(1000);
-  // The computer's clock is put right.
+  // The computer's clock is put right, and then the computer sleeps.
   vi.setSystemTime(Date.now() + 3_600_000);
-  await vi.advanceTimersByTimeAsync(57_000);
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 3_600_000);
+  await vi.advanceTimersByTimeAsync(37_000);
   check.mockResolvedValue(verified);
   await vi.advanceTimersByTimeAsync(1000);
   expect((await late).profile).toMatchObject({
@@ -216,6 +218,24 @@ describe("on a server", () => {
       new Error(`SSH deployment failed${reason}`),
     );
     expect(check).not.toHaveBeenCalled();
+  });
+
+  test("the last deployment counts, also when one before it goes on without its line", async () => {
+    const { server, deploy } = setUpServer();
+    const slowAtFirst = "[ -e slow ] || { touch slow; sleep 3; }";
+    server.replaceTool("npm", `${slowAtFirst}; PATH=\${PATH#*:}; exec npm "$@"`);
+    server.replaceTool(
+      "bash",
+      `[ -e lost ] && exec /bin/bash "$@"
+      cat >lost
+      setsid sh -c '/bin/bash lost; touch over' >/dev/null 2>&1 </dev/null &
+      until [ -e .zelk/vps-gateway/Zelk/slow ]; do sleep 0.1; done
+      echo 'Timeout, server not responding.' >&2; exit 255`,
+    );
+    await expect(deploy(request)).rejects.toThrow("Timeout");
+    const { secrets } = await deploy(request);
+    await expect.poll(() => existsSync(join(server.home, "over")), patience).toBe(true);
+    expect(server.read(".config/zelk-gateway/hq.env")).toContain(secrets.managementToken);
   });
 
   test("ssh ends with the application", async () => {

@@ -3,7 +3,7 @@ import type { DeploymentStatus, VpsDeployRequest } from "../../../shared/hq.ts";
 import type { ConnectionSettings } from "../../hq-connection/active-hq/active-hq.ts";
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
 import { inBackground } from "../../lib/in-background.ts";
-import { quietDelay } from "../../lib/timers.ts";
+import { quietDelay, timeLeft } from "../../lib/timers.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
@@ -55,14 +55,14 @@ export function createVpsDeployer(
   }
 
   async function waitForHq(hq: RemoteHq, signal: AbortSignal): Promise<void> {
-    const deadline = performance.now() + START_PATIENCE_MS;
+    const isTimeLeft = timeLeft(START_PATIENCE_MS);
     while (true) {
       signal.throwIfAborted();
       try {
         await deps.check(hq);
         return;
       } catch (error) {
-        if (performance.now() >= deadline) failWithCheckSentence(error);
+        if (!isTimeLeft()) failWithCheckSentence(error);
       }
       await quietDelay(ASK_AGAIN_MS, signal);
     }
