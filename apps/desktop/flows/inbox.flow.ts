@@ -124,7 +124,10 @@ test("a button that slides under the resting pointer isn't pressed in place of a
   // Below where it stands until the email's text has been read.
   const place = [x + 10, y + height - 2] as const;
 
-  await page.goBack();
+  // A page that has read the text shows it at once, and one with the chat on show reads it.
+  await page.evaluate(() => location.assign("#/agents"));
+  await page.reload();
+  await button(page, "Needs you, 1 item").waitFor();
   playTrial(home.data, { speed: 50, http: [{ route: "GET /accounts/actions/*", delayMs: 500 }] });
   await page.mouse.move(...place);
   await pressKeys(page, "Control+j");

@@ -54,7 +54,7 @@ export function HqCard({ children }: { children?: ReactNode }) {
           those of the HQ on this computer.
         </Notice>
       )}
-      <HqName saved={label} canRename={status?.enrolled === true} onRenamed={setLabel} />
+      <HqName saved={label} canRename={status?.enrolled} onRenamed={setLabel} />
       {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
       <HqDetails account={status} />
       {removedFromAccount && (

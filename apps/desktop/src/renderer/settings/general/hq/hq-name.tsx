@@ -9,8 +9,8 @@ import { TextField } from "../../../ui/field.tsx";
 
 interface HqNameProps {
   saved: string;
-  /** The name belongs to the HQ's registration. */
-  canRename: boolean;
+  /** The name belongs to the HQ's registration, of which nothing is known at first. */
+  canRename: boolean | undefined;
   onRenamed: (name: string) => void;
 }
 
@@ -47,7 +47,8 @@ export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
             draft.write(event.target.value);
             setWasSaved(false);
           }}
-          onBlur={() => name === "" && draft.letGo()}
+          // Kept, a name that can't be saved would pass for the HQ's own.
+          onBlur={() => (name === "" || canRename === false) && draft.letGo()}
         />
         <Button type="submit" disabled={!canSave} busy={busy}>
           Save
