@@ -66,7 +66,16 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
   expect(live.projection()?.queueOrder).toHaveLength(1);
   await expect(live.get().sendMessage(live.chat, "more")).rejects.toThrow("Response cancelled.");
 
+  // Another device does the same at that moment.
+  const phone = await live.hq.follow(live.conversation);
+  phone.send({
+    type: "resume_follow_ups",
+    id: crypto.randomUUID(),
+    conversationId: live.chat.id,
+    expectedQueueRevision: live.projection()?.queueRevision ?? 0,
+  });
   await live.get().resumeFollowUps(live.chat);
+  phone.close();
   await live.until(() => live.shown().at(-1) === "< Done." && isIdle());
   expect(live.shown()).toEqual(["> wait", "< ", "> next", "< Done."]);
 });

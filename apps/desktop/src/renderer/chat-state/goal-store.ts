@@ -1,4 +1,4 @@
-import type { GoalOperation, GoalSnapshot } from "../../shared/work.ts";
+import type { GoalOperation, GoalSnapshot, GoalStatus } from "../../shared/work.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
@@ -104,8 +104,9 @@ export const createGoalStore = () =>
           }
           const { reason, message, snapshot: current } = answer.error;
           if (current) apply(id, current);
+          else if (reason === "revision_conflict") await reads.refresh(id);
+          if (reason === "revision_conflict" && isAsAsked(operation, get().snapshots[id])) return;
           setError(id, goalErrorSentence(reason, message));
-          if (reason === "revision_conflict" && !current) await reads.refresh(id);
         } catch (error) {
           reads.supersede(id);
           setError(id, ipcErrorMessage(error));
@@ -136,3 +137,13 @@ export const createGoalStore = () =>
   });
 
 export const useGoalStore = createGoalStore();
+
+const STATUS_AFTER: Partial<Record<GoalOperation["type"], GoalStatus>> = {
+  pause: "paused",
+  resume: "active",
+  clear: "cancelled",
+};
+
+/** Somebody else may have done the same at that moment. */
+const isAsAsked = ({ type }: GoalOperation, snapshot: GoalSnapshot | undefined): boolean =>
+  (snapshot?.goal?.status ?? "cancelled") === STATUS_AFTER[type];

@@ -63,10 +63,15 @@ describe("goals", () => {
     await expect.poll(() => getState().snapshots.c1?.cursor).toBe(3);
   });
 
-  it("are read again after a conflict, and keep the refusal on show", async () => {
+  it("are read again after a conflict, and keep the refusal on show unless all is as asked", async () => {
     let cursor = 0;
+    let status = "active";
     installFakeBridge({
-      goalGet: async () => snapshot(++cursor),
+      goalGet: async () => ({
+        cursor: ++cursor,
+        agentId: "a1",
+        goal: { id: "g1", status } as GoalRecord,
+      }),
       goalCommand: async () => ({
         ok: false,
         status: 409,
@@ -81,6 +86,10 @@ describe("goals", () => {
       errors: { c1: "The goal changed. Try again." },
       pending: {},
     });
+
+    status = "paused";
+    await getState().command("c1", { type: "pause" });
+    expect(getState().errors.c1).toBeNull();
   });
 
   it("take the refusal of one goal's command along, so that it isn't told of the next goal", async () => {

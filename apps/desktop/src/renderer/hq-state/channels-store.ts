@@ -13,6 +13,7 @@ interface ChannelsStore {
   readonly loading: boolean;
   readonly error: string | null;
   loadChannels(): Promise<void>;
+  refreshChannels(): Promise<void>;
   /** The changes reject with the bridge's error; a saved one ends after the read that follows it. */
   createChannel(config: ChannelConfig): Promise<void>;
   /** A patch replaces a whole list, so it is made from the channel as it stands by then. */
@@ -22,7 +23,7 @@ interface ChannelsStore {
 
 /** The messaging apps through which people reach the agents. */
 export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
-  const { load, change, remove, rewrite } = holdList<ChannelRecord>({
+  const { load, refresh, change, remove, rewrite } = holdList<ChannelRecord>({
     read: () => api().channelsList(),
     held: () => get().channels,
     show: ({ items, ...state }) =>
@@ -38,6 +39,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     loading: true,
     error: null,
     loadChannels: load,
+    refreshChannels: refresh,
 
     async createChannel(config) {
       const isThere = (channels: readonly ChannelRecord[]) =>

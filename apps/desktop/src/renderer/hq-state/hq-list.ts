@@ -22,6 +22,8 @@ interface Change<Item, Answer> {
 export interface HqList<Item> {
   /** Ends when the newest read has ended, and never fails: after a failed one the list stays. */
   load(): Promise<void>;
+  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
+  refresh(): Promise<void>;
   /** For a change that is known already: no read that began before it may undo it. */
   take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void>;
   /** Fails as the HQ does; when only its answer was lost, the list tells what happened. */
@@ -51,14 +53,25 @@ export function holdList<Item>({
   const inTurn = createTurns();
   let newestRead = Promise.resolve();
   let isRead = false;
+  let isLoading = false;
 
   function load(): Promise<void> {
     newestRead = readAndShow();
     return newestRead;
   }
 
+  async function refresh(): Promise<void> {
+    if (isLoading) return;
+    const reading = latest.begin();
+    const items = await read().catch(() => null);
+    if (!items || !reading.isNews()) return;
+    isRead = true;
+    show({ items, error: null });
+  }
+
   async function readAndShow(): Promise<void> {
     const reading = latest.begin();
+    isLoading = true;
     show({ loading: true, error: null });
     let shown: Shown<Item> = {};
     try {
@@ -70,6 +83,7 @@ export function holdList<Item>({
     } catch (failure) {
       if (reading.isLast()) shown = { error: errorText(failure) };
     }
+    if (reading.isLast()) isLoading = false;
     show({ ...shown, ...(reading.isLast() && { loading: false }) });
     if (!reading.isLast()) await newestRead;
   }
@@ -103,6 +117,7 @@ export function holdList<Item>({
 
   return {
     load,
+    refresh,
     take,
     change,
     remove,

@@ -18,6 +18,8 @@ export interface ShownAgent {
   readonly loadFailed: boolean;
   /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
   load(agentId: string): Promise<void>;
+  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
+  recheck(agentId: string): Promise<void>;
   /** Forgets what a change failed at; a failed load stays said until the next one. */
   clearError(): void;
 }
@@ -74,7 +76,7 @@ export function holdShownAgent<Held extends object>(
     if (isShown(agentId)) await load(agentId);
   }
 
-  /** After a failure, which stays said: the entry may be long gone. */
+  /** Also after a failure, which stays said: the entry may be long gone. */
   async function recheck(agentId: string) {
     if (!isShown(agentId)) return;
     const own = generation;
@@ -112,6 +114,7 @@ export function holdShownAgent<Held extends object>(
     error: null,
     loadFailed: false,
     load,
+    recheck,
     clearError,
   };
   return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, recheck, change, remove };
@@ -123,12 +126,9 @@ export function useShownAgent<State extends ShownAgent>(
   agentId: string,
 ): State {
   const state = useStore();
-  const { load, error } = state;
-  // The agent itself changes them too. What a change failed at stays said.
-  useKeptFresh(
-    useCallback(() => load(agentId), [load, agentId]),
-    error !== null,
-  );
+  const { load, recheck } = state;
+  // The agent itself changes them too.
+  useKeptFresh(useCallback(() => recheck(agentId), [recheck, agentId]));
   useEffect(() => {
     load(agentId);
     // The HQ is back.

@@ -1,5 +1,5 @@
 import type { MouseEvent } from "react";
-import { isSlidUnder } from "./stray-presses.ts";
+import { isSlidUnder, pressMovedAway } from "./stray-presses.ts";
 
 /**
  * For a button whose work moves another row under the pointer, or changes what it stands for: the
@@ -14,9 +14,11 @@ export const onFirstClick =
 /**
  * For cards that grow as they are read and go when they are settled elsewhere: a button that takes
  * another one's place under the pointer, like "Send" that of "Resume", isn't the one that is meant.
+ * Nor is the next row of a list that has just got another order.
  */
 export const onAimedClick =
   (act: () => unknown) =>
   (click: MouseEvent): void => {
-    if (!isSlidUnder(click)) onFirstClick(act)(click);
+    if (isSlidUnder(click)) pressMovedAway(click);
+    else onFirstClick(act)(click);
   };

@@ -1,25 +1,32 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
-import { ignoreStrayPresses, isSlidUnder } from "./stray-presses.ts";
+import { expect, test, vi } from "vitest";
+import { ignoreStrayPresses, isSlidUnder, pressMovedAway } from "./stray-presses.ts";
 
-test("a row that slides under the resting pointer isn't meant, but its own buttons that come up are", () => {
+test("a click means the row that was under the resting pointer, and the buttons that came up there", () => {
   ignoreStrayPresses(window);
-  document.body.innerHTML = `
-    <p data-row><b>First</b><button id="first"></button></p>
-    <p data-row><b>Second</b><button id="second"></button></p>`;
-  const [first, second] = document.querySelectorAll("b");
-  const overAt = (clientX: number, place: Element | null | undefined, before?: Element) =>
+  document.body.innerHTML = `<ul>
+    <li data-row><button>First</button><button>Archive first</button></li>
+    <li data-row><button>Second</button><button>Archive second</button></li>
+  </ul>`;
+  const [first, archiveFirst, second, archiveSecond] = document.querySelectorAll("button");
+  const overAt = (clientX: number, place?: Element, before?: Element) =>
     place?.dispatchEvent(
       new PointerEvent("pointerover", { clientX, relatedTarget: before ?? null, bubbles: true }),
     );
   const isMissed = () => isSlidUnder({ detail: 1, timeStamp: performance.now() });
+  const archive = vi.fn();
+  archiveFirst?.addEventListener("click", archive);
 
   overAt(10, first);
-  overAt(10, document.querySelector("#first"), first);
+  overAt(10, archiveFirst, first);
   expect(isMissed()).toBe(false);
-  overAt(10, second, first);
-  overAt(10, document.querySelector("#second"), second);
+
+  overAt(10, second, archiveFirst);
+  overAt(10, archiveSecond, second);
   expect(isMissed()).toBe(true);
+  pressMovedAway({ currentTarget: archiveSecond ?? null });
+  expect(archive).toHaveBeenCalledOnce();
+
   overAt(20, second);
   expect(isMissed()).toBe(false);
 });

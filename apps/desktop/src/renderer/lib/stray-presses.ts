@@ -10,6 +10,9 @@ const UNNOTICED_MS = 500;
 let pointer: PointerEvent | null = null;
 /** When that which lies under the pointer came there by itself. */
 let slidAt = Number.NEGATIVE_INFINITY;
+/** What can be pressed there, and what could be before it came. */
+let under: HTMLElement | null = null;
+let underBefore: HTMLElement | null = null;
 
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
@@ -53,7 +56,11 @@ export function ignoreStrayPresses(page: Window): void {
     if (event.type === "pointerover") {
       const isResting = pointer?.clientX === event.clientX && pointer.clientY === event.clientY;
       if (!isResting) slidAt = Number.NEGATIVE_INFINITY;
-      else if (!isInSameRow(event)) slidAt = event.timeStamp;
+      else if (!isInSameRow(event)) {
+        if (event.timeStamp - slidAt > UNNOTICED_MS) underBefore = under;
+        slidAt = event.timeStamp;
+      }
+      under = touchableAt(event.target);
     }
     pointer = event;
   };
@@ -82,6 +89,12 @@ export const continuesClick = ({ timeStamp, clientX, clientY }: PointerEvent): b
 export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): boolean =>
   // A key clicks without the pointer.
   click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
+
+/** Where only the rows of a list have moved, a click still presses what it was aimed at. */
+export function pressMovedAway({ currentTarget }: Pick<MouseEvent, "currentTarget">): void {
+  const list = currentTarget instanceof Element ? currentTarget.closest("ul") : null;
+  if (list?.contains(underBefore)) underBefore?.click();
+}
 
 const isSeen = (target: EventTarget | null): boolean =>
   target instanceof Element && target.checkVisibility({ opacityProperty: true });

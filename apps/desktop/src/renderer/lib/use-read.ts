@@ -12,6 +12,8 @@ interface ReadState<Value> {
 
 interface Read<Value> extends ReadState<Value> {
   readonly reload: () => Promise<void>;
+  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
+  readonly refresh: () => Promise<void>;
   /** Puts what a write brought about in the answer's place, and drops the reads under way. */
   readonly put: (value: Value) => void;
 }
@@ -38,6 +40,15 @@ export function useRead<Value>(
     }
   }, [read, failureText, latest]);
 
+  const refresh = useCallback(async () => {
+    const reading = latest.begin();
+    const state = await read().then(
+      (value) => ({ value, failure: null }),
+      () => null,
+    );
+    if (state && reading.isNews()) setState(state);
+  }, [read, latest]);
+
   const put = useCallback(
     (value: Value) => {
       latest.outdate();
@@ -55,5 +66,5 @@ export function useRead<Value>(
     };
   }, [reload, latest]);
 
-  return { ...state, reload, put };
+  return { ...state, reload, refresh, put };
 }

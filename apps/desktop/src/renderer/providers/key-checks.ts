@@ -44,8 +44,10 @@ export function useKeyChecks(): KeyChecks {
       if (live?.isRunning) return;
       const answer = await api()
         .credentialsKeyCheck(provider, keyName)
-        .catch(() => NOT_CHECKED);
-      if (newest.get(slot) === live) setChecks((known) => new Map(known).set(slot, answer));
+        .catch(() => null);
+      if (newest.get(slot) !== live) return;
+      // A read that failed says nothing against what is known.
+      setChecks((known) => new Map(known).set(slot, answer ?? known.get(slot) ?? NOT_CHECKED));
     },
     [newest],
   );

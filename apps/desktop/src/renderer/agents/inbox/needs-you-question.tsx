@@ -11,6 +11,7 @@ import { useWrite } from "../../lib/use-write.ts";
 import { QuestionCard } from "../../transcript/questions/question-card.tsx";
 import {
   findQuestionCard,
+  PENDING,
   questionCardSendErrorMessage,
 } from "../../transcript/questions/question-card-states.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -64,13 +65,16 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
     });
 
   if (!found) return <p className="text-ink-muted">Open the chat to answer.</p>;
+  const isSettled = found.state.kind !== "pending";
   return (
     <>
       <QuestionCard
-        {...found}
+        questions={found.questions}
+        // Answered elsewhere, it goes in a moment. What was typed then waits at the card in the chat.
+        state={isSending ? found.state : PENDING}
         conversation={conversationKey(chat)}
         toolCallId={toolCallId}
-        disabled={isSending || isBusy}
+        disabled={isSending || isBusy || isSettled}
         onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}
         onSkip={() => send(SKIP_QUESTIONS_TEXT)}
       />

@@ -80,9 +80,14 @@ export function queue(context: ChatContext) {
     },
 
     async resumeFollowUps(ref) {
-      await command(ref, () =>
-        chat.chatResumeFollowUps(ref, randomId(), queueOf(ref).queueRevision),
-      );
+      try {
+        await command(ref, () =>
+          chat.chatResumeFollowUps(ref, randomId(), queueOf(ref).queueRevision),
+        );
+      } catch (error) {
+        // Somebody else was faster.
+        if (!isRevisionConflict(error) || queueOf(ref).queuePaused) throw error;
+      }
     },
   } satisfies Partial<ChatActions>;
 }

@@ -5,6 +5,7 @@ import { archivedLine, isRunning, previewOf } from "../../chat-state/chats-by-ag
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { cx } from "../../ui/cx.ts";
 import { ChatRowActions } from "./chat-row-actions.tsx";
 import { useChatRows } from "./chat-rows.ts";
@@ -44,7 +45,8 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             type="button"
             title={chat.title}
             aria-current={selected ? "page" : undefined}
-            onClick={() => open(chat)}
+            // Each run that begins or ends anywhere may move the rows.
+            onClick={onAimedClick(() => open(chat))}
             onPointerOver={visit}
             onFocus={visit}
             className={cx(

@@ -3,7 +3,6 @@ import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
 import { useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -15,7 +14,6 @@ import { ManagedBrowserPanel } from "./managed-browser-panel.tsx";
 export function BrowserSettingsPage() {
   const { status, statusError, loadStatus } = useFollowedBrowser();
   useEffect(() => void loadStatus(), [loadStatus]);
-  useKeptFresh(loadStatus, statusError !== null);
 
   return (
     <Page level={2} title="Browser" description="The browser your agents use to browse the web.">

@@ -40,8 +40,8 @@ const setMode = (mode: "auto" | "ask") =>
   );
 
 export function ChatSettings() {
-  const { value: view, failure, reload, put } = useRead(readRouting);
-  useKeptFresh(reload, failure !== null);
+  const { value: view, failure, reload, refresh, put } = useRead(readRouting);
+  useKeptFresh(refresh);
   const saving = useWrite("“Chat” could not be saved");
 
   return (

@@ -16,8 +16,8 @@ const LOADING = [{ value: AUTO_DETECT, label: "Loading…" }];
 const readLanguage = () => api().speechGetLanguage();
 
 export function VoiceInputSettings() {
-  const { value: stored, failure, reload, put } = useRead(readLanguage);
-  useKeptFresh(reload, failure !== null);
+  const { value: stored, failure, reload, refresh, put } = useRead(readLanguage);
+  useKeptFresh(refresh);
   const [chosen, setChosen] = useState<string | null>(null);
   const saving = useWrite(
     "The voice language could not be saved",

@@ -19,10 +19,10 @@ const tileClass =
   "flex items-center gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset transition-colors duration-100 hover:bg-raised hover:ring-line-strong";
 
 export function MessagingApps() {
-  const { channels, loaded, loading, error, loadChannels } = useChannelsStore();
+  const { channels, loaded, loading, error, loadChannels, refreshChannels } = useChannelsStore();
   const [isChoosing, setChoosing] = useState(false);
   useEffect(() => void loadChannels(), [loadChannels]);
-  useKeptFresh(loadChannels, error !== null);
+  useKeptFresh(refreshChannels);
 
   const connect = (
     <Button

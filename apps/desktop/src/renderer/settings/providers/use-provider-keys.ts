@@ -30,8 +30,8 @@ const readCredentials = () => api().credentialsList();
 
 /** The names of the HQ's provider keys, and whether the providers accepted them. */
 export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {
-  const { value: credentials, failure, reload, put } = useRead(readCredentials);
-  useKeptFresh(reload, failure !== null);
+  const { value: credentials, failure, reload, refresh, put } = useRead(readCredentials);
+  useKeptFresh(refresh);
   const { checks, startCheck, readStoredCheck } = useKeyChecks();
   /** For what ends after the keys have changed again. */
   const known = useRef(credentials);
