@@ -154,8 +154,12 @@ test("a new rule keeps its agent, and when that is gone leads to no other by its
   listAgents(bob);
   fireEvent.click(button("Add rule"));
   expect(button("Move rule 1 down").disabled).toBe(true);
+  const elsewhere = document.body.appendChild(document.createElement("input"));
+  elsewhere.focus();
   await expect.poll(() => hq.channel.routing.at(-1)?.agentId).toBe("Bob");
   await expect.poll(() => button("Move rule 1 down").disabled).toBe(false);
+  expect(screen.queryByLabelText("Route to agent")).toBeNull();
+  expect(document.activeElement).toBe(elsewhere);
 });
 
 test.each([

@@ -1,9 +1,11 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { reuse } from "../../../lib/reuse.ts";
+import { isFocusLost } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -58,8 +60,9 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   }
 
   function closePanel() {
-    setAdding(false);
-    addButton.current?.focus();
+    flushSync(() => setAdding(false));
+    // Until the rule is saved the user may have gone on to write elsewhere.
+    if (isFocusLost()) addButton.current?.focus();
   }
 
   return (
