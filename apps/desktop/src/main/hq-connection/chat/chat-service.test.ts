@@ -92,8 +92,11 @@ describe("a message", () => {
     const second = await subscribe();
     const again = chat.sendMessage(ref, "new turn", "hi");
     await second.next();
+    find = () => new Promise(() => {});
+    const unanswered = chat.sendMessage(ref, "next turn", "hi");
     chat.leaveHq();
     await expect(again).rejects.toThrow(SUPERSEDED);
+    await expect(unanswered).rejects.toThrow(SUPERSEDED);
   });
 
   it.each([

@@ -106,6 +106,8 @@ interface Watch {
   readonly holders: Set<PageId | symbol>;
   /** Grows with every subscription: only the newest one counts. */
   attempt: number;
+  /** Fails once the last one has let go. */
+  readonly end: PromiseWithResolvers<never>;
 }
 
 /** The line and the watch on which a command started. */
@@ -134,10 +136,11 @@ export function createChatService(deps: {
   /** Waits here while there is no transport. */
   let undelivered: UndeliveredByConversation = new Map();
 
-  function hold({ id }: ConversationRef, holder: PageId | symbol): void {
-    const watch = watches.get(id) ?? { holders: new Set(), attempt: 0 };
+  function hold({ id }: ConversationRef, holder: PageId | symbol): Watch {
+    const watch = watches.get(id) ?? newWatch();
     watches.set(id, watch);
     watch.holders.add(holder);
+    return watch;
   }
 
   function start({ id }: ConversationRef): TransportSnapshot {
@@ -215,22 +218,24 @@ export function createChatService(deps: {
   }
 
   /** Keeps a conversation open, but not without end; the answer lets go of it sooner. */
-  function holdForAWhile(ref: ConversationRef): () => void {
+  function holdForAWhile(ref: ConversationRef) {
     const holder = Symbol("command");
-    hold(ref, holder);
+    const { end } = hold(ref, holder);
     const stopWaiting = quietTimeout(() => release(ref.id, holder), COMMAND_HOLD_MS);
-    return () => {
+    const letGo = () => {
       stopWaiting();
       release(ref.id, holder);
     };
+    return { end, letGo };
   }
 
   async function holding<Outcome>(
     ref: ConversationRef,
     command: () => Promise<Outcome>,
   ): Promise<Outcome> {
-    const letGo = holdForAWhile(ref);
-    const sent = command();
+    const { end, letGo } = holdForAWhile(ref);
+    // Told late, a page that has come back by then would wait for news that it has read already.
+    const sent = Promise.race([command(), end.promise]);
     outgoing.add(sent);
     try {
       return await sent;
@@ -372,6 +377,7 @@ export function createChatService(deps: {
     if (!isOnPage(watch)) current?.awaited.get(id)?.end();
     if (watch.holders.size > 0) return;
     watches.delete(id);
+    watch.end.reject(new ConversationChatSupersededError());
     current?.sockets.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
@@ -512,6 +518,13 @@ export function createChatService(deps: {
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
+}
+
+function newWatch(): Watch {
+  const end = Promise.withResolvers<never>();
+  // Mostly nobody waits for it.
+  end.promise.catch(() => {});
+  return { holders: new Set(), attempt: 0, end };
 }
 
 const isPage = (holder: PageId | symbol): boolean => typeof holder === "number";
