@@ -30,7 +30,7 @@ export function createHqChoiceServices(deps: {
     activeHq: deps.connection.activeHq,
     keychain: localHq.keychain,
     settings: deps.home.settings,
-    whenSent: deps.connection.chat.whenSent,
+    drainBackgroundTasks: deps.connection.chat.drainBackgroundTasks,
     refresh: deps.watch.refreshSwitchedHq,
   });
   const remote: RemoteHqDeps = { now, check: checkRemoteHq };

@@ -97,7 +97,7 @@ describe("a new chat", () => {
     const accepted = await connection.chat.sendMessage(conversation, turnId, "Plan a tea party");
     expect(accepted).toMatchObject({ type: "accepted", id: turnId });
     await page.until(hasEnded);
-    await connection.chat.whenSent();
+    await connection.chat.drainBackgroundTasks();
 
     expect(frames().map(({ seq }) => seq)).toEqual(frames().map((_frame, index) => index + 1));
     const requests = await hq.requests();

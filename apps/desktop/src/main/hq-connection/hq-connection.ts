@@ -63,7 +63,7 @@ export function createHqConnection(deps: {
       else chat.releaseConversationWatches(pageId);
     },
     async close() {
-      await chat.whenSent();
+      await chat.drainBackgroundTasks();
       runtime.dispose();
       browserView.stop();
       await caches.flush();

@@ -29,7 +29,7 @@ function withOldHq() {
   const local = { running: async () => null } as Partial<LocalHq> as LocalHq;
   const activeHq = createActiveHq({ local, settings, remoteSecrets });
   const refresh = vi.fn(async () => {});
-  const whenSent = vi.fn(async () => {});
+  const drainBackgroundTasks = vi.fn(async () => {});
   const now = () => "now";
   const connectionStatus = async () => ({
     profile: await activeHq.profile(),
@@ -41,7 +41,7 @@ function withOldHq() {
     activeHq: { change: activeHq.change, connectionStatus },
     keychain,
     settings,
-    whenSent,
+    drainBackgroundTasks,
     refresh,
   });
   return {
@@ -49,7 +49,7 @@ function withOldHq() {
     settings,
     keychain,
     remoteSecrets,
-    whenSent,
+    drainBackgroundTasks,
     refresh,
     chooseNew: () => choice.choose(async () => hqAt("new")),
     async pair() {
@@ -91,11 +91,11 @@ test("an HQ that doesn't get ready leaves the old one in use, all the time", asy
 });
 
 test("the old HQ stays until it has heard what was sent to it", async () => {
-  const { chooseNew, whenSent, pair } = withOldHq();
+  const { chooseNew, drainBackgroundTasks, pair } = withOldHq();
   const sent = Promise.withResolvers<void>();
-  whenSent.mockReturnValue(sent.promise);
+  drainBackgroundTasks.mockReturnValue(sent.promise);
   const choice = chooseNew();
-  await vi.waitFor(() => expect(whenSent).toHaveBeenCalled());
+  await vi.waitFor(() => expect(drainBackgroundTasks).toHaveBeenCalled());
   expect(await pair()).toBe("old-management to https://old.example");
   sent.resolve();
   await choice;

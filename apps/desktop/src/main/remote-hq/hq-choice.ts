@@ -33,7 +33,7 @@ export function createHqChoice(deps: {
   keychain: Pick<KeychainStore, "getRemoteGatewaySecrets" | "setRemoteGatewaySecrets">;
   settings: ConnectionSettings;
   /** Messages and stops on their way still reach the old HQ, unless it is slow to take them. */
-  whenSent: () => Promise<void>;
+  drainBackgroundTasks: () => Promise<void>;
   /** The pages start over with the new HQ. */
   refresh: () => Promise<void>;
 }): HqChoice {
@@ -87,7 +87,7 @@ export function createHqChoice(deps: {
       const { isLast } = choices.begin();
       try {
         const { profile, secrets } = await getReady();
-        await deps.whenSent();
+        await deps.drainBackgroundTasks();
         const isStored = await activeHq.change(async () => {
           if (!isLast()) return false;
           if (secrets) await storeRemote(profile, secrets, isLast);

@@ -304,7 +304,7 @@ describe("a stop", () => {
     const sent = chat.sendMessage(ref, "new turn", "hi");
     await socket.next();
     chat.cancel(ref, "new turn", "token");
-    const allSent = chat.whenSent().then(() => "all sent");
+    const allSent = chat.drainBackgroundTasks().then(() => "all sent");
     await new Promise(setImmediate);
     find = async () => found && { ...found, activeTurnId: "new turn" };
     expect(await Promise.race([allSent, "waiting"])).toBe("waiting");

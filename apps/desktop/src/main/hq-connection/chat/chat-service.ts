@@ -73,7 +73,7 @@ export interface ChatService {
   readonly cancelStep: BridgeApi["chatCancelStep"];
 
   /** Resolves when the HQ has heard all that was sent, or it has failed or takes too long. */
-  whenSent(): Promise<void>;
+  drainBackgroundTasks(): Promise<void>;
 }
 
 /**
@@ -131,7 +131,7 @@ export function createChatService(deps: {
   /** Messages that the HQ hasn't taken yet, by their turn or input. */
   const sends = new Map<string, Promise<unknown>>();
   /** Commands on their way, and the titles of new conversations. */
-  const outgoing = new Set<Promise<unknown>>();
+  const backgroundTasks = new Set<Promise<unknown>>();
   let current: Line | undefined;
   /** Waits here while there is no transport. */
   let undelivered: UndeliveredByConversation = new Map();
@@ -236,11 +236,11 @@ export function createChatService(deps: {
     const { end, letGo } = holdForAWhile(ref);
     // Told late, a page that has come back by then would wait for news that it has read already.
     const sent = Promise.race([command(), end.promise]);
-    outgoing.add(sent);
+    backgroundTasks.add(sent);
     try {
       return await sent;
     } finally {
-      outgoing.delete(sent);
+      backgroundTasks.delete(sent);
       letGo();
     }
   }
@@ -439,8 +439,8 @@ export function createChatService(deps: {
   }
 
   function inBackground(task: Promise<void>): void {
-    const ended = task.catch(() => undefined).finally(() => outgoing.delete(ended));
-    outgoing.add(ended);
+    const ended = task.catch(() => undefined).finally(() => backgroundTasks.delete(ended));
+    backgroundTasks.add(ended);
   }
 
   return {
@@ -511,9 +511,9 @@ export function createChatService(deps: {
       });
     },
 
-    async whenSent() {
+    async drainBackgroundTasks() {
       const settled = async () => {
-        while (outgoing.size > 0) await Promise.allSettled(outgoing);
+        while (backgroundTasks.size > 0) await Promise.allSettled(backgroundTasks);
       };
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
