@@ -60,11 +60,10 @@ export function lists(context: ChatContext) {
       const older = olderOnes(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
       takeIn(page.items, (state) => ({
-        conversations: reconcileFirstPage(
-          state.conversations,
-          [...page.items, ...new Set([...(older ?? []), ...apart])],
-          page.gatewayOnline ? before : undefined,
-        ),
+        conversations: reconcileFirstPage(state.conversations, [
+          ...page.items,
+          ...new Set([...(older ?? []), ...apart]),
+        ]),
         heardUntil: newestChange(page.items, state.heardUntil),
         conversationListGeneration: state.conversationListGeneration + 1,
         ...listingOf(page),

@@ -43,36 +43,29 @@ describe("one answer from the cache", () => {
   );
 });
 
-it.each(["was away", "came back before anybody noticed"])(
-  "takes a chat as it is on an HQ that %s and lost its last changes",
-  async (how) => {
-    const chat = await openChats();
-    await chat.get().sendMessage(c1, "Hello");
-    const running = summary({ status: "running", activeTurnId: "id-1", revision: 9 });
-    chat.hq.conversations = [running];
-    await chat.get().loadConversations();
-    if (how === "was away") {
-      chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
-      await chat
-        .get()
-        .ensureConversation(c2)
-        .catch(() => {});
-    }
+it("takes a chat as it is on an HQ that came back without its last changes", async () => {
+  const chat = await openChats();
+  await chat.get().sendMessage(c1, "Hello");
+  const running = summary({ status: "running", activeTurnId: "id-1", revision: 9 });
+  chat.hq.conversations = [running];
+  await chat.get().loadConversations();
+  chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
+  await chat
+    .get()
+    .ensureConversation(c2)
+    .catch(() => {});
 
-    Object.assign(chat.bridge, chat.sound, {
-      chatSubscribeConversation: async (_: unknown, sinceSeq: number) => {
-        if (sinceSeq > 0) throw apiError("unavailable");
-      },
-    });
-    chat.hq.conversations = [summary()];
-    const conversation = EVERY_CONVERSATION;
-    if (how === "was away") await chat.advance(1000);
-    else await chat.get().invalidateConversation({ type: "changed", conversation });
-    expect(chat.get().conversations).toEqual([summary()]);
-    expect(chat.get().localTurnIds).toEqual({});
-    expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
-  },
-);
+  Object.assign(chat.bridge, chat.sound, {
+    chatSubscribeConversation: async (_: unknown, sinceSeq: number) => {
+      if (sinceSeq > 0) throw apiError("unavailable");
+    },
+  });
+  chat.hq.conversations = [summary()];
+  await chat.advance(1000);
+  expect(chat.get().conversations).toEqual([summary()]);
+  expect(chat.get().localTurnIds).toEqual({});
+  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+});
 
 it("asks the HQ again as soon after much that failed at once as after one failure", async () => {
   const chat = await openChats();

@@ -42,23 +42,11 @@ export function mergeConversations(current: Summaries, incoming: Summaries): Sum
   return sortConversations([...merged.values()]);
 }
 
-/**
- * A first page replaces the whole list; a row that has changed since keeps its change. Any other is
- * older than the page, whatever its revision: the HQ may have lost the last ones.
- */
-export function reconcileFirstPage(
-  current: Summaries,
-  incoming: Summaries,
-  revisionsBefore: ReadonlyMap<ConversationKey, number> = new Map(),
-): Summaries {
+/** A first page replaces the whole list; a row that has changed since keeps its change. */
+export function reconcileFirstPage(current: Summaries, incoming: Summaries): Summaries {
   const known = byKey(current);
   return sortConversations(
-    incoming.map((summary) => {
-      const key = conversationKey(summary);
-      const row = known.get(key);
-      const isOlder = row !== undefined && row.revision === revisionsBefore.get(key);
-      return isOlder ? reuse(row, summary) : newer(row, summary);
-    }),
+    incoming.map((summary) => newer(known.get(conversationKey(summary)), summary)),
   );
 }
 
