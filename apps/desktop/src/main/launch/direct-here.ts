@@ -3,7 +3,7 @@
  * The HQ inherits the variables.
  */
 export function askDirectlyHere(env: NodeJS.ProcessEnv): void {
-  if (!env.NODE_USE_ENV_PROXY) return;
+  if (env.NODE_USE_ENV_PROXY !== "1") return;
   const { NO_PROXY = "", no_proxy = NO_PROXY } = env;
   const direct = [no_proxy, "127.0.0.1", "localhost"].filter(Boolean).join(",");
   Object.assign(env, { NO_PROXY: direct, no_proxy: direct });

@@ -50,3 +50,19 @@ test("a memory that its agent has forgotten meanwhile counts as deleted", async 
   await remove("a", "tea");
   expect(useAgentMemoryStore.getState().error).toBeNull();
 });
+
+test("a later read ends the failure of the first, but not that of a change", async () => {
+  const memoryList = vi.fn(async (): Promise<MemoryEntry[]> => []);
+  installFakeBridge({
+    memoryList: memoryList.mockRejectedValueOnce(new Error("HQ is busy.")),
+    memoryGetConfig: async () => ({ enabled: true, sweep: "auto" }),
+    memoryGet: () => Promise.reject(new Error("It can't be read.")),
+  });
+  const { load, recheck, open } = useAgentMemoryStore.getState();
+  await load("a");
+  await recheck("a");
+  expect(useAgentMemoryStore.getState()).toMatchObject({ isRead: true, error: null });
+  await open("a", "tea").catch(() => {});
+  await recheck("a");
+  expect(useAgentMemoryStore.getState().error).toBe("It can't be read.");
+});

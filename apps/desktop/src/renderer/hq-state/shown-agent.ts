@@ -76,12 +76,13 @@ export function holdShownAgent<Held extends object>(
     if (isShown(agentId)) await load(agentId);
   }
 
-  /** Also after a failure, which stays said: the entry may be long gone. */
+  /** Also after a failed change, which stays said: the entry may be long gone. */
   async function recheck(agentId: string) {
     if (!isShown(agentId)) return;
     const own = generation;
     const held = await read(agentId).catch(() => null);
-    if (held && own === generation) set(held);
+    if (!held || own !== generation) return;
+    set({ ...held, isRead: true, ...(get().loadFailed && { error: null, loadFailed: false }) });
   }
 
   /** What `apply` makes of the answer stands until the agent's own has been read again. */

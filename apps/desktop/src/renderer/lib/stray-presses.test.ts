@@ -29,4 +29,8 @@ test("a click means the row that was under the resting pointer, and the buttons 
 
   overAt(20, second);
   expect(isMissed()).toBe(false);
+
+  const tap = { clientX: 20, pointerType: "touch", bubbles: true };
+  second?.dispatchEvent(new PointerEvent("pointerover", tap));
+  expect(isMissed()).toBe(false);
 });

@@ -54,7 +54,9 @@ export function ignoreStrayPresses(page: Window): void {
 
   const onPointer = (event: PointerEvent) => {
     if (event.type === "pointerover") {
-      const isResting = pointer?.clientX === event.clientX && pointer.clientY === event.clientY;
+      const isSamePlace = pointer?.clientX === event.clientX && pointer.clientY === event.clientY;
+      // A finger comes down anew each time.
+      const isResting = isSamePlace && event.pointerType !== "touch";
       if (!isResting) slidAt = Number.NEGATIVE_INFINITY;
       else if (!isInSameRow(event)) {
         if (event.timeStamp - slidAt > UNNOTICED_MS) underBefore = under;

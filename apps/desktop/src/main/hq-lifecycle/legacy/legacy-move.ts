@@ -82,6 +82,7 @@ function describeMoveError(error: unknown): string {
       return `orvanta has no permission to change a folder${path ? ` (${path})` : ""}`;
     }
     case "ENOSPC":
+    case "EDQUOT":
       return "the disk is full";
     default:
       return errorMessage(error).replace(/\.$/, "");

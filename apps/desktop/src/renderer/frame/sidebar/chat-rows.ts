@@ -24,8 +24,8 @@ interface ChatRows {
 
 interface RowFailure {
   readonly sentence: string;
-  /** Once the chat has another name or stands in the other list, the change was made after all. */
-  readonly before: ConversationSummary;
+  /** Whether the chat shows that the change was made after all. */
+  readonly isMade: (chat: ConversationSummary) => boolean;
 }
 
 const initial: ChatRows = { renaming: null, deleting: null, menu: null, failures: {} };
@@ -36,9 +36,7 @@ export const resetChatRows = (): void => useChatRows.setState(initial);
 
 export function failureOf(chat: ConversationSummary, { failures }: ChatRows): string | undefined {
   const failure = failures[conversationKey(chat)];
-  const isAsBefore =
-    failure?.before.title === chat.title && isArchived(failure.before) === isArchived(chat);
-  return isAsBefore ? failure.sentence : undefined;
+  return failure?.isMade(chat) ? undefined : failure?.sentence;
 }
 
 export const openNameField = (chat: ConversationSummary): void =>
@@ -53,24 +51,25 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
   closeNameField();
   const title = typed.trim();
   if (!title || title === chat.title) return;
-  void attempt(chat, (store) =>
+  const rename = (store: ChatStore) =>
     store.renameConversation(refFor(chat), title).then(
       () => null,
       (error) => renameFailure(title, error),
-    ),
-  );
+    );
+  void attempt(chat, rename, (now) => now.title === title);
 }
 
 export function deleteChat(chat: ConversationSummary): void {
   keepChat();
-  void attempt(chat, (store) =>
-    store.deleteConversation(refFor(chat)).then(() => null, deleteFailure),
-  );
+  const remove = (store: ChatStore) =>
+    store.deleteConversation(refFor(chat)).then(() => null, deleteFailure);
+  void attempt(chat, remove, () => false);
 }
 
 export async function archiveChat(chat: ConversationSummary, source: ArchiveSource): Promise<void> {
   const isSameHq = holdHq();
-  const archived = await attempt(chat, (store) => store.archiveConversation(refFor(chat), source));
+  const archive = (store: ChatStore) => store.archiveConversation(refFor(chat), source);
+  const archived = await attempt(chat, archive, isArchived);
   if (!archived || !isSameHq()) return;
   const { show } = useUndoToastStore.getState();
   show(`Archived "${chat.title}".`, async () => {
@@ -82,15 +81,17 @@ export async function archiveChat(chat: ConversationSummary, source: ArchiveSour
 }
 
 export async function restoreChat(chat: ConversationSummary, source: RestoreSource): Promise<void> {
-  await attempt(chat, (store) => store.restoreConversation(refFor(chat), source));
+  const restore = (store: ChatStore) => store.restoreConversation(refFor(chat), source);
+  await attempt(chat, restore, (now) => !isArchived(now));
 }
 
 async function attempt(
   chat: ConversationSummary,
   run: (store: ChatStore) => Promise<string | null>,
+  isMade: RowFailure["isMade"],
 ): Promise<boolean> {
   const sentence = await run(useChatStore.getState()).catch(chatFailureSentence);
-  const failure = sentence === null ? null : { sentence, before: chat };
+  const failure = sentence === null ? null : { sentence, isMade };
   useChatRows.setState(({ failures }) => ({
     failures: { ...failures, [conversationKey(chat)]: failure },
   }));

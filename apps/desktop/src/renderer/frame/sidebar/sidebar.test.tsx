@@ -189,9 +189,11 @@ test("a chat that turns out to be renamed or archived isn't said to have stayed 
   fireEvent.change(screen.getByLabelText("Chat name"), { target: { value: "Big plans" } });
   fireEvent.keyDown(screen.getByLabelText("Chat name"), { key: "Enter" });
   await after(0);
+  const name = (title: string) =>
+    act(() => useChatStore.setState({ conversations: [{ ...plans, title, revision: 2 }] }));
+  name("Another's plans");
   expect(screen.getByText(/HQ did not answer\./)).toBeTruthy();
-  const renamed = { ...plans, title: "Big plans", revision: 2 } as const;
-  act(() => useChatStore.setState({ conversations: [renamed] }));
+  name("Big plans");
   expect(screen.queryByText(/HQ did not answer\./)).toBeNull();
   act(() => useChatStore.setState({ conversations: [plans] }));
 

@@ -24,16 +24,16 @@ interface PairedDevicesProps {
 const readDevices = () => api().devicesList();
 
 export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedDevicesProps) {
-  const { value: listed, failure, reload } = useRead(readDevices);
+  const { value: listed, failure, reload, refresh } = useRead(readDevices);
   useEffect(() => {
     if (helped > 0) reload();
     window.addEventListener("focus", reload);
     return () => window.removeEventListener("focus", reload);
   }, [helped, reload]);
+  // The rest happens on the phone, and meanwhile somebody may be watching here.
+  useKeptFresh(refresh);
   // A list that is there outlives a missed read: the next one comes by itself.
   const hasFailed = failure !== null && !listed;
-  // The rest happens on the phone, and meanwhile somebody may be watching here.
-  useKeptFresh(reload, hasFailed);
   const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);

@@ -9,9 +9,9 @@ const readContext = () => api().gatewayGetHqVersion();
 /** How the HQ is doing, kept fresh while the window can be seen. */
 export function useHqPulse() {
   const { status } = useGatewayStatus();
-  const { value: context, failure, reload } = useRead(readContext);
-  useEffect(() => api().gatewayOnStatus(reload), [reload]);
+  const { value: context, failure, refresh } = useRead(readContext);
+  useEffect(() => api().gatewayOnStatus(refresh), [refresh]);
   // The relay's state changes without a push.
-  useKeptFresh(reload);
+  useKeptFresh(refresh);
   return { status, context, isUnread: !context && failure === null };
 }
