@@ -184,13 +184,26 @@ test("a sent message leaves the box without disturbing the word that is written 
 });
 
 test("a refused message stays where it was written, with the reason", async () => {
-  await openChat({ chatSend: () => Promise.reject(refusal("conversation_busy")) });
+  await openChat({ chatSend: () => Promise.reject(refusal("unavailable", {})) });
   messageBox().focus();
   write("Hello");
   await press("Enter");
   expect(messageBox().value).toBe("Hello");
   expect(screen.getByRole("alert").textContent).toContain("Refused");
   fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a message that comes after the beginning of a reply elsewhere is left to the HQ", async () => {
+  const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+  await openChat({
+    chatSend: () => Promise.reject(refusal("conversation_busy", {})),
+    chatEnqueueInput: enqueue,
+  });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
   expect(screen.queryByRole("alert")).toBeNull();
 });
 

@@ -1,6 +1,6 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
-import { isRefusal } from "../../chat-state/chat-errors.ts";
+import { isBusy, isRefusal } from "../../chat-state/chat-errors.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -102,7 +102,14 @@ async function deliverTo(
         if (!isRefusal(failure)) throw failure;
       }
     }
-    return send(message, newCommand(kind, activeTurnOf(key)));
+    const command = newCommand(kind, activeTurnOf(key));
+    try {
+      return await send(message, command);
+    } catch (failure) {
+      if (command.behavior !== "send" || !isBusy(failure)) throw failure;
+      // A reply began elsewhere before the message was there.
+      return send(message, newCommand("auto", activeTurnOf(key)));
+    }
   };
 
   const outcome = await sendDraft(draft, async () => {
