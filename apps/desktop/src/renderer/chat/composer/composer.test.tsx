@@ -207,6 +207,33 @@ test("a message that comes after the beginning of a reply elsewhere is left to t
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test.each([
+  { typed: "Hello", rest: [] },
+  { typed: "Hello again", rest: ["again"] },
+])("'$typed' goes out where the HQ never answered 'Hello'", async ({ typed, rest }) => {
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => new Promise(() => {}));
+  const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+  await openChat({ chatSend, chatEnqueueInput, chatArrives: () => new Promise(() => {}) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await after(30_000);
+  expect(screen.getByRole("alert").textContent).toContain("has not confirmed this message yet");
+  const answer = Promise.withResolvers<ReturnType<typeof accepted>>();
+  chatSend.mockReturnValue(answer.promise);
+  write(typed);
+  await press("Enter");
+  await after(30_000);
+  expect(screen.getAllByText("Hello", { selector: "p" })).toHaveLength(1);
+  const [first, again] = chatSend.mock.calls;
+  expect(again).toEqual(first);
+  answer.resolve(accepted(first?.[1] ?? "", 1));
+  await after(20);
+  expect(chatSend).toHaveBeenCalledTimes(2);
+  expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text)).toEqual(rest);
+  expect(messageBox().value).toBe(rest.join());
+});
+
 test("each chat keeps what is written in it until the HQ doesn't have it any more", async () => {
   const { hq } = await openChat();
   write("for the plans");
