@@ -31,6 +31,7 @@ const send =
 let askForToken: (id: string) => void;
 
 beforeEach(() => {
+  localStorage.clear();
   sent.length = 0;
   sdk.email = "ada@x.test";
   sdk.getToken = async () => "token";

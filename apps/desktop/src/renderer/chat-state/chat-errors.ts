@@ -31,6 +31,9 @@ export function isRefusal(error: unknown): boolean {
   return record !== null && record.code !== "gateway_offline";
 }
 
+/** The conversation takes no ordinary message while a reply runs in it. */
+export const isBusy = (error: unknown): boolean => mobileError(error)?.code === "conversation_busy";
+
 /** Somebody changed the same thing first; its current state has to be read before the next try. */
 export const isRevisionConflict = (error: unknown): boolean =>
   mobileError(error)?.code === "revision_conflict";

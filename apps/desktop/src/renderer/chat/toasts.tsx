@@ -35,7 +35,7 @@ export function Toasts() {
   return (
     <div
       aria-live="polite"
-      className="pointer-events-none absolute top-12 right-3 z-20 flex flex-col items-end gap-2"
+      className="wrap-anywhere pointer-events-none absolute inset-x-3 top-12 z-20 flex flex-col items-end gap-2"
     >
       {[compaction, change].map(
         (toast) =>

@@ -17,12 +17,12 @@ export const userContent = (
   ...(questionAnswers && { questionAnswers }),
 });
 
-/** Shows what the user sends before the HQ has answered. */
+/** Shows what the user sends before the HQ has answered; once, however often it goes out. */
 export function withOptimisticMessage(
   projection: ConversationProjection,
   { turnId, text, images, questionAnswers, submittedAt }: SendIntent,
 ): ConversationProjection {
-  return append(projection, {
+  return append(withoutOptimisticMessage(projection, turnId), {
     id: optimisticMessageId(turnId),
     conversationId: projection.conversation.id,
     turnId,

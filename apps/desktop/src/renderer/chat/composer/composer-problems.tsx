@@ -46,7 +46,8 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
             </Button>
           }
         >
-          {refusal ?? failure}
+          {/* An HQ may tell a provider's whole answer, which must leave room for the message box. */}
+          <span className="wrap-anywhere block max-h-40 overflow-y-auto">{refusal ?? failure}</span>
         </Notice>
       )}
     </>

@@ -184,7 +184,7 @@ test("a sent message leaves the box without disturbing the word that is written 
 });
 
 test("a refused message stays where it was written, with the reason", async () => {
-  await openChat({ chatSend: () => Promise.reject(refusal("conversation_busy")) });
+  await openChat({ chatSend: () => Promise.reject(refusal("unavailable", {})) });
   messageBox().focus();
   write("Hello");
   await press("Enter");
@@ -192,6 +192,46 @@ test("a refused message stays where it was written, with the reason", async () =
   expect(screen.getByRole("alert").textContent).toContain("Refused");
   fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a message that comes after the beginning of a reply elsewhere is left to the HQ", async () => {
+  const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+  await openChat({
+    chatSend: () => Promise.reject(refusal("conversation_busy", {})),
+    chatEnqueueInput: enqueue,
+  });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test.each([
+  { typed: "Hello", rest: [] },
+  { typed: "Hello again", rest: ["again"] },
+])("'$typed' goes out where the HQ never answered 'Hello'", async ({ typed, rest }) => {
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => new Promise(() => {}));
+  const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+  await openChat({ chatSend, chatEnqueueInput, chatArrives: () => new Promise(() => {}) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await after(30_000);
+  expect(screen.getByRole("alert").textContent).toContain("has not confirmed this message yet");
+  const answer = Promise.withResolvers<ReturnType<typeof accepted>>();
+  chatSend.mockReturnValue(answer.promise);
+  write(typed);
+  await press("Enter");
+  await after(30_000);
+  expect(screen.getAllByText("Hello", { selector: "p" })).toHaveLength(1);
+  const [first, again] = chatSend.mock.calls;
+  expect(again).toEqual(first);
+  answer.resolve(accepted(first?.[1] ?? "", 1));
+  await after(20);
+  expect(chatSend).toHaveBeenCalledTimes(2);
+  expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text)).toEqual(rest);
+  expect(messageBox().value).toBe(rest.join());
 });
 
 test("each chat keeps what is written in it until the HQ doesn't have it any more", async () => {

@@ -1,6 +1,6 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
-import { isRefusal } from "../../chat-state/chat-errors.ts";
+import { isBusy, isRefusal } from "../../chat-state/chat-errors.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -20,11 +20,17 @@ import {
   payloadFromDraft,
   restBehind,
   type SentCommand,
+  type SentMessage,
   sendDraft,
   sentAs,
   takeSent,
 } from "./draft.ts";
 import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
+
+/** An HQ may never answer. What comes later still counts. */
+const PATIENCE_MS = 30_000;
+
+const UNANSWERED = "Your HQ has not confirmed this message yet. You can send it again.";
 
 /** Sends the draft of a conversation; where the HQ is still making that, as soon as it is there. */
 export async function deliver(
@@ -69,22 +75,28 @@ async function deliverTo(
     sent = { text: message.text, images: message.images, command, olderTwins };
     noteSent(draft, sent);
     takeOnArrival(key, draft);
-    const sending =
+    const sending: Promise<unknown> =
       behavior === "send"
         ? sendMessage(conversation, text, images, inputId)
         : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
     // On its way it needs no open chat.
     letGo();
-    return sending;
+    return inTime(sending);
   };
+
+  /** Whether an earlier try comes in that is still on its way; it goes out again if that takes long. */
+  const arrival = (earlier: SentMessage): Promise<boolean> =>
+    inTime(chatApi.chatArrives(earlier.command.inputId)).catch(async () => {
+      await send(earlier, earlier.command);
+      return true;
+    });
 
   const sendWritten = async (): Promise<unknown> => {
     // The first words may be ready before a new conversation is open, and the user gone by then.
     await openConversation(conversation, "message-box");
     const earlier = sentAs(written);
     const repeat = earlier && isRepeatable(earlier, activeTurnOf(key)) ? earlier : null;
-    // It may still be on its way since before the page was loaded anew.
-    const arrives = sent && !repeat && (await chatApi.chatArrives(sent.command.inputId));
+    const arrives = sent && !repeat && (await arrival(sent));
     if (arrives) takeSent(draft);
     const projection = useChatStore.getState().projections[key];
     // The conversation may have shown, as it was opened again, that an earlier try is there.
@@ -102,7 +114,14 @@ async function deliverTo(
         if (!isRefusal(failure)) throw failure;
       }
     }
-    return send(message, newCommand(kind, activeTurnOf(key)));
+    const command = newCommand(kind, activeTurnOf(key));
+    try {
+      return await send(message, command);
+    } catch (failure) {
+      if (command.behavior !== "send" || !isBusy(failure)) throw failure;
+      // A reply began elsewhere before the message was there.
+      return send(message, newCommand("auto", activeTurnOf(key)));
+    }
   };
 
   const outcome = await sendDraft(draft, async () => {
@@ -127,6 +146,13 @@ async function deliverTo(
   if (await isMissing(key, draft, sent)) draft.setState({ failure: null });
 }
 
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const tooLate = pause(PATIENCE_MS).then(() => Promise.reject(new Error(UNANSWERED)));
+  return Promise.race([answer, tooLate]);
+}
+
 const isCutOff = (failure: unknown): boolean => failure instanceof ConversationChatSupersededError;
 
 const activeTurnOf = (key: ConversationKey): string | null =>
@@ -137,7 +163,7 @@ async function untilPause(draft: DraftStore, sentRevision: number): Promise<void
   let seen = sentRevision;
   while (draft.getState().revision !== seen) {
     seen = draft.getState().revision;
-    await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
+    await pause(TYPING_PAUSE_MS);
   }
 }
 

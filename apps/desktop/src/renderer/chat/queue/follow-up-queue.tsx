@@ -71,7 +71,10 @@ function Queue({ items, isPaused, chat: { key, ref }, messageBox }: QueueProps) 
         )}
       </header>
       {failure && (
-        <p role="alert" className="px-3.5 pb-2 text-bad text-small">
+        <p
+          role="alert"
+          className="wrap-anywhere mb-2 max-h-20 shrink-0 overflow-y-auto whitespace-pre-line px-3.5 text-bad text-small"
+        >
           {failure}
         </p>
       )}

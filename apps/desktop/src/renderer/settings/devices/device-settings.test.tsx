@@ -9,6 +9,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ControlPlaneStatus, PairingCheck } from "../../../shared/account.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { DeviceSettings } from "./device-settings.tsx";
 
@@ -29,6 +30,7 @@ const status = (changes: Partial<ControlPlaneStatus>) => async () => ({
 });
 
 async function open(answers: Partial<BridgeApi>) {
+  resetHqStores();
   installFakeBridge({
     controlPlaneStatus: status({}),
     signersActiveCount: async () => 1,

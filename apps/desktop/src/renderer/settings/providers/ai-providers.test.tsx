@@ -9,6 +9,7 @@ import { AiProviders } from "./ai-providers.tsx";
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
+  vi.resetAllMocks();
 });
 
 const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
