@@ -4,11 +4,13 @@ import { localTurnsRunning } from "../hq-lifecycle/chat-token/rotation-retry.ts"
 import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
+import { type Activity, installUpdateWhenIdle } from "../update/idle-install.ts";
 import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import { buildChannel } from "./bundle.ts";
 import type { HqChoiceServices } from "./hq-choice.ts";
+import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { QuitServices } from "./quit.ts";
 
@@ -18,15 +20,20 @@ export function offerUpdates(deps: {
   tray: TrayService;
   quit: QuitServices;
   hqChoice: HqChoiceServices;
+  watch: HqWatch;
   mainWindow: MainWindow;
   push: PushToPage;
   callsRunning: () => boolean;
 }): ReadyUpdate {
-  const update = createReadyUpdate({
+  const { hq, supervisor } = deps.localHq;
+  const activity: Activity = {
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
-    isDeploying: deps.hqChoice.isDeploying,
     callsRunning: deps.callsRunning,
-    turnsRunning: () => localTurnsRunning(deps.localHq.hq.running),
+    turnsRunning: () => localTurnsRunning(hq.running),
+  };
+  const update = createReadyUpdate({
+    ...activity,
+    isDeploying: deps.hqChoice.isDeploying,
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,
     isHqElsewhere: deps.localHq.isHqElsewhere,
@@ -36,6 +43,12 @@ export function offerUpdates(deps: {
       );
       deps.push(bridge.onUpdateDownloaded, { version });
     },
+  });
+
+  // Where agents were at work as this version started, the last one's HQ goes on.
+  installUpdateWhenIdle(activity, () => {
+    if (supervisor.versionStatus?.relation !== "older") return;
+    inBackground(hq.restart().finally(deps.watch.pollNow), "[hq] the late update failed:");
   });
 
   const played = testUpdateHook(process.env, buildChannel());

@@ -1,3 +1,4 @@
+import type { RuntimeStatus } from "../../../shared/hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import { isConnectionRefused } from "../process/port-probes.ts";
@@ -31,15 +32,16 @@ export function createChatTokenRotationRetry(deps: {
   };
 }
 
+export const isAtWork = ({ execution }: RuntimeStatus): boolean =>
+  execution.activeCanonicalTurns + execution.activeLegacyTurns > 0;
+
 /** Whether agents are at work. An HQ that can't be asked counts as busy, one that isn't there not. */
 export async function localTurnsRunning(
   getClient: () => Promise<Pick<GatewayManagementClient, "runtimeStatus"> | null>,
 ): Promise<boolean> {
   try {
     const status = await (await getClient())?.runtimeStatus();
-    if (!status) return false;
-    const { activeCanonicalTurns, activeLegacyTurns } = status.execution;
-    return activeCanonicalTurns + activeLegacyTurns > 0;
+    return status !== undefined && isAtWork(status);
   } catch (error) {
     return !isConnectionRefused(error);
   }

@@ -207,11 +207,18 @@ test("whoever takes the ports of an ended HQ gets no key and names no process to
   stranger.close();
 });
 
-test("an HQ older than the shipped one is replaced and keeps its bearers", async ({ install }) => {
+test("an HQ older than the shipped one is replaced once it is idle, and keeps its bearers", async ({
+  install,
+}) => {
   const app = install();
-  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  const isOlder = { route: "GET /health", change: { version: "0.0.9" } };
+  const execution = { activeCanonicalTurns: 1, activeLegacyTurns: 0 };
+  app.play({ http: [isOlder, { route: "GET /runtime/status", change: { execution } }] });
   await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
   const older = await app.running();
+  await (await app.launch().ensureRunning()).listAgents();
+  expect((await app.running()).pid).toBe(older.pid);
+  app.play({ http: [isOlder] });
   const bearer = await app.keychain.getGatewayToken(app.folder.hqId);
 
   const onHqUpdated = vi.fn();

@@ -71,7 +71,7 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
   /** Their end is no crash. */
   readonly signalledHere: WeakSet<ChildProcess>;
   observed?: HqProcess & { readonly status: HqVersionStatus };
-  /** The process whose update to the shipped version failed; it may still be fit to serve. */
+  /** The process whose update to the shipped version failed or must wait; it may be fit to serve. */
   failedUpdate?: HqProcess & { readonly version: string | null; readonly keepServing: boolean };
   waitsForKeychain: boolean;
   legacyBearersMoved?: Promise<boolean>;

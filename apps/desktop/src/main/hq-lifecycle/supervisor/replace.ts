@@ -1,6 +1,7 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import { isAtWork } from "../chat-token/rotation-retry.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { PortOwnerAnswer } from "../process/port-probes.ts";
@@ -40,6 +41,11 @@ export async function replaceOlderHq(
     return client;
   }
   if (!previousVersion) return client;
+  // An update that nobody asked for would cut off their replies, and what they ask the user.
+  if (await run.wait(agentsAtWork(client))) {
+    noteFailedUpdate(hq, older, true);
+    return client;
+  }
 
   // All that the new HQ needs of the keychain is read while the older one still serves.
   const secrets = await readSecretsOrKeep(hq, run, older);
@@ -56,6 +62,10 @@ export async function replaceOlderHq(
     throw updateFailed(hq, older, error);
   }
 }
+
+/** Only a clear answer counts: an HQ that never gives one would stay for ever. */
+const agentsAtWork = (client: GatewayManagementClient): Promise<boolean> =>
+  client.runtimeStatus().then(isAtWork, () => false);
 
 /** Answers the version that will be replaced, or null when the HQ isn't older after all. */
 async function confirmOlderHq(
