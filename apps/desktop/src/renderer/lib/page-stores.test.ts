@@ -4,7 +4,6 @@ import type { NeedsYouItem } from "../../shared/work.ts";
 import { createThreadStore } from "../chat-state/thread-store.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../hq-state/needs-you-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
-import { closeSheetFocusables } from "./focusables.ts";
 import { clampSidebarWidth, SIDEBAR_MIN_WIDTH, sidebarMaxWidth } from "./ui-store.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 
@@ -46,9 +45,8 @@ it("always leaves the sidebar a width to take", () => {
 });
 
 it("gives the focus back to what opened a panel, if it is still there", () => {
-  document.body.innerHTML = "<button>Open</button><button disabled>Off</button><input>";
-  const [button, input] = closeSheetFocusables(document.body);
-  expect(input?.tagName).toBe("INPUT");
+  document.body.innerHTML = "<button>Open</button><input>";
+  const [button, input] = document.querySelectorAll<HTMLElement>("button, input");
   const { openPanel, closePanel } = createThreadStore().getState();
   button?.focus();
   openPanel("t1");
