@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
 import { bridge } from "@orvanta/desktop/shared/bridge-contract.ts";
-import { packageScript, root, runScript, step } from "../lib/commands.ts";
+import { capture, packageScript, root, runScript, step } from "../lib/commands.ts";
 import { unservedMethods } from "./bridge.ts";
 import { missingBuilds } from "./builds.ts";
 import { floorFaults, importsOf } from "./floors.ts";
@@ -18,11 +18,9 @@ const projects = [
   "tools/tsconfig.json",
 ];
 
-const inColour = Boolean(process.stdout.isTTY);
-
-/** All that can be told without running anything. */
+/** All that can be told without running anything. Fails with everything that is wrong. */
 export async function check(): Promise<void> {
-  await Promise.all([
+  const results = await Promise.allSettled([
     step("The types fit", checkTypes),
     step("The style holds", checkStyle),
     step("The imports run downwards", checkFloors),
@@ -30,21 +28,28 @@ export async function check(): Promise<void> {
     step("Nothing is unused", checkUse),
     step("Each package runs on every system", checkBuilds),
   ]);
+  const faults = results.filter((result) => result.status === "rejected");
+  if (faults.length > 0) throw new Error(faults.map(({ reason }) => reason.message).join("\n\n"));
 }
 
 async function checkTypes(): Promise<void> {
-  await Promise.all(
+  const compiler = packageScript("typescript", "tsc");
+  const results = await Promise.all(
     projects.map((project) =>
-      runScript(packageScript("typescript", "tsc"), ["-p", project, "--pretty", `${inColour}`]),
+      capture(process.execPath, [compiler, "-p", project, "--pretty", "false"]),
     ),
   );
+  const failed = results.filter(({ code }) => code !== 0);
+  // What several projects use is told by each. A fault's further lines are indented.
+  const faults = new Set(failed.flatMap(({ output }) => output.trim().split(/\n(?=\S)/)));
+  if (failed.length > 0) throw new Error([...faults].join("\n"));
 }
 
 async function checkStyle(): Promise<void> {
   await runScript(packageScript("@biomejs/biome", "biome"), [
     "check",
     "--error-on-warnings",
-    `--colors=${inColour ? "force" : "off"}`,
+    `--colors=${process.stdout.isTTY ? "force" : "off"}`,
   ]);
 }
 

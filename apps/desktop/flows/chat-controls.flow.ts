@@ -112,12 +112,19 @@ test("the model and the folder are changed from the strip, and a refusal is told
   await messageBox(app).click();
   await focusReaches(messageBox(app));
 
-  playTrial(home.data, { http: [{ route: "* /agents/*", status: 500 }] });
+  const refusal = { code: "unavailable", error: "The disk is full.", retryable: true };
+  playTrial(home.data, { http: [{ route: "* /agents/*", status: 503, body: refusal }] });
   await page.getByTitle("Change model (Claude Opus 4.5)").click();
   await page.getByRole("option", { name: "Llama 3.3 70B" }).click();
-  await page.getByRole("alert").getByText("Could not change the model. Try again.").waitFor();
+  await page
+    .getByRole("alert")
+    .getByText("Could not change the model. The disk is full.")
+    .waitFor();
   await choose(/^Working Directory/, "Reset to auto-generated");
-  await page.getByRole("alert").getByText("Could not change the folder. Try again.").waitFor();
+  await page
+    .getByRole("alert")
+    .getByText("Could not change the folder. The disk is full.")
+    .waitFor();
   playTrial(home.data, {});
   await choose(/^Working Directory/, "Reset to auto-generated");
   await page.getByTitle("Set working directory").waitFor();

@@ -1,6 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { isGone } from "../hq-connection/management/management-errors.ts";
 import { createGatewayChannel } from "../messaging/create-channel.ts";
 import { readTelegramApi, verifyTelegramToken } from "../messaging/telegram-token.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -18,12 +17,7 @@ export function registerMessagingChannels(
   channels.handle(bridge.channelsUpdate, async (name, patch) =>
     (await hq()).updateChannel(name, patch),
   );
-  channels.handle(bridge.channelsRemove, async (name) =>
-    (await hq()).removeChannel(name).catch((error) => {
-      // As was asked: the answer to an earlier try may have been lost.
-      if (!isGone(error)) throw error;
-    }),
-  );
+  channels.handle(bridge.channelsRemove, async (name) => (await hq()).removeChannel(name));
   channels.handle(bridge.channelsVerifyTelegramToken, (token) =>
     verifyTelegramToken(readTelegramApi(process.env), token),
   );

@@ -11,19 +11,15 @@ export function mobileError(error: unknown): MobileApiError | null {
 const hasCode = (value: unknown): value is MobileApiError =>
   isRecord(value) && typeof value.code === "string";
 
-/** The HQ's own sentence where it gave one: the failure's message holds its whole answer. */
-export const chatFailureSentence = (error: unknown): string =>
-  mobileError(error)?.error || ipcErrorMessage(error);
-
 /** It repeats the name, since the field in which that was typed has closed. */
 export const renameFailure = (title: string, error: unknown): string =>
-  `Could not rename the chat to "${title}". ${chatFailureSentence(error)}`;
+  `Could not rename the chat to "${title}". ${ipcErrorMessage(error)}`;
 
 export const deleteFailure = (error: unknown): string =>
-  `Could not delete the chat. ${chatFailureSentence(error)}`;
+  `Could not delete the chat. ${ipcErrorMessage(error)}`;
 
 export const olderChatsFailure = (error: unknown): string =>
-  `Could not load older chats. ${chatFailureSentence(error)}`;
+  `Could not load older chats. ${ipcErrorMessage(error)}`;
 
 /** The HQ has said no. After any other failure a command may have arrived all the same. */
 export function isRefusal(error: unknown): boolean {

@@ -1,21 +1,14 @@
 import { describe, expect, it, vi } from "vitest";
-import type { AgentRecord } from "../../shared/agents.ts";
 import type {
   GoalCommandAnswer,
   GoalRecord,
   GoalSnapshot,
   NeedsYouItem,
-  RoutineRecord,
 } from "../../shared/work.ts";
-import { type AgentsStore, agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
-import { createWorkStore } from "../hq-state/work-store.ts";
-import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
+import { installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { createGoalStore } from "./goal-store.ts";
 import { createThreadStore } from "./thread-store.ts";
-
-const failure = (sentence: string) =>
-  Promise.reject(new Error(`Error invoking remote method 'x': Error: ${sentence}`));
 
 describe("goals", () => {
   const snapshot = (cursor: number, controlRevision = 1): GoalSnapshot => ({
@@ -28,7 +21,7 @@ describe("goals", () => {
     const reads = [Promise.withResolvers<GoalSnapshot>(), Promise.withResolvers<GoalSnapshot>()];
     const pending = [...reads];
     const { calls } = installFakeBridge({
-      goalGet: () => pending.shift()?.promise ?? failure("Too many reads"),
+      goalGet: () => pending.shift()?.promise ?? refuse("Too many reads"),
       goalCommand: async () => ({ ok: true, result: { snapshot: snapshot(3, 2) } }),
     });
     const { getState } = createGoalStore();
@@ -50,7 +43,7 @@ describe("goals", () => {
     const news = Promise.withResolvers<GoalSnapshot>();
     const reads = [Promise.resolve(snapshot(1)), news.promise];
     installFakeBridge({
-      goalGet: () => reads.shift() ?? failure("Too many reads"),
+      goalGet: () => reads.shift() ?? refuse("Too many reads"),
       goalCommand: () => answer.promise,
     });
     const { getState } = createGoalStore();
@@ -97,7 +90,7 @@ describe("goals", () => {
     let cursor = 0;
     installFakeBridge({
       goalGet: async () => ({ cursor: ++cursor, agentId: "a1", goal }),
-      goalCommand: () => failure("Busy"),
+      goalCommand: () => refuse("Busy"),
     });
     const { getState } = createGoalStore();
     await getState().command("c1", { type: "pause" });
@@ -111,7 +104,7 @@ describe("goals", () => {
   it("are read anew after a lost line, with which the HQ may have lost its last changes", async () => {
     const hanging = Promise.withResolvers<GoalSnapshot>();
     const answers = [Promise.resolve(snapshot(5)), hanging.promise, Promise.resolve(snapshot(2))];
-    installFakeBridge({ goalGet: () => answers.shift() ?? failure("Too many reads") });
+    installFakeBridge({ goalGet: () => answers.shift() ?? refuse("Too many reads") });
     const { getState } = createGoalStore();
     await getState().load("c1");
     const late = getState().load("c1");
@@ -122,7 +115,7 @@ describe("goals", () => {
   });
 
   it("show a failed read until one succeeds, and know an HQ without goals", async () => {
-    installFakeBridge({ goalGet: () => failure("HQ not running") });
+    installFakeBridge({ goalGet: () => refuse("HQ not running") });
     const { getState } = createGoalStore();
     await getState().load("c1");
     expect(getState().errors.c1).toBe("HQ not running");
@@ -136,68 +129,12 @@ describe("goals", () => {
   });
 });
 
-describe("an agent's work", () => {
-  const routine = { id: "r1" } as RoutineRecord;
-
-  it("is read again after a command, and an older read doesn't count", async () => {
-    const old = Promise.withResolvers<{ items: RoutineRecord[] }>();
-    const answers = [old.promise, Promise.resolve({ items: [routine] })];
-    const { calls } = installFakeBridge({
-      autonomyGet: async () => null,
-      goalsList: async () => null,
-      routinesList: () => answers.shift() ?? failure("Too many reads"),
-      routinePatch: async () => routine,
-    });
-    const { getState } = createWorkStore();
-    const reads = [getState().load("a1"), getState().load("a1")];
-    const updated = getState().updateRoutine("a1", "r1", { state: "paused" }, "pause");
-    expect(getState().pending).toEqual({ r1: "pause" });
-    await updated;
-    old.resolve({ items: [] });
-    await Promise.all(reads);
-    expect(getState().byAgent.a1).toEqual({ autonomy: null, goals: [], routines: [routine] });
-    expect(getState().pending).toEqual({});
-    expect(calls.filter(([name]) => name === "routinesList")).toHaveLength(2);
-  });
-
-  it("says why a command failed and keeps what it had", async () => {
-    installFakeBridge({
-      autonomyGet: async () => null,
-      autonomyPatch: () => failure("Too low"),
-      routineDelete: () => failure("Busy"),
-    });
-    const { getState } = createWorkStore();
-    const saving = getState().setLimit("a1", () => ({ dailyLimitUsd: 0 }));
-    // Also while it reads what the HQ holds: no other may overtake it.
-    expect(getState().pending).toEqual({ "limit:a1": "limit" });
-    await expect(saving).rejects.toThrow("Too low");
-    await expect(getState().deleteRoutine("a1", "r1")).rejects.toThrow("Busy");
-  });
-
-  it("leaves no change in doubt that wasn't asked for, as the HQ couldn't be read first", async () => {
-    installFakeBridge({ routinesList: () => Promise.reject(answerLost()) });
-    const { getState } = createWorkStore();
-    const saving = getState().updateRoutine("a1", "r1", () => ({ title: "News" }), "save");
-    await expect(saving).rejects.toThrow("HQ did not answer. Try again.");
-    expect(getState().pending).toEqual({});
-  });
-
-  it("has no routine left to delete where somebody else was faster", async () => {
-    installFakeBridge({
-      routineDelete: () => failure("The routine doesn't exist."),
-      routinesList: async () => ({ items: [] }),
-    });
-    const { getState } = createWorkStore();
-    await expect(getState().deleteRoutine("a1", "r1")).resolves.toBeUndefined();
-  });
-});
-
 describe("threads", () => {
   it("show the HQ's state after a refused action, and why it was refused", async () => {
     const detail = { thread: { id: "t1", participants: [{ conversationId: "c1" }] }, messages: [] };
     const { calls } = installFakeBridge({
       threadGet: async () => detail as never,
-      threadAction: () => failure("Closed already"),
+      threadAction: () => refuse("Closed already"),
     });
     const { getState } = createThreadStore();
     await getState().act("t1", "pause");
@@ -281,75 +218,4 @@ it("read a goal and a thread once more that changed during their first read", as
   await Promise.all(reads);
   await expect.poll(() => goals().snapshots.c1?.cursor).toBe(2);
   expect(threadGet).toHaveBeenCalledTimes(2);
-});
-
-describe("agents", () => {
-  const agent = { id: "a1" } as AgentRecord;
-
-  it("are listed as the HQ last told, whatever fails", async () => {
-    installFakeBridge({ agentsList: () => failure("HQ not running") });
-    const { getState } = createAgentsStore();
-    expect(agentListStatus(getState())).toBe("loading");
-    await getState().loadAgents();
-    expect([agentListStatus(getState()), getState().error]).toEqual(["failed", "HQ not running"]);
-
-    installFakeBridge({ agentsList: async () => [agent], agentsUpdate: () => failure("No") });
-    await getState().loadAgents();
-    expect(agentListStatus(getState())).toBe("ready");
-    await expect(getState().updateAgent("a1", { name: "x" })).rejects.toThrow("No");
-
-    installFakeBridge({
-      agentsList: () => failure("Full"),
-      agentsDisable: async () => {},
-    });
-    await getState().disableAgent(agent.id);
-    expect([agentListStatus(getState()), getState().error]).toEqual(["stale", "Full"]);
-    expect(getState().agents).toMatchObject([{ status: "disabled" }]);
-  });
-
-  it("are not brought back by a read that was overtaken", async () => {
-    const slow = Promise.withResolvers<AgentRecord[]>();
-    const answers = [slow.promise];
-    installFakeBridge({ agentsList: async () => answers.pop() ?? [] });
-    const { getState } = createAgentsStore();
-    const overtaken = getState().loadAgents();
-    await getState().loadAgents();
-    slow.resolve([agent]);
-    await overtaken;
-    expect(agentListStatus(getState())).toBe("empty");
-  });
-
-  it.each<[string, (store: AgentsStore) => Promise<void>, Partial<AgentRecord>]>([
-    [
-      "to work in the HQ's own folder",
-      ({ updateAgent }) => updateAgent("a1", { workspace: "" }),
-      { config: { workspace: "/hq/workspaces/a1" } },
-    ],
-    [
-      "to have all plugins",
-      ({ updateAgent }) => updateAgent("a1", { plugins: null }),
-      { config: { model: "m" } },
-    ],
-    ["to be on", ({ enableAgent }) => enableAgent("a1"), { status: "registered" }],
-  ])("are known %s again although the answer was lost", async (_, change, listed) => {
-    const lost = () => Promise.reject(answerLost());
-    installFakeBridge({
-      agentsUpdate: lost,
-      agentsEnable: lost,
-      agentsList: async () => [{ ...agent, ...listed }],
-    });
-    const { getState } = createAgentsStore();
-    await change(getState());
-    expect(getState().agents).toMatchObject([listed]);
-  });
-
-  it("are counted as deleted once the HQ has removed them", async () => {
-    const { calls } = installFakeBridge({
-      agentsRemove: async () => {},
-      agentsList: async () => [],
-      analyticsTrack: async () => {},
-    });
-    await createAgentsStore().getState().removeAgent("a1");
-    expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "agentsList", "analyticsTrack"]);
-  });
 });

@@ -213,8 +213,9 @@ test("a name that is refused once its field has gone is told all the same", asyn
     fireEvent.blur(field);
   };
   const answer = async (code: string) => {
-    const apiError = { code, error: "Not now.", retryable: false };
-    refuse({ orvantaChatIpcFailure: true, error: { message: "Refused", apiError } });
+    const message = "Not now.";
+    const apiError = { code, error: message, retryable: false };
+    refuse({ orvantaChatIpcFailure: true, error: { message, apiError } });
     await after(20);
   };
 

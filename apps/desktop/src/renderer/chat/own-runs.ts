@@ -1,5 +1,5 @@
-import { parseJson } from "../../shared/json.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { readStored, writeStored } from "../lib/page-storage.ts";
 
 const STORAGE_KEY = "orvanta.chat.own-runs";
 const KEPT = 20;
@@ -7,7 +7,10 @@ const KEPT = 20;
 /** Read when first asked for: the storage holds the page up, and the start has no runs. */
 let known: readonly string[] | undefined;
 const ownRuns = () => {
-  known ??= read();
+  if (!known) {
+    const saved = readStored(STORAGE_KEY);
+    known = Array.isArray(saved) ? saved : [];
+  }
   return known;
 };
 
@@ -19,18 +22,6 @@ useChatStore.subscribe(({ localTurnIds }, before) => {
   const begun = Object.values(localTurnIds).filter((runId) => !isOwnRun(runId));
   if (begun.length === 0) return;
   known = [...ownRuns(), ...begun].slice(-KEPT);
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(known));
-  } catch {
-    // A page that loads anew takes a run that still goes on for somebody else's.
-  }
+  // Without it a page that loads anew takes a run that still goes on for somebody else's.
+  writeStored(STORAGE_KEY, known);
 });
-
-function read(): readonly string[] {
-  try {
-    const saved = parseJson(localStorage.getItem(STORAGE_KEY));
-    return Array.isArray(saved) ? saved : [];
-  } catch {
-    return [];
-  }
-}

@@ -76,3 +76,7 @@ export function installFakeBridge(answers: Partial<BridgeApi> = {}): FakeBridge 
 /** How a call fails when the HQ may have done what it asked. */
 export const answerLost = (): Error =>
   new Error("Error invoking remote method 'x': HqAnswerLostError: HQ did not answer. Try again.");
+
+/** How a call fails for which the HQ has said no. */
+export const refuse = (sentence: string): Promise<never> =>
+  Promise.reject(new Error(`Error invoking remote method 'x': Error: ${sentence}`));

@@ -15,6 +15,7 @@ export function SearchField({
       <input
         type="search"
         aria-label={label}
+        dir="auto"
         className={cx(inputClass, "scheme-dark h-8 pl-8 text-ui")}
         {...rest}
       />

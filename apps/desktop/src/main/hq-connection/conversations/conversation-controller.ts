@@ -4,7 +4,6 @@ import type {
   ConversationRef,
   ConversationSummary,
   HqConversationSummary,
-  MessagePage,
 } from "../../../shared/conversations.ts";
 import type { ConversationListParams } from "../management/gateway-management-client.ts";
 import {
@@ -20,25 +19,10 @@ export interface ConversationContext {
   readonly repository: GatewayConversationRepository | null;
 }
 
-/** The one authority on conversations, whichever HQ is active. */
-export interface ConversationController {
-  configure(context: ConversationContext): void;
-  list(params?: ConversationListParams): Promise<ConversationListResult>;
-  find(ref: ConversationRef): Promise<ConversationSummary | null>;
-  bootstrap(ref: ConversationRef): Promise<ConversationBootstrap>;
-  messages(ref: ConversationRef, params: { limit?: number; before?: string }): Promise<MessagePage>;
-  create(agentId: string, requestId: string): Promise<ConversationSummary>;
-  patch(
-    ref: ConversationRef,
-    revision: number,
-    patch: ConversationPatch,
-  ): Promise<ConversationSummary>;
-  delete(ref: ConversationRef, revision: number): Promise<void>;
-  archive(ref: ConversationRef): Promise<ConversationSummary>;
-  restore(ref: ConversationRef): Promise<ConversationSummary>;
-}
+export type ConversationController = ReturnType<typeof createConversationController>;
 
-export function createConversationController(): ConversationController {
+/** The one authority on conversations, whichever HQ is active. */
+export function createConversationController() {
   let context: ConversationContext = { online: false, repository: null };
 
   function readable(): GatewayConversationRepository {
@@ -52,11 +36,11 @@ export function createConversationController(): ConversationController {
   }
 
   return {
-    configure(next) {
+    configure(next: ConversationContext): void {
       context = next;
     },
 
-    async list(params) {
+    async list(params?: ConversationListParams): Promise<ConversationListResult> {
       const { repository } = context;
       if (!repository) {
         return { items: [], nextCursor: null, authority: "unresolved", gatewayOnline: false };
@@ -71,23 +55,26 @@ export function createConversationController(): ConversationController {
       };
     },
 
-    async find({ id }) {
+    async find({ id }: ConversationRef): Promise<ConversationSummary | null> {
       const { value, offline } = await readable().get(id);
       return value && view(value, offline || !context.online);
     },
 
-    async bootstrap({ id }) {
+    async bootstrap({ id }: ConversationRef): Promise<ConversationBootstrap> {
       const bootstrap = await readable().bootstrap(id);
       return { ...bootstrap, conversation: view(bootstrap.conversation, !context.online) };
     },
 
-    messages: async ({ id }, params) => readable().messages(id, params),
+    messages: async ({ id }: ConversationRef, params: { limit?: number; before?: string }) =>
+      readable().messages(id, params),
 
-    create: async (agentId, requestId) => view(await writable().create(agentId, requestId)),
-    patch: async ({ id }, revision, patch) => view(await writable().patch(id, revision, patch)),
-    delete: async ({ id }, revision) => writable().delete(id, revision),
-    archive: async ({ id }) => view(await writable().archive(id)),
-    restore: async ({ id }) => view(await writable().restore(id)),
+    create: async (agentId: string, requestId: string) =>
+      view(await writable().create(agentId, requestId)),
+    patch: async ({ id }: ConversationRef, revision: number, patch: ConversationPatch) =>
+      view(await writable().patch(id, revision, patch)),
+    delete: async ({ id }: ConversationRef, revision: number) => writable().delete(id, revision),
+    archive: async ({ id }: ConversationRef) => view(await writable().archive(id)),
+    restore: async ({ id }: ConversationRef) => view(await writable().restore(id)),
   };
 }
 

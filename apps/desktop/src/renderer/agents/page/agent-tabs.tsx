@@ -36,9 +36,7 @@ export const AGENT_TABS: readonly AgentTab[] = [
     key: "work",
     label: "Work",
     isShown: ({ messagingSupported }) => messagingSupported,
-    draw: ({ agent, editLimit }) => (
-      <WorkTab agentId={agent.id} agentName={agent.name} editLimit={editLimit} />
-    ),
+    draw: (context) => <WorkTab {...context} />,
   },
   {
     key: "configuration",

@@ -115,7 +115,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
 
 function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
   const { routine } = props;
-  const { agentId, agentName, now, timeZone } = props.view;
+  const { agentId, agentName, isOn, now, timeZone } = props.view;
   const { title, schedule, state, nextRunAt } = routine;
   const lastRun = lastRunInWords(routine.lastRun, now, timeZone);
   return (
@@ -133,7 +133,9 @@ function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
         </p>
       </div>
       <div className="@2xl:max-w-2/5 @2xl:text-right text-ink-faint tabular-nums">
-        {state === "active" && nextRunAt && <p>Next {whenInWords(nextRunAt, now, timeZone)}</p>}
+        {isOn && state === "active" && nextRunAt && (
+          <p>Next {whenInWords(nextRunAt, now, timeZone)}</p>
+        )}
         {state === "paused" && <p>Paused</p>}
         {lastRun && (
           <p title={lastRun} className="truncate">

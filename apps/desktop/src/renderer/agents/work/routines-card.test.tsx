@@ -9,7 +9,7 @@ import { WakeUpsCard } from "./wake-ups-card.tsx";
 
 afterEach(cleanup);
 
-const view = { agentId: "a1", agentName: "Mira", now: 0, timeZone: "UTC" };
+const view = { agentId: "a1", agentName: "Mira", isOn: true, now: 0, timeZone: "UTC" };
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label);
 const type = (label: string, value: string) =>
@@ -152,4 +152,21 @@ it("two wake-ups can be cancelled at the same time", async () => {
     ["routineDelete", "w1"],
     ["routineDelete", "w2"],
   ]);
+});
+
+it("an agent that is off is promised neither a next run nor a wake-up", () => {
+  const nextRunAt = "2026-01-05T08:00:00Z";
+  const planned = { id: "r1", title: "Brief", schedule: DAILY, state: "active", nextRunAt };
+  const show = (isOn: boolean) =>
+    render(
+      <>
+        <RoutinesCard view={{ ...view, isOn }} routines={[planned as RoutineRecord]} />
+        <WakeUpsCard view={{ ...view, isOn }} wakeUps={[planned as RoutineRecord]} />
+      </>,
+    );
+  show(true);
+  expect(screen.getAllByText(/5 Jan 2026 08:00/)).toHaveLength(2);
+  cleanup();
+  show(false);
+  expect(screen.queryByText(/5 Jan 2026 08:00/)).toBeNull();
 });

@@ -24,7 +24,7 @@ export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRe
 }
 
 function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
-  const { agentId, agentName, now, timeZone } = view;
+  const { agentId, agentName, isOn, now, timeZone } = view;
   const { id, title, conversationId, createdBy, nextRunAt, schedule } = wakeUp;
   const pending = useWorkStore((store) => store.pending[id]);
   const { failure, run } = useWrite("The wake-up could not be cancelled");
@@ -37,7 +37,7 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
       <div className="wrap-anywhere min-w-0 flex-1">
         <p className="font-medium">{wakeUpNote(title)}</p>
         <p className="text-ink-muted text-small">
-          {dotted(chatTitle, setBy, time && wakeInWords(time, now, timeZone))}
+          {dotted(chatTitle, setBy, isOn && time && wakeInWords(time, now, timeZone))}
         </p>
         <FailureLine>{failure}</FailureLine>
       </div>

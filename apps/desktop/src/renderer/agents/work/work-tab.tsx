@@ -1,4 +1,6 @@
 import { useEffect, useState } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { localTimeZone } from "../../lib/time-zones.ts";
@@ -12,13 +14,13 @@ import { WakeUpsCard } from "./wake-ups-card.tsx";
 const REFRESH_MS = 30_000;
 
 interface WorkTabProps {
-  agentId: string;
-  agentName: string;
+  agent: AgentRecord;
   editLimit: boolean;
 }
 
 /** What an agent does without the user in the chat. */
-export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
+export function WorkTab({ agent, editLimit }: WorkTabProps) {
+  const { id: agentId, name: agentName } = agent;
   const work = useWorkStore(({ byAgent }) => byAgent[agentId]);
   const error = useWorkStore(({ errors }) => errors[agentId]);
   const load = useWorkStore((store) => store.load);
@@ -43,7 +45,8 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
   if (!work) return failure || <Reading>Loading…</Reading>;
 
   // Asked each time: the computer may have travelled.
-  const view = { agentId, agentName, now, timeZone: localTimeZone() };
+  const timeZone = localTimeZone();
+  const view = { agentId, agentName, isOn: isActiveAgent(agent), now, timeZone };
   const routines = work.routines.filter(({ purpose }) => purpose === "routine");
   const wakeUps = work.routines.filter(
     ({ purpose, state }) => purpose === "wake" && state === "active",

@@ -2,6 +2,8 @@
 export interface WorkView {
   readonly agentId: string;
   readonly agentName: string;
+  /** The HQ skips the routines and wake-ups of an agent that is off. */
+  readonly isOn: boolean;
   readonly now: number;
   readonly timeZone: string;
 }

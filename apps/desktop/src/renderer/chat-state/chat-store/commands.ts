@@ -4,8 +4,8 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
-import { chatFailureSentence } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
@@ -136,7 +136,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         if (reservation === get().mainChatSelectionGeneration) {
           set({
             comingChat: null,
-            selectionFailure: `Could not start a new chat. ${chatFailureSentence(error)}`,
+            selectionFailure: `Could not start a new chat. ${ipcErrorMessage(error)}`,
           });
         }
         throw error;

@@ -1,4 +1,5 @@
-import { chatFailureSentence, mobileError } from "../chat-errors.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
@@ -71,7 +72,7 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
       }
       // Without a first list no chat can be started, and nothing else would say why.
       if (get().conversationAuthority === "unresolved") {
-        set({ conversationError: `Your chats did not load. ${chatFailureSentence(error)}` });
+        set({ conversationError: `Your chats did not load. ${ipcErrorMessage(error)}` });
       }
       checkLater();
     },

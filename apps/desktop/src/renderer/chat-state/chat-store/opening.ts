@@ -1,5 +1,5 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { chatFailureSentence } from "../chat-errors.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type ConversationKey, conversationKey, keyOrNull } from "../conversation-keys.ts";
 import { overlaps } from "../projection/history.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
@@ -58,7 +58,7 @@ export function opening(context: ChatContext) {
       const isTold = issue && issue !== issueBefore && conversationKey(issue.conversation) === key;
       if (!isTold && !isOffline(get())) inner.recoverOpening(ref, error);
       inner.handleApiError(error);
-      change(key, { openErrorByConversation: chatFailureSentence(error) });
+      change(key, { openErrorByConversation: ipcErrorMessage(error) });
       throw error;
     }
   }

@@ -1,6 +1,6 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { forgetDrafts } from "../../hq-state/drafts.ts";
-import { chatFailureSentence } from "../chat-errors.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -60,7 +60,7 @@ export function selection(context: ChatContext) {
       const conversation = await get()
         .ensureConversation(ref)
         .catch((error) => {
-          fail(`Could not open the chat. ${chatFailureSentence(error)}`);
+          fail(`Could not open the chat. ${ipcErrorMessage(error)}`);
           throw error;
         });
       if (!conversation) fail("Conversation not found");

@@ -1,25 +1,31 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { ignoreStrayPresses } from "../../lib/stray-presses.ts";
 import { SearchDialog } from "./search-dialog.tsx";
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  onChoose.mockClear();
+});
+
+const onChoose = vi.fn();
+
+const dialog = (names: readonly string[]) => (
+  <SearchDialog
+    title="Conversations"
+    placeholder="Search"
+    hint=""
+    emptyText=""
+    entries={names.map((name) => ({ key: name, texts: [name], content: name }))}
+    onChoose={onChoose}
+    onClose={() => {}}
+    focusAfterChoice={{ current: null }}
+  />
+);
 
 test("a long list is drawn as far as it is looked at, and reached and searched as a whole", () => {
-  const onChoose = vi.fn();
   const names = Array.from({ length: 500 }, (_, at) => `Chat ${at}`);
-  const dialog = (names: readonly string[]) => (
-    <SearchDialog
-      title="Conversations"
-      placeholder="Search"
-      hint=""
-      emptyText=""
-      entries={names.map((name) => ({ key: name, texts: [name], content: name }))}
-      onChoose={onChoose}
-      onClose={() => {}}
-      focusAfterChoice={{ current: null }}
-    />
-  );
   const { rerender } = render(dialog(names));
   const field = screen.getByRole("combobox");
   const press = (key: string) => fireEvent.keyDown(field, { key });
@@ -34,4 +40,18 @@ test("a long list is drawn as far as it is looked at, and reached and searched a
   rerender(dialog(["Chat 300", ...names.filter((name) => name !== "Chat 300")]));
   press("Enter");
   expect(onChoose.mock.calls).toEqual([["Chat 180"], ["Chat 499"], ["Chat 1"]]);
+});
+
+test("a click opens the chat that was aimed at, also when the rows have just moved", () => {
+  ignoreStrayPresses(window);
+  const { rerender } = render(dialog(["Plans", "Dates", "Notes"]));
+  const rest = (name: string) => {
+    const row = screen.getByRole("option", { name });
+    fireEvent.pointerOver(row, { clientX: 10 });
+    return row;
+  };
+  fireEvent.pointerMove(rest("Dates"), { clientX: 10 });
+  rerender(dialog(["Notes", "Plans", "Dates"]));
+  fireEvent.click(rest("Plans"), { detail: 1 });
+  expect(onChoose.mock.calls).toEqual([["Dates"]]);
 });

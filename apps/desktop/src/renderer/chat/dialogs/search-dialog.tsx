@@ -1,8 +1,17 @@
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
-import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useId,
+  useRef,
+  useState,
+} from "react";
 import { isComposing } from "../../lib/is-composing.ts";
 import { holdsText } from "../../lib/search-text.ts";
+import { isSlidUnder } from "../../lib/stray-presses.ts";
 import { cx } from "../../ui/cx.ts";
 import { useOpener } from "../../ui/dialog.tsx";
 import { takeFocus } from "../take-focus.ts";
@@ -168,7 +177,8 @@ export function SearchDialog({
                 entry={entry}
                 isSelected={index === selected}
                 onSelect={() => setSelection(placeIn(shown, index))}
-                onChoose={() => choose(index)}
+                // The pointer has selected what it was aimed at, wherever that is by now.
+                onChoose={(click) => choose(isSlidUnder(click) ? selected : index)}
               />
             ))}
             {shown.length === 0 && <p className="px-3 py-4 text-ink-muted">{emptyText}</p>}
@@ -185,7 +195,7 @@ interface RowProps {
   entry: SearchEntry;
   isSelected: boolean;
   onSelect: () => void;
-  onChoose: () => void;
+  onChoose: (click: MouseEvent) => void;
 }
 
 function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {

@@ -4,6 +4,7 @@ import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -34,7 +35,7 @@ export function changeModel(agentId: string, model: ModelOption): void {
       if (isLastChoice()) showToast("change", { text: `Model changed to ${model.label}` });
     } catch (failure) {
       console.error("[Chat] Failed to update agent model:", failure);
-      if (isLastChoice()) showFailure("Could not change the model. Try again.");
+      if (isLastChoice()) showFailure(`Could not change the model. ${ipcErrorMessage(failure)}`);
     }
     if (isLastChoice()) useComingModels.setState({ [agentId]: null });
   });

@@ -31,7 +31,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
       }
     } catch (failure) {
       console.error("[Chat] Failed to update agent workspace:", failure);
-      showFailure("Could not change the folder. Try again.");
+      showFailure(`Could not change the folder. ${ipcErrorMessage(failure)}`);
     }
   }
 

@@ -71,3 +71,20 @@ test("a thread that can't be read isn't one that is gone, and its panel is left 
   await show(dates);
   expect(screen.queryByRole("complementary", { name: /^Thread/ })).toBeNull();
 });
+
+test("a panel gives the focus back to what opened it, if that is still there", () => {
+  document.body.innerHTML = "<button>Open</button><input>";
+  const [button, input] = document.querySelectorAll<HTMLElement>("button, input");
+  const { openPanel, closePanel } = useThreadStore.getState();
+  button?.focus();
+  openPanel("t1");
+  input?.focus();
+  closePanel();
+  expect(document.activeElement).toBe(button);
+
+  openPanel("t1");
+  button?.remove();
+  input?.focus();
+  closePanel();
+  expect(document.activeElement).toBe(input);
+});

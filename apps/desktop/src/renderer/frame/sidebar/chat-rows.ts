@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { chatFailureSentence, deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
+import { deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
 import {
   type ConversationKey,
@@ -9,6 +9,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 
 interface ChatRows {
@@ -74,7 +75,7 @@ export async function archiveChat(chat: ConversationSummary, source: ArchiveSour
   const { show } = useUndoToastStore.getState();
   show(`Archived "${chat.title}".`, async () => {
     const { restoreConversation } = useChatStore.getState();
-    const failure = await restoreConversation(refFor(chat), "undo").catch(chatFailureSentence);
+    const failure = await restoreConversation(refFor(chat), "undo").catch(ipcErrorMessage);
     // Its row lies in a folded list, or is gone.
     if (failure) show(failure);
   });
@@ -90,7 +91,7 @@ async function attempt(
   run: (store: ChatStore) => Promise<string | null>,
   isMade: RowFailure["isMade"],
 ): Promise<boolean> {
-  const sentence = await run(useChatStore.getState()).catch(chatFailureSentence);
+  const sentence = await run(useChatStore.getState()).catch(ipcErrorMessage);
   const failure = sentence === null ? null : { sentence, isMade };
   useChatRows.setState(({ failures }) => ({
     failures: { ...failures, [conversationKey(chat)]: failure },

@@ -1,5 +1,4 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { chatFailureSentence } from "../../chat-state/chat-errors.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
@@ -8,6 +7,7 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { OFFICE_KINDS } from "../art/sheets.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
 import { stickyKinds } from "../model/kinds.ts";
@@ -192,7 +192,7 @@ export function beginVisit(
 
   async function loadFirstPage(): Promise<void> {
     const { loadConversations } = useChatStore.getState();
-    const error = await loadConversations().then(() => null, chatFailureSentence);
+    const error = await loadConversations().then(() => null, ipcErrorMessage);
     if (isOver) return;
     set({ error });
     scheduleCommit();

@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import type { AgentRecord } from "../../shared/agents.ts";
+import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
+import { type AgentsStore, agentListStatus, createAgentsStore } from "./agents-store.ts";
+
+const agent = { id: "a1" } as AgentRecord;
+
+test("agents are listed as the HQ last told, whatever fails", async () => {
+  installFakeBridge({ agentsList: () => refuse("HQ not running") });
+  const { getState } = createAgentsStore();
+  expect(agentListStatus(getState())).toBe("loading");
+  await getState().loadAgents();
+  expect([agentListStatus(getState()), getState().error]).toEqual(["failed", "HQ not running"]);
+
+  installFakeBridge({ agentsList: async () => [agent], agentsUpdate: () => refuse("No") });
+  await getState().loadAgents();
+  expect(agentListStatus(getState())).toBe("ready");
+  await expect(getState().updateAgent("a1", { name: "x" })).rejects.toThrow("No");
+
+  installFakeBridge({
+    agentsList: () => refuse("Full"),
+    agentsDisable: async () => {},
+  });
+  await getState().disableAgent(agent.id);
+  expect([agentListStatus(getState()), getState().error]).toEqual(["stale", "Full"]);
+  expect(getState().agents).toMatchObject([{ status: "disabled" }]);
+});
+
+test("agents are not brought back by a read that was overtaken", async () => {
+  const slow = Promise.withResolvers<AgentRecord[]>();
+  const answers = [slow.promise];
+  installFakeBridge({ agentsList: async () => answers.pop() ?? [] });
+  const { getState } = createAgentsStore();
+  const overtaken = getState().loadAgents();
+  await getState().loadAgents();
+  slow.resolve([agent]);
+  await overtaken;
+  expect(agentListStatus(getState())).toBe("empty");
+});
+
+test.each<[string, (store: AgentsStore) => Promise<void>, Partial<AgentRecord>]>([
+  [
+    "to work in the HQ's own folder",
+    ({ updateAgent }) => updateAgent("a1", { workspace: "" }),
+    { config: { workspace: "/hq/workspaces/a1" } },
+  ],
+  [
+    "to have all plugins",
+    ({ updateAgent }) => updateAgent("a1", { plugins: null }),
+    { config: { model: "m" } },
+  ],
+  ["to be on", ({ enableAgent }) => enableAgent("a1"), { status: "registered" }],
+])("an agent is known %s again although the answer was lost", async (_, change, listed) => {
+  const lost = () => Promise.reject(answerLost());
+  installFakeBridge({
+    agentsUpdate: lost,
+    agentsEnable: lost,
+    agentsList: async () => [{ ...agent, ...listed }],
+  });
+  const { getState } = createAgentsStore();
+  await change(getState());
+  expect(getState().agents).toMatchObject([listed]);
+});
+
+test("an agent is counted as deleted once the HQ has removed it", async () => {
+  const { calls } = installFakeBridge({
+    agentsRemove: async () => {},
+    agentsList: async () => [],
+    analyticsTrack: async () => {},
+  });
+  await createAgentsStore().getState().removeAgent("a1");
+  expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "agentsList", "analyticsTrack"]);
+});
