@@ -3,7 +3,7 @@ import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
 import { isIdle, summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
-import { messagesInOrder } from "../../chat-state/shown-messages.ts";
+import { messagesInOrder } from "../../chat-state/selected-messages.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
+import { closeSheetFocusables } from "../../lib/focusables.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 
@@ -73,8 +74,8 @@ test("a thread that can't be read isn't one that is gone, and its panel is left 
 });
 
 test("a panel gives the focus back to what opened it, if that is still there", () => {
-  document.body.innerHTML = "<button>Open</button><input>";
-  const [button, input] = document.querySelectorAll<HTMLElement>("button, input");
+  document.body.innerHTML = "<button>Open</button><button disabled>Off</button><input>";
+  const [button, input] = closeSheetFocusables(document.body);
   const { openPanel, closePanel } = useThreadStore.getState();
   button?.focus();
   openPanel("t1");

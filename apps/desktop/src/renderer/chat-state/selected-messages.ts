@@ -1,5 +1,7 @@
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { memoByIdentity } from "../lib/memo.ts";
+import type { ChatState } from "./chat-store/state.ts";
+import { conversationKey } from "./conversation-keys.ts";
 import {
   type ConversationProjection,
   type LiveSegment,
@@ -10,10 +12,22 @@ import { entryId } from "./projection/timeline.ts";
 /** All that is known of a message as soon as it is on screen. */
 export type ShownMessage = Omit<ConversationMessage, "conversationId" | "createdAt" | "updatedAt">;
 
+const NO_MESSAGES: readonly ShownMessage[] = [];
+
 /**
- * A conversation's messages from top to bottom. A reply that the HQ hasn't stored yet is there with
- * the events that have arrived.
+ * The selected conversation's messages from top to bottom. A reply that the HQ hasn't stored yet is
+ * there with the events that have arrived.
  */
+export function selectedMessages({
+  selectedConversationRef,
+  projections,
+}: Pick<ChatState, "selectedConversationRef" | "projections">): readonly ShownMessage[] {
+  const projection =
+    selectedConversationRef && projections[conversationKey(selectedConversationRef)];
+  return projection ? messagesInOrder(projection) : NO_MESSAGES;
+}
+
+/** The same of one projection. */
 export const messagesInOrder = memoByIdentity(
   ({ timeline, messages, liveSegments }: ConversationProjection): readonly ShownMessage[] =>
     timeline.flatMap((entry) => {
