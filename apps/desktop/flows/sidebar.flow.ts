@@ -104,8 +104,10 @@ test("the shell works by keyboard and has its names", async () => {
   await page.keyboard.press("Control+/");
   await sheet.waitFor({ state: "hidden" });
 
+  await page.keyboard.press("Control+/");
   await page.keyboard.press("Control+n");
   await page.getByRole("dialog", { name: "Select agent" }).waitFor();
+  await sheet.waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
 
   // Held down, until it repeats.

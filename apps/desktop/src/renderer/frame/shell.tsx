@@ -12,7 +12,7 @@ import { UndoToast } from "./sidebar/undo-toast.tsx";
 /** The application itself: the sidebar and the screen of the current route. */
 export function Shell({ update }: { update: Update | null }) {
   const [shortcutsOpen, setShortcutsOpen] = useState(false);
-  useShortcuts(() => setShortcutsOpen((open) => !open));
+  useShortcuts(setShortcutsOpen);
 
   return (
     <div className="flex h-full flex-col">

@@ -40,7 +40,6 @@ export function SignInNotice({ signIn, ref, takesFocus, onGone }: SignInNoticePr
       <Notice
         role={phase === "unsent" ? "alert" : "status"}
         tone={phase === "unsent" ? "bad" : hasConnected ? "good" : "neutral"}
-        className="flex-wrap"
         action={
           <>
             {(phase === "open" || phase === "unsent") && (

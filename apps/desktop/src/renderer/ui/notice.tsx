@@ -33,12 +33,13 @@ export function Notice({
     <div
       role={role}
       className={cx(
-        "flex items-center gap-3 rounded-control px-3 py-2 text-ui ring-1 ring-inset",
+        "flex flex-wrap items-center gap-3 rounded-control px-3 py-2 text-ui ring-1 ring-inset",
         tones[tone],
         className,
       )}
     >
-      <div className="flex min-w-0 flex-1 gap-2">
+      {/* Where it would have no room beside the action, that goes below. */}
+      <div className="flex min-w-0 grow basis-32 gap-2">
         {Icon && <Icon className="mt-0.5 size-4 shrink-0" />}
         <p className="min-w-0 flex-1">{children}</p>
       </div>

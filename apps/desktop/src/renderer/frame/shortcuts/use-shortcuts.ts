@@ -1,5 +1,5 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
-import { useEffect, useEffectEvent } from "react";
+import { type Dispatch, type SetStateAction, useEffect, useEffectEvent } from "react";
 import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
 import { api } from "../../lib/bridge.ts";
 import { isMac } from "../../lib/is-mac.ts";
@@ -8,17 +8,18 @@ import { useUIStore } from "../../lib/ui-store.ts";
 import { matchShortcut } from "./match-shortcut.ts";
 
 /** Runs the commands of the keyboard and of the application menu while the shell is shown. */
-export function useShortcuts(toggleSheet: () => void): void {
+export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void {
   const navigate = useNavigate();
   const router = useRouter();
 
   const run = useEffectEvent((command: ShortcutCommand) => {
+    // Whoever tries one of the listed commands wants to see what it does.
+    showSheet((isShown) => command === "shortcuts" && !isShown);
     switch (command) {
       case "settings":
         navigate({ to: "/settings" });
         return;
       case "shortcuts":
-        toggleSheet();
         return;
       case "toggle-sidebar":
         useUIStore.getState().toggleSidebar();

@@ -38,7 +38,7 @@ function AgentListNotice({ message, onRetry }: { message: string; onRetry: () =>
     <Notice
       tone="warn"
       role="status"
-      className="mx-2 mb-2 shrink-0 flex-wrap"
+      className="mx-2 mb-2 shrink-0"
       action={
         <Button size="small" onClick={onRetry}>
           Try again
