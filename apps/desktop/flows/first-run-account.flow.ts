@@ -20,7 +20,11 @@ const digits = (page: Page) =>
 
 test("a wrong code can be tried again, and a pasted one submits itself", async () => {
   const { cloud, page } = await openCodeScreen();
-  await page.keyboard.type("000000");
+  // As a Japanese input method types it.
+  const keyboard = await page.context().newCDPSession(page);
+  const wide = { text: "００００００", selectionStart: 6, selectionEnd: 6 };
+  await keyboard.send("Input.imeSetComposition", wide);
+  await keyboard.send("Input.insertText", wide);
   const failure = page.getByRole("alert");
   await failure.waitFor();
   expect(await failure.textContent()).toBe(

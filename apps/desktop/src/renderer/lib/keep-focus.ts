@@ -17,8 +17,8 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   const listening = { signal: ending.signal, capture: true };
 
   const note = ({ target }: Event) => {
-    // A dialog only borrows the focus.
-    if (!(target instanceof HTMLElement) || target.closest("[role=dialog]")) return;
+    // A dialog only borrows the focus, and so does a menu.
+    if (!(target instanceof HTMLElement) || target.closest("[role=dialog], [role=menu]")) return;
     trail = placesAround(target, area);
   };
   const forget = ({ target }: Event) => {

@@ -24,7 +24,7 @@ afterEach(cleanup);
 test("typed digits move on by themselves, and the last one submits", () => {
   expect(document.activeElement).toBe(field(1));
   type(1, "x");
-  for (const digit of [1, 2, 3, 4, 5]) type(digit, String(digit));
+  for (const [index, digit] of [..."12３٤۵"].entries()) type(index + 1, digit);
   expect(document.activeElement).toBe(field(6));
   expect(completed).toEqual([]);
   type(6, "6");

@@ -6,6 +6,8 @@ import {
   useRef,
   useState,
 } from "react";
+import { isComposing } from "../../lib/is-composing.ts";
+import { plainDigits } from "../../lib/typed.ts";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 
@@ -35,10 +37,17 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   };
   const empty = (field: number) => setDigits(digits.with(field, ""));
 
-  const change = (field: number, { target }: ChangeEvent<HTMLInputElement>) => {
-    const typed = onlyDigits(target.value);
+  const read = (field: number, text: string) => {
+    const typed = onlyDigits(text);
     if (typed) fill(field, typed);
     else empty(field);
+  };
+
+  const change = (field: number, { target, nativeEvent }: ChangeEvent<HTMLInputElement>) => {
+    // What an input method still writes is read at its end.
+    const isUnderWay = nativeEvent instanceof InputEvent && nativeEvent.isComposing;
+    if (isUnderWay) setDigits(digits.with(field, target.value));
+    else read(field, target.value);
   };
 
   const paste = (field: number, event: ClipboardEvent) => {
@@ -50,6 +59,7 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   };
 
   const pressKey = (field: number, event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return;
     // A field that is full takes no other digit, and tells nothing of the one that it holds.
     if (/^[0-9]$/.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey) {
       event.preventDefault();
@@ -73,6 +83,7 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
           maxLength={1}
           value={digits[field]}
           onChange={(event) => change(field, event)}
+          onCompositionEnd={({ data }) => read(field, data)}
           onPaste={(event) => paste(field, event)}
           onKeyDown={(event) => pressKey(field, event)}
           onFocus={(event) => event.target.select()}
@@ -83,4 +94,4 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   );
 }
 
-const onlyDigits = (text: string) => text.replace(/[^0-9]/g, "");
+const onlyDigits = (text: string) => plainDigits(text).replace(/[^0-9]/g, "");

@@ -62,7 +62,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
             }}
             className="group flex min-w-0 items-center gap-2 rounded-small text-left"
           >
-            {agent.name}
+            <bdi>{agent.name}</bdi>
             <Pencil className="size-3.5 shrink-0 text-ink-faint opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
           </button>
         </Tooltip>

@@ -98,11 +98,11 @@ test.each([
 });
 
 test("which drafts of a limit pass", () => {
-  const drafts = [" 3 ", "0", "2.55", "2,50", "2.505", "1,000", ".5", "5.", "1e3", "-1", ""];
-  const good = [" 3 ", "0", "2.55", "2,50"];
+  const drafts = [" 3 ", "0", "2.55", "2,50", "٢٫٥", "2.505", "1,000", ".5", "5.", "1e3", "-1", ""];
+  const good = [" 3 ", "0", "2.55", "2,50", "٢٫٥"];
   expect(drafts.filter((draft) => !limitDraftError(draft, false))).toEqual(good);
   expect(drafts.filter((draft) => !limitDraftError(draft, true))).toEqual([" 3 ", "0"]);
-  expect(good.map(typedNumber)).toEqual([3, 0, 2.55, 2.5]);
+  expect(good.map(typedNumber)).toEqual([3, 0, 2.55, 2.5, 2.5]);
 });
 
 test.each([
@@ -112,6 +112,7 @@ test.each([
   [" 8 ", "08:00"],
   ["8:30 PM", "20:30"],
   ["12:05am", "00:05"],
+  ["２０：３０", "20:30"],
   ["24:00", ""],
   ["20:60", ""],
   ["13 pm", ""],

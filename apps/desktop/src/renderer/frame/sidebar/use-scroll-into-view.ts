@@ -5,7 +5,9 @@ import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 export function useScrollIntoView<T extends Element>(selected: boolean): RefObject<T | null> {
   const row = useRef<T>(null);
   useEffect(() => {
-    if (!selected) return;
+    // Whoever has just unfolded the rows would lose what was pressed from sight.
+    const isUnfolded = document.activeElement?.matches("nav [aria-expanded=true]");
+    if (!selected || isUnfolded) return;
     const behavior = prefersReducedMotion() ? "instant" : "smooth";
     row.current?.scrollIntoView({ block: "nearest", behavior });
   }, [selected]);

@@ -134,17 +134,23 @@ test.each<[events: MobileAgentEvent[], detail: LiveDetail | undefined]>([
   [[word("Before"), start("1", "ls"), result("1")], undefined],
   [[thought, word("One. Two"), word("\n more! ")], { phase: "speaking", text: "Two more!" }],
   [Array(500).fill(word("again ")), { phase: "speaking", text: `…${"again ".repeat(9).trim()}` }],
+  [
+    [word(`${"报告".repeat(40)} README`)],
+    { phase: "speaking", text: `…${"报告".repeat(26)} README` },
+  ],
 ])("what a running turn does, case %#", (events, detail) => {
   const frames = [accepted("r1", 1), ...events.map((one, at) => event("r1", at + 2, one))];
   const { state } = applyFrames(projectionFromBootstrap(bootstrap()), frames);
   expect(deriveLiveDetail(state)).toEqual(detail);
 });
 
-test("a long line is cut at a word where it has one", () => {
-  expect([truncateLine("one  two\nthree", 10), truncateLine("onetwothree", 10)]).toEqual([
-    "one two…",
-    "onetwothr…",
-  ]);
+test.each([
+  ["one  two\nthree", 10, "one two…"],
+  ["onetwothree", 10, "onetwothr…"],
+  [`Robin ${"报告".repeat(30)}`, 60, `Robin ${"报告".repeat(26)}报…`],
+  ["onetwoth🙂ree", 10, "onetwoth…"],
+])("a long line is cut at a word where it has one: “%s”", (line, max, start) => {
+  expect(truncateLine(line, max)).toBe(start);
 });
 
 test("bubbles go to needs first, then to the latest work, and never overlap or leave the room", () => {

@@ -26,7 +26,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
     <div className="group flex items-center justify-end gap-1">
       {text && <CopyButton text={text} />}
       <article
-        aria-label={badge?.ariaLabel}
+        aria-label={badge?.ariaLabel ?? "Your message"}
         data-selectable
         className="min-w-0 max-w-[85%] space-y-1.5 rounded-card bg-overlay px-3.5 py-2"
       >

@@ -2,6 +2,7 @@ import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
+import { plainDigits } from "../../../lib/typed.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -21,7 +22,7 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
 
   async function addGlobalDeny(event: SyntheticEvent) {
     event.preventDefault();
-    const id = draft.value.trim();
+    const id = plainDigits(draft.value).trim();
     if (id === "") return;
     const isSaved = await save("Could not block the sender.", (list) => [...list, id]);
     if (isSaved) draft.letGo();
