@@ -2,6 +2,7 @@ import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
 import { bareLinks } from "./bare-links.ts";
 import { cellBreaks } from "./cell-breaks.ts";
+import { cjkEmphasis } from "./cjk-emphasis.ts";
 import { withLastLineClosed } from "./half-written.ts";
 import { taskLists } from "./task-lists.ts";
 
@@ -36,6 +37,7 @@ const parser = new MarkdownIt({ linkify: true })
   .disable("footnote_inline")
   .use(taskLists)
   .use(cellBreaks)
+  .use(cjkEmphasis)
   .use(bareLinks);
 
 /**
