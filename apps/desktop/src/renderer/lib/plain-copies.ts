@@ -1,0 +1,51 @@
+/** What can be selected, as tokens.css has it. */
+const READABLE = "p, pre, code, [data-selectable]";
+const CONTROLS = "button, svg, .select-none";
+/** Without these around them, items, cells and lines of code would run together. */
+const FRAMES = "ol, ul, table, thead, tbody, tr, pre, code, strong, em, s, a";
+const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
+const KEPT = ["href", "src", "alt", "start", "dir"];
+
+/**
+ * Gives other programs what is copied here as text that looks like theirs. The browser would give
+ * them the page's colours too: a reply came into a letter white on black.
+ */
+export function copyWithoutColours(page: Document): void {
+  page.addEventListener("copy", (event) => {
+    const selection = page.getSelection();
+    if (!selection || selection.isCollapsed || event.defaultPrevented) return;
+    const text = selection.toString().replaceAll("\u00A0", " ");
+    event.clipboardData?.setData("text/plain", text);
+    event.clipboardData?.setData("text/html", markupOf(selection.getRangeAt(0), text));
+    event.preventDefault();
+  });
+}
+
+function markupOf(range: Range, text: string): string {
+  const copy = document.createElement("div");
+  copy.append(range.cloneContents());
+  const { commonAncestorContainer: common } = range;
+  let around = common instanceof Element ? common : common.parentElement;
+  copy.toggleAttribute("data-selectable", Boolean(around?.closest(READABLE)));
+  for (const part of copy.querySelectorAll(CONTROLS)) part.remove();
+  const texts = document.createNodeIterator(copy, NodeFilter.SHOW_TEXT);
+  for (let one = texts.nextNode(); one; one = texts.nextNode()) {
+    if (!one.parentElement?.closest(READABLE)) one.parentElement?.removeChild(one);
+  }
+
+  for (; around && !around.matches(TEXT_BLOCKS); around = around.parentElement) {
+    if (around.matches("pre") && !text.includes("\n")) break;
+    if (!around.matches(FRAMES)) continue;
+    const frame = around.cloneNode() as Element;
+    frame.append(...copy.childNodes);
+    copy.append(frame);
+  }
+  for (const part of copy.querySelectorAll<HTMLElement>("*")) {
+    const keepsBreaks = part.matches(".whitespace-pre-wrap");
+    for (const name of part.getAttributeNames())
+      if (!KEPT.includes(name)) part.removeAttribute(name);
+    if (keepsBreaks) part.style.whiteSpace = "pre-wrap";
+    if (part instanceof HTMLTableElement) part.border = "1";
+  }
+  return copy.innerHTML;
+}
