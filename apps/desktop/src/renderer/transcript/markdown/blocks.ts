@@ -53,7 +53,8 @@ parser.normalizeLinkText = (address) => address;
 export function parseBlocks(written: string, offset: number, isGrowing: boolean): Parsed {
   const env: Env = {};
   let tokens = parser.parse(written, env);
-  const text = isGrowing && tokens.at(-1)?.tag !== "code" ? withLastLineClosed(written) : written;
+  const isInCode = tokens.findLast(({ nesting }) => nesting >= 0)?.tag === "code";
+  const text = isGrowing && !isInCode ? withLastLineClosed(written) : written;
   if (text !== written) tokens = parser.parse(text, env);
   const starts = lineStarts(text);
   const startOf = (line = 0) => offset + (starts[line] ?? text.length);
