@@ -7,17 +7,24 @@ const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
 const KEPT = ["href", "src", "alt", "start", "dir"];
 
 /**
- * Gives other programs what is copied here as text that looks like theirs. The browser would give
- * them the page's colours too: a reply came into a letter white on black.
+ * Gives other programs what is copied or dragged there as text that looks like theirs. The browser would
+ * give them the page's colours too: a reply came into a letter white on black.
  */
 export function copyWithoutColours(page: Document): void {
-  page.addEventListener("copy", (event) => {
+  const give = (data: DataTransfer | null): boolean => {
     const selection = page.getSelection();
-    if (!selection || selection.isCollapsed || event.defaultPrevented) return;
+    if (!selection || selection.isCollapsed) return false;
     const text = selection.toString().replaceAll("\u00A0", " ");
-    event.clipboardData?.setData("text/plain", text);
-    event.clipboardData?.setData("text/html", markupOf(selection.getRangeAt(0), text));
-    event.preventDefault();
+    data?.setData("text/plain", text);
+    data?.setData("text/html", markupOf(selection.getRangeAt(0), text));
+    return true;
+  };
+  page.addEventListener("copy", (event) => {
+    if (give(event.clipboardData)) event.preventDefault();
+  });
+  page.addEventListener("dragstart", ({ target, dataTransfer }) => {
+    // Links and pictures are dragged as such.
+    if (target instanceof Text) give(dataTransfer);
   });
 }
 
