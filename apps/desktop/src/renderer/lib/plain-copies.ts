@@ -1,6 +1,6 @@
 /** What can be selected, as tokens.css has it. */
 const READABLE = "p, pre, code, [data-selectable]";
-const CONTROLS = "button, svg, .select-none";
+const UNREADABLE = "button, svg, .select-none, .sr-only";
 /** Without these around them, items, cells and lines of code would run together. */
 const FRAMES = "ol, ul, table, thead, tbody, tr, pre, code, strong, em, s, a";
 const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
@@ -34,7 +34,7 @@ function markupOf(range: Range, text: string): string {
   const { commonAncestorContainer: common } = range;
   let around = common instanceof Element ? common : common.parentElement;
   copy.toggleAttribute("data-selectable", Boolean(around?.closest(READABLE)));
-  for (const part of copy.querySelectorAll(CONTROLS)) part.remove();
+  for (const part of copy.querySelectorAll(UNREADABLE)) part.remove();
   const texts = document.createNodeIterator(copy, NodeFilter.SHOW_TEXT);
   for (let one = texts.nextNode(); one; one = texts.nextNode()) {
     if (!one.parentElement?.closest(READABLE)) one.parentElement?.removeChild(one);
