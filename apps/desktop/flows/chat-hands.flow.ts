@@ -71,6 +71,19 @@ test("one undo takes back what was typed in one go", async () => {
   expect(await messageBox(app).inputValue()).toBe("");
 });
 
+test("undo and redo go through what was typed before a message left, and after", async () => {
+  const app = await openChat();
+  await send(app, "Hello");
+  await endOfReply(app);
+  await app.page.keyboard.type("one two");
+  const seen: string[] = [];
+  for (const keys of ["Control+z", "Control+z", "Control+Shift+z", "Control+Shift+z"]) {
+    await app.page.keyboard.press(keys);
+    seen.push(await messageBox(app).inputValue());
+  }
+  expect(seen).toEqual(["", "Hello", "", "one two"]);
+});
+
 test("the keyboard keeps a place when the control that had it goes", async () => {
   const app = await openChat();
   const { page, home } = app;

@@ -1,6 +1,7 @@
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
+import { copyWithoutColours } from "./lib/plain-copies.ts";
 import { returnFocus } from "./lib/return-focus.ts";
 import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import "./ui/tokens.css";
@@ -9,6 +10,7 @@ const { accountKey, draftsRead, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
 returnFocus(document);
+copyWithoutColours(document);
 askSetupStatusEarly();
 const drafts = draftsRead();
 // Whoever takes them hears of the failure.

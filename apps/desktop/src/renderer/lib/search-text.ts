@@ -2,4 +2,5 @@
 export const holdsText = (text: string, wanted: string): boolean =>
   plain(text).includes(plain(wanted));
 
-const plain = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+/** In capitals, since "straße" is "STRASSE" there, and a Greek word ends like any other. */
+const plain = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "").toUpperCase();

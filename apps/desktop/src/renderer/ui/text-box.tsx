@@ -20,8 +20,29 @@ export function TextBox({ value, ref, ...rest }: TextBoxProps) {
 /** What is taken away at the beginning, as it was sent, leaves the caret where the user writes on. */
 function replaceText(box: HTMLTextAreaElement, text: string): void {
   const { value: before, selectionStart, selectionEnd } = box;
+  if (document.activeElement === box) editText(box, text);
   box.value = text;
   if (!before.endsWith(text)) return;
   const taken = before.length - text.length;
   box.setSelectionRange(Math.max(selectionStart - taken, 0), Math.max(selectionEnd - taken, 0));
+}
+
+/**
+ * As the user would change it, where the browser offers that. Undo and redo know nothing of a text that
+ * is merely set: after a message had left, they put together what never stood there.
+ */
+function editText(box: HTMLTextAreaElement, text: string): void {
+  const { value: before } = box;
+  const shorter = Math.min(before.length, text.length);
+  let start = 0;
+  while (start < shorter && before[start] === text[start]) start += 1;
+  let rest = 0;
+  while (rest < shorter - start && before.at(-1 - rest) === text.at(-1 - rest)) rest += 1;
+  const added = text.slice(start, text.length - rest);
+
+  const keepToItself = (event: Event) => event.stopPropagation();
+  box.addEventListener("input", keepToItself);
+  box.setSelectionRange(start, before.length - rest);
+  document.execCommand?.(added ? "insertText" : "delete", false, added);
+  box.removeEventListener("input", keepToItself);
 }

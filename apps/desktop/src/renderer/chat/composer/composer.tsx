@@ -23,6 +23,7 @@ import { deliver } from "./deliver.ts";
 import { type Delivery, type DeliveryChoicePrompt, UNCLASSIFIED } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useMaxImages } from "./use-max-images.ts";
 
@@ -146,7 +147,7 @@ export function ChatComposer({
           disabled={!isEditable}
           onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
           onKeyDown={onKeyDown}
-          onPaste={({ clipboardData }) => attach([...clipboardData.files])}
+          onPaste={({ clipboardData }) => attach(pastedFiles(clipboardData))}
           className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
         />
         {isReplying && (

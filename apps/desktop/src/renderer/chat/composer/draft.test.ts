@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { addImageFiles, createDraft, noteSent, sendDraft, takeSent, writeText } from "./draft.ts";
-import { attachmentFromMobileImage } from "./images.ts";
+import { attachmentFromMobileImage, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
 const file = (size = 4, type = "image/png") => new File([new Uint8Array(size)], "a", { type });
@@ -27,6 +27,15 @@ test.each([
   await addImageFiles(draft, files, 4);
   const { images, imageProblem, reading } = draft.getState();
   expect([images.length, imageProblem, reading]).toEqual([added, problem, 0]);
+});
+
+test.each([
+  ["cells from a spreadsheet without the picture of them", { "text/plain": "1\t2" }, 0],
+  ["a picture from a web page", {}, 1],
+])("a paste takes %s", (_, texts, count) => {
+  const types: Record<string, string> = { "text/html": "<p>", ...texts };
+  const data = { files: [file()], getData: (type: string) => types[type] ?? "" };
+  expect(pastedFiles(data as unknown as DataTransfer)).toHaveLength(count);
 });
 
 test("two additions at once stay within the limit", async () => {

@@ -1,9 +1,10 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
+import { bareLinks } from "./bare-links.ts";
 import { cellBreaks } from "./cell-breaks.ts";
+import { cjkEmphasis } from "./cjk-emphasis.ts";
 import { withLastLineClosed } from "./half-written.ts";
 import { taskLists } from "./task-lists.ts";
-import { wwwLinks } from "./www-links.ts";
 
 /** What stands at the top level of a text: a paragraph, a heading, a whole list. */
 export interface MarkdownBlock {
@@ -36,19 +37,24 @@ const parser = new MarkdownIt({ linkify: true })
   .disable("footnote_inline")
   .use(taskLists)
   .use(cellBreaks)
-  .use(wwwLinks);
+  .use(cjkEmphasis)
+  .use(bareLinks);
 
 /**
  * The parser would show every other address that it distrusts as raw text too: a file's, or a whole
- * drawing in Base64. No link is followed here, and a picture can't act.
+ * drawing in Base64. No link is followed here, and a picture can't act. "react@18.2.0" is no address.
  */
-parser.validateLink = (address) => !/^\s*(?:java|vb)script:/i.test(address);
+parser.validateLink = (address) => !/^\s*(?:java|vb)script:|^mailto:[^?]*\.\d+$/i.test(address);
+
+/** It would write "my file" for "my%20file", which leads nowhere once it is copied. */
+parser.normalizeLinkText = (address) => address;
 
 /** The blocks of a text that stands at `offset` in a longer one. */
 export function parseBlocks(written: string, offset: number, isGrowing: boolean): Parsed {
   const env: Env = {};
   let tokens = parser.parse(written, env);
-  const text = isGrowing && tokens.at(-1)?.tag !== "code" ? withLastLineClosed(written) : written;
+  const isInCode = tokens.findLast(({ nesting }) => nesting >= 0)?.tag === "code";
+  const text = isGrowing && !isInCode ? withLastLineClosed(written) : written;
   if (text !== written) tokens = parser.parse(text, env);
   const starts = lineStarts(text);
   const startOf = (line = 0) => offset + (starts[line] ?? text.length);

@@ -13,7 +13,17 @@ test.each([
   ["see [the docs](https://example.com)", "see [the docs](https://example.com)"],
   ["a [1] and ![a [shot](https://exa", "a [1] and ![a shot"],
   ["](x", "](x"],
+  ["**[The docs](https://exa", "**The docs**"],
+  ["an *important ", "an *important*"],
+  ["***both*", "***both***"],
+  ["**open `x", "**open `x`**"],
+  ["all *.ts and 2 * 3", "all *.ts and 2 * 3"],
   ["Items:\n-", "Items:\n"],
+  ["1. a\n2", "1. a\n"],
+  ["- [x", ""],
+  ["Rows:\n| a | b", "Rows:\n| a | b\n|-|-|"],
+  ["| a | b |\n|--", "| a | b |\n|-|-|"],
+  ["| a | b |\n|-|-|\n| -", "| a | b |\n|-|-|\n| -"],
 ])("the half-written %j reads like %j", (text, closed) => {
   expect(withLastLineClosed(text)).toBe(closed);
 });

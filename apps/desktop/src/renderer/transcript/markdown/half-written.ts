@@ -1,16 +1,15 @@
 /**
  * The end of a text that is still being written, as it will read in a moment: a phrase doesn't show
- * its asterisks until the closing ones arrive.
+ * its asterisks until the closing ones arrive, nor a table its bars.
  */
 export function withLastLineClosed(text: string): string {
   const start = Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1;
+  const above = text.slice(0, start);
   const line = text.slice(start);
-  // The first sign of a list's next item would make a heading of the line above it.
-  if (/^\s*-{1,2}$/.test(line)) return text.slice(0, start);
-  const withoutCode = line.replace(/`[^`]*`/g, "'");
-  if (withoutCode.includes("`")) return closed(text, "`");
-  if (endsInBold(withoutCode)) return closed(text, "**");
-  return text.slice(0, start) + withoutOpenAddress(line);
+  // The first signs of a list's next item would make a heading of the line above it, or be its end.
+  const isOnlyBegun =
+    /^\s*(?:-{1,2}|`{1,2}|\| ?|[-*+] \[[ x]?\]? ?)$/.test(line) || /\S\n *\d+[.)]?$/.test(text);
+  return withTableBegun(isOnlyBegun ? above : above + withMarksClosed(withoutOpenAddress(line)));
 }
 
 /** Of a link whose address is still being written only its words are there yet. */
@@ -22,15 +21,45 @@ function withoutOpenAddress(line: string): string {
   return line.slice(0, start).replace(/!$/, "") + line.slice(start + 1, end);
 }
 
-/** Between spaces or within a word the asterisks are a power, as in "2 ** 8". */
-function endsInBold(line: string): boolean {
-  let isBold = false;
-  for (const { index } of line.matchAll(/\*\*/g)) {
-    const [before = " ", after = ""] = [line[index - 1], line[index + 2]];
-    isBold = isBold ? /\s/.test(before) : !/[\w)]/.test(before) && !/\s/.test(after);
-  }
-  return isBold;
+function withMarksClosed(line: string): string {
+  if (!openMarks(line)) return line;
+  // These may be the first half of the closing ones.
+  const words = line.replace(/[*~`]+$/, "");
+  const marks = openMarks(words);
+  return marks ? words.trimEnd() + marks : words;
 }
 
-const closed = (text: string, mark: string): string =>
-  text.endsWith(mark) ? text.slice(0, -mark.length) : text.trimEnd() + mark;
+/** What would close the phrases that a line leaves open. */
+function openMarks(line: string): string {
+  let open: string[] = [];
+  for (const { 0: mark, index } of line.matchAll(/`[^`]*`?|\*+|~~/g)) {
+    const [before = " ", after = ""] = [line[index - 1], line[index + mark.length]];
+    if (mark.startsWith("`")) {
+      if (!/^`.*`$/.test(mark)) open.push("`");
+    } else if (open.includes(mark) && /\S/.test(before)) {
+      open = open.slice(0, open.indexOf(mark));
+    } else if (opensPhrase(mark, before, after)) {
+      open.push(mark);
+    }
+  }
+  return open.reverse().join("");
+}
+
+/** Between spaces or within a word asterisks are a power, as in "2 ** 8", and "*.ts" is a pattern. */
+const opensPhrase = (mark: string, before: string, after: string): boolean =>
+  !/[\w)]/.test(before) && (mark === "*" ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);
+
+/** A line that no row of a table stands above, and what there is of the line below it. */
+const TABLE_HEAD = /(?<![^\n])(?<!(?:^|\n) *\|[^\n]*\n)( *\| [^\n]+)(?:\n[|: -]*)?$/;
+
+/** The parser takes a table's head for words until the line below it is there. */
+function withTableBegun(text: string): string {
+  const found = TABLE_HEAD.exec(text);
+  if (!found) return text;
+  const [, head = ""] = found;
+  const cells = head
+    .trim()
+    .replace(/^\||\|$/g, "")
+    .split(/(?<!\\)\|/);
+  return `${text.slice(0, found.index)}${head}\n${"|-".repeat(cells.length)}|`;
+}

@@ -37,6 +37,25 @@ test("a long text is there from its end, and soon as a whole", async () => {
   await expect.poll(shown).toEqual(paragraphs);
 });
 
+test("a bare address is a link as far as it goes, as it was written", () => {
+  const text =
+    "See https://a.co/my%20file: it is new. Not ~~https://b.co/x~~, but www.ü.de/a_(b)。Or react@18.2.0, //c.co/x.";
+  const { container } = render(<Markdown>{text}</Markdown>);
+  expect(screen.getAllByRole("link").map(({ textContent }) => textContent)).toEqual([
+    "https://a.co/my%20file",
+    "https://b.co/x",
+    "www.ü.de/a_(b)",
+  ]);
+  expect(container.querySelector("s")?.textContent).toBe("https://b.co/x");
+});
+
+test("a phrase in bold may touch the words around it where these know no spaces", () => {
+  const text = "**注意：**这是**“重点”**。日本語の**「強調」**です。**강조(強調)**입니다";
+  const { container } = render(<Markdown>{text}</Markdown>);
+  const phrases = [...container.querySelectorAll("strong")].map(({ textContent }) => textContent);
+  expect(phrases).toEqual(["注意：", "“重点”", "「強調」", "강조(強調)"]);
+});
+
 test("HTML and script addresses in a text stay text", () => {
   const text = '<img src=x onerror="alert(1)"> [a](javascript:alert(1)) ![b](javascript:alert(1))';
   const { container } = render(<Markdown>{text}</Markdown>);

@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { imageAddress } from "../image-address.ts";
 
-/** A screenshot, small until it is clicked. */
+/** A screenshot, small until it is clicked: of that of a whole long page only the beginning shows. */
 export function ToolImage({ image }: { image: MobileImage }) {
   const [isLarge, setLarge] = useState(false);
   return (
@@ -11,7 +11,7 @@ export function ToolImage({ image }: { image: MobileImage }) {
       aria-label={isLarge ? "Shrink screenshot" : "Enlarge screenshot"}
       aria-expanded={isLarge}
       onClick={() => setLarge(!isLarge)}
-      className={`overflow-hidden rounded-control ring-1 ring-line ${isLarge ? "max-w-full cursor-zoom-out" : "max-w-80 cursor-zoom-in"}`}
+      className={`overflow-hidden rounded-control ring-1 ring-line ${isLarge ? "max-w-full cursor-zoom-out" : "max-h-180 max-w-80 cursor-zoom-in"}`}
     >
       <img src={imageAddress(image)} alt="Screenshot" className="max-w-full" />
     </button>

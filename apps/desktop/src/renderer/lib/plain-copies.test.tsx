@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { render, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { copyWithoutColours } from "./plain-copies.ts";
+
+test("what is copied has the form of the text, and neither colours nor the names of buttons", () => {
+  copyWithoutColours(document);
+  const { container } = render(
+    <section>
+      <button type="button">Copy message</button>
+      <div data-selectable className="text-ink">
+        <p className="whitespace-pre-wrap">{"a\nb"}</p>
+        <ul className="list-disc">
+          <li>one</li>
+          <li>
+            two <a href="https://a.co">three</a>
+          </li>
+        </ul>
+        <pre className="font-mono">
+          <span className="select-none">1 </span>
+          <code>{"x\ny"}</code>
+        </pre>
+      </div>
+      1.8k in
+    </section>,
+  );
+  const copied = (from: Node, to = from) => {
+    getSelection()?.setBaseAndExtent(from, 0, to, to.childNodes.length || 3);
+    const clipboardData = new DataTransfer();
+    document.dispatchEvent(new ClipboardEvent("copy", { clipboardData }));
+    return clipboardData.getData("text/html");
+  };
+  const list = '<li>one</li><li>two <a href="https://a.co">three</a></li>';
+  expect(copied(container)).toBe(
+    `<section><div><p style="white-space: pre-wrap;">a\nb</p><ul>${list}</ul><pre><code>x\ny</code></pre></div></section>`,
+  );
+  expect(copied(screen.getByRole("list"))).toBe(`<ul>${list}</ul>`);
+  expect(copied(screen.getByText("one").firstChild as Node)).toBe("one");
+});

@@ -1,0 +1,58 @@
+/** What can be selected, as tokens.css has it. */
+const READABLE = "p, pre, code, [data-selectable]";
+const UNREADABLE = "button, svg, .select-none, .sr-only";
+/** Without these around them, items, cells and lines of code would run together. */
+const FRAMES = "ol, ul, table, thead, tbody, tr, pre, code, strong, em, s, a";
+const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
+const KEPT = ["href", "src", "alt", "start", "dir"];
+
+/**
+ * Gives other programs what is copied or dragged there as text that looks like theirs. The browser would
+ * give them the page's colours too: a reply came into a letter white on black.
+ */
+export function copyWithoutColours(page: Document): void {
+  const give = (data: DataTransfer | null): boolean => {
+    const selection = page.getSelection();
+    if (!selection || selection.isCollapsed) return false;
+    const text = selection.toString().replaceAll("\u00A0", " ");
+    data?.setData("text/plain", text);
+    data?.setData("text/html", markupOf(selection.getRangeAt(0), text));
+    return true;
+  };
+  page.addEventListener("copy", (event) => {
+    if (give(event.clipboardData)) event.preventDefault();
+  });
+  page.addEventListener("dragstart", ({ target, dataTransfer }) => {
+    // Links and pictures are dragged as such.
+    if (target instanceof Text) give(dataTransfer);
+  });
+}
+
+function markupOf(range: Range, text: string): string {
+  const copy = document.createElement("div");
+  copy.append(range.cloneContents());
+  const { commonAncestorContainer: common } = range;
+  let around = common instanceof Element ? common : common.parentElement;
+  copy.toggleAttribute("data-selectable", Boolean(around?.closest(READABLE)));
+  for (const part of copy.querySelectorAll(UNREADABLE)) part.remove();
+  const texts = document.createNodeIterator(copy, NodeFilter.SHOW_TEXT);
+  for (let one = texts.nextNode(); one; one = texts.nextNode()) {
+    if (!one.parentElement?.closest(READABLE)) one.parentElement?.removeChild(one);
+  }
+
+  for (; around && !around.matches(TEXT_BLOCKS); around = around.parentElement) {
+    if (around.matches("pre") && !text.includes("\n")) break;
+    if (!around.matches(FRAMES)) continue;
+    const frame = around.cloneNode() as Element;
+    frame.append(...copy.childNodes);
+    copy.append(frame);
+  }
+  for (const part of copy.querySelectorAll<HTMLElement>("*")) {
+    const keepsBreaks = part.matches(".whitespace-pre-wrap");
+    for (const name of part.getAttributeNames())
+      if (!KEPT.includes(name)) part.removeAttribute(name);
+    if (keepsBreaks) part.style.whiteSpace = "pre-wrap";
+    if (part instanceof HTMLTableElement) part.border = "1";
+  }
+  return copy.innerHTML;
+}
