@@ -23,7 +23,7 @@ const agent = (id: string, status: OfficeAgent["status"] = "active"): OfficeAgen
 const chat: typeof summary = (changes) => summary({ lastSeq: 1, ...changes });
 const running = { conversations: [chat({ status: "running", activeTurnId: "r1" })] };
 const withGoal = (status: GoalSummary["status"]) => ({
-  conversations: [chat({ goal: { status } as GoalSummary })],
+  conversations: [chat({ goal: { status, checksVerified: 1, checksTotal: 3 } as GoalSummary })],
 });
 const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
   needsYou: {
@@ -76,6 +76,7 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Goal blocked", undefined, { ...ended("failed"), ...withGoal("blocked") }],
   ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
+  ["Working", "Working on goal · 1 of 3", { ...ended("completed"), ...withGoal("active") }],
   ["Finished", undefined, ended("completed")],
   ["Idle", undefined, { ...ended("failed"), conversations: [chat({ status: "archived" })] }],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
