@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
 import { isLikelyIdle, rememberIfIdle } from "./idle-agents.ts";
@@ -23,8 +24,12 @@ export function useAgentWork(
 
   useEffect(() => {
     const rows = list.current;
+    // Of a new limit its need tells first.
     const isLimited = (id: string) =>
-      useWorkStore.getState().byAgent[id]?.autonomy?.limitReached === true;
+      useWorkStore.getState().byAgent[id]?.autonomy?.limitReached ||
+      useNeedsYouStore
+        .getState()
+        .items.some(({ kind, agentId }) => kind === "limit" && agentId === id);
     const followed = (): string[] =>
       JSON.parse(ids).filter(
         (id: string, at: number) => isInView(rows?.children[at], rows) || isLimited(id),
