@@ -336,7 +336,7 @@ test("a start asks at once only for agents that had work of their own or a chat 
 
 test("a limit is noticed, and that it was lifted, also of an agent far down the list", async () => {
   let limitReached = true;
-  const need = { id: "n", kind: "limit", agentId: "a2", createdAt: "" } as NeedsYouItem;
+  let needs = [{ id: "n", kind: "limit", agentId: "a2", createdAt: "" }] as NeedsYouItem[];
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
     const isRow = this.tagName === "LI";
     return { top: isRow ? 500 : 0, bottom: isRow ? 536 : 400 } as DOMRect;
@@ -344,13 +344,21 @@ test("a limit is noticed, and that it was lifted, also of an agent far down the 
   onTestFinished(() => void vi.restoreAllMocks());
   await openSidebar({
     autonomyGet: async () => ({ limitReached }) as AutonomyStatus,
-    needsYouList: async () => ({ items: limitReached ? [need] : [] }),
+    needsYouList: async () => ({ items: limitReached ? needs : [] }),
     goalsList: async () => ({ items: [] }),
     routinesList: async () => ({ items: [] }),
   });
   const isLimited = () => useWorkStore.getState().byAgent.a2?.autonomy?.limitReached;
   expect(isLimited()).toBe(true);
   limitReached = false;
+  await after(31_000);
+  expect(isLimited(), "as its need goes").toBe(false);
+
+  needs = [];
+  limitReached = true;
+  await act(() => useWorkStore.getState().load("a2"));
+  expect(isLimited()).toBe(true);
+  limitReached = false;
   await after(73_000);
-  expect(isLimited()).toBe(false);
+  expect(isLimited(), "without a need").toBe(false);
 });

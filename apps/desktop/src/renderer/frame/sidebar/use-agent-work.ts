@@ -24,12 +24,8 @@ export function useAgentWork(
 
   useEffect(() => {
     const rows = list.current;
-    // Of a new limit its need tells first.
     const isLimited = (id: string) =>
-      useWorkStore.getState().byAgent[id]?.autonomy?.limitReached ||
-      useNeedsYouStore
-        .getState()
-        .items.some(({ kind, agentId }) => kind === "limit" && agentId === id);
+      useWorkStore.getState().byAgent[id]?.autonomy?.limitReached === true;
     const followed = (): string[] =>
       JSON.parse(ids).filter(
         (id: string, at: number) => isInView(rows?.children[at], rows) || isLimited(id),
@@ -54,7 +50,17 @@ export function useAgentWork(
       const [oldest] = followed().toSorted((a, b) => ageOf(b) - ageOf(a));
       if (oldest && ageOf(oldest) >= WORK_REFRESH_MS) read(oldest);
     };
+    // Of a limit that was reached or raised its need tells first.
+    let limited = new Set<string>();
+    const followLimits = () => {
+      const before = limited;
+      const { items } = useNeedsYouStore.getState();
+      limited = new Set(items.flatMap(({ kind, agentId }) => (kind === "limit" ? agentId : [])));
+      for (const id of limited.symmetricDifference(before)) read(id, "refresh");
+    };
     catchUp();
+    followLimits();
+    const stopLimits = useNeedsYouStore.subscribe(followLimits);
     const stopTurns = whileSeen(takeTurn, TURN_MS);
     // Routines, wake-ups and usage change with a run, which shows in its chat when it ends.
     const stopChanges = onChatChanges((changes, isFirstList) => {
@@ -72,6 +78,7 @@ export function useAgentWork(
     });
     rows?.addEventListener("scroll", catchUp);
     return () => {
+      stopLimits();
       stopTurns();
       stopChanges();
       rows?.removeEventListener("scroll", catchUp);
