@@ -163,10 +163,11 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
     summary({ lastSeq: 1, revision: day, updatedAt: `2026-01-0${day}T00:00:00Z` });
   let row = onDay(1);
   const answers = [() => Promise.reject(new Error("Busy."))];
+  const ask = vi.fn(async () => answers.pop()?.() ?? bootstrap({ messages }, row));
   const { goTo } = await openOffice(1, {
     chatListConversations: async () => listOf([row]),
     chatGetConversation: async () => row,
-    chatGetInitialState: async () => answers.pop()?.() ?? bootstrap({ messages }, row),
+    chatGetInitialState: ask,
   });
   const change = async (day: number, status: ConversationSummary["status"] = "idle") => {
     row = { ...onDay(day), status };
@@ -190,6 +191,11 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   await change(9);
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Failed"]);
+  ask.mockClear();
+  await goTo("/agents");
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Failed"]);
+  expect(ask).not.toHaveBeenCalled();
 
   const quiet = storedRun("r2", 3, "")[1];
   for (const last of [

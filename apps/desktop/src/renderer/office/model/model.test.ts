@@ -32,7 +32,7 @@ const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
   },
 });
 const ended = (outcome: RunOutcome["outcome"]) => ({
-  outcomes: { c1: { conversationId: "c1", runId: "r1", outcome } },
+  outcomes: { c1: { conversationId: "c1", runId: "r1", outcome, updatedAt: "" } },
 });
 
 const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>

@@ -43,6 +43,8 @@ export interface RunOutcome {
   readonly conversationId: string;
   readonly runId: string;
   readonly outcome: Exclude<SegmentStatus, "streaming">;
+  /** The conversation's latest change by then. */
+  readonly updatedAt: string;
 }
 
 export interface LiveDetail {

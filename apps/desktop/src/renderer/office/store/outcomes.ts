@@ -10,10 +10,11 @@ export function outcomeOf(
   projection: ConversationProjection,
   isMeant?: (reply: LiveSegment) => boolean,
 ): RunOutcome | undefined {
-  const { id: conversationId, activeTurnId } = projection.conversation;
+  const { id: conversationId, activeTurnId, updatedAt } = projection.conversation;
   const reply = newestSegment(projection, isMeant);
   if (activeTurnId !== null || !reply || reply.status === "streaming") return undefined;
-  return isNews(reply) ? { conversationId, runId: reply.runId, outcome: reply.status } : undefined;
+  if (!isNews(reply)) return undefined;
+  return { conversationId, runId: reply.runId, outcome: reply.status, updatedAt };
 }
 
 export const withOutcomes = (outcomes: Outcomes, ended: readonly RunOutcome[]): Outcomes =>

@@ -5,7 +5,7 @@ import { conversationKey, hqConversation } from "../../chat-state/conversation-k
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { isNews } from "../../chat-state/quiet-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import type { RunOutcome } from "../model/model.ts";
+import type { Outcomes, RunOutcome } from "../model/model.ts";
 import { projectionOf } from "./office-input.ts";
 import { outcomeOf } from "./outcomes.ts";
 
@@ -44,8 +44,8 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
   }
 
   return {
-    /** All until now is old, but for the runs that ended while the user was elsewhere. */
-    begin(chats: Chats): void {
+    /** All until now is old, but for what ended while the user was elsewhere and isn't known yet. */
+    begin(chats: Chats, outcomes: Outcomes): void {
       if (start !== null) return;
       const { unreadConversations } = useChatStore.getState();
       const changes = chats.map(({ updatedAt }) => updatedAt);
@@ -54,7 +54,9 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
         // A selected chat doesn't become unread, but the user may have left it before its run ended.
         const seen = projectionOf(chat.id)?.lastAppliedSeq;
         const wasLeft = seen !== undefined && seen < chat.lastSeq;
-        if (wasLeft || unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
+        if (wasLeft || unreadConversations.has(conversationKey(chat))) {
+          known.set(chat.id, outcomes[chat.id]?.updatedAt ?? "");
+        }
       }
     },
 

@@ -129,7 +129,7 @@ export function beginVisit(
     pagesLoaded = 0;
     // With the HQ back, what it didn't answer is asked for again.
     workRequested.clear();
-    unheardRuns.begin(conversations);
+    unheardRuns.begin(conversations, get().outcomes);
     if (get().error !== null) set({ error: null });
   }
 
