@@ -1,6 +1,6 @@
 export const MAX_LINE = 60;
 
-const oneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
+export const oneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** The beginning of a text, cut at a word where it has one. */
 export function truncateLine(text: string, max = MAX_LINE): string {
