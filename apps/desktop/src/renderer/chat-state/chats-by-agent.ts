@@ -35,9 +35,11 @@ const HQ_MARKS = /<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g;
 /** Of headings, strong words and code. */
 const MARKDOWN_MARKS = /(?<![^\n])#{1,6} |\*\*(?=\S)|(?<=\S)\*\*|`+/g;
 
+export const withoutMarkdown = (text: string): string => text.replace(MARKDOWN_MARKS, "");
+
 /** The last message in words. */
 export const previewOf = ({ lastMessagePreview }: ConversationSummary): string =>
-  (lastMessagePreview ?? "").replace(HQ_MARKS, "").trim().replace(MARKDOWN_MARKS, "");
+  withoutMarkdown((lastMessagePreview ?? "").replace(HQ_MARKS, "").trim());
 
 const RECENT_CHATS = 5;
 

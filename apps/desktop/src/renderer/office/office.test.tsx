@@ -16,6 +16,7 @@ import {
   listOf,
   storedRun,
   summary,
+  word,
 } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
@@ -128,6 +129,10 @@ test("a run's end is shown until it is looked at, and its chat is let go after t
   expect(names()).toEqual(["Agent 1, Idle"]);
   await play(accepted("r3", 5));
   await play(done("r3", 6));
+  // A routine without news.
+  await play(accepted("r4", 7), event("r4", 8, { type: "text_delta", text: "No update." }));
+  await play(done("r4", 9));
+  expect(names()).toEqual(["Agent 1, Finished"]);
   await after(9000);
   expect(held()).toEqual(["gateway:c1"]);
   await after(1500);
@@ -158,10 +163,11 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
     summary({ lastSeq: 1, revision: day, updatedAt: `2026-01-0${day}T00:00:00Z` });
   let row = onDay(1);
   const answers = [() => Promise.reject(new Error("Busy."))];
+  const ask = vi.fn(async () => answers.pop()?.() ?? bootstrap({ messages }, row));
   const { goTo } = await openOffice(1, {
     chatListConversations: async () => listOf([row]),
     chatGetConversation: async () => row,
-    chatGetInitialState: async () => answers.pop()?.() ?? bootstrap({ messages }, row),
+    chatGetInitialState: ask,
   });
   const change = async (day: number, status: ConversationSummary["status"] = "idle") => {
     row = { ...onDay(day), status };
@@ -185,12 +191,27 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   await change(9);
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Failed"]);
+  ask.mockClear();
+  await goTo("/agents");
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Failed"]);
+  expect(ask).not.toHaveBeenCalled();
 
-  messages[1] = { ...reply, status: "cancelled" };
-  row = { ...onDay(9), revision: 10, updatedAt: "2026-01-10T00:00:00Z" };
-  await act(() => useChatStore.getState().loadConversations());
-  await after(300);
-  expect(names()).toEqual(["Agent 1, Idle"]);
+  const quiet = storedRun("r2", 3, "")[1];
+  for (const last of [
+    { ...reply, status: "cancelled" } as const,
+    { ...quiet, content: { type: "assistant", events: [word("No update.")] } } as const,
+  ]) {
+    row = {
+      ...row,
+      revision: row.revision + 1,
+      updatedAt: `2026-01-1${row.revision - 9}T00:00:00Z`,
+    };
+    messages.push({ ...last, updatedAt: row.updatedAt });
+    await act(() => useChatStore.getState().loadConversations());
+    await after(300);
+    expect(names()).toEqual(["Agent 1, Idle"]);
+  }
 });
 
 test("a chat that was selected tells of a run that ended after the user had left it", async () => {

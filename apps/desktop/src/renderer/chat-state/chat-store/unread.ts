@@ -1,12 +1,8 @@
 import { compareText } from "../../../shared/compare.ts";
-import type {
-  ConversationMessage,
-  ConversationRef,
-  ConversationSummary,
-} from "../../../shared/conversations.ts";
+import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import { mobileError } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
-import { isQuietReply, lastWord } from "../quiet-reply.ts";
+import { isNews, isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
@@ -26,7 +22,12 @@ export function unread({ chat, get, set, after }: ChatContext) {
     try {
       const { messages } = await chat.chatGetInitialState(ref);
       if (keyOrNull(get().selectedConversationRef) === key) return;
-      const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
+      const hasNews = messages.some(
+        ({ updatedAt, status, content }) =>
+          updatedAt > since &&
+          content.type === "assistant" &&
+          isNews({ status, events: content.events }),
+      );
       if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
     } catch (error) {
       const isGone = mobileError(error)?.code === "not_found";
@@ -83,10 +84,6 @@ const withUnread = (
 
 const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
   isQuietReply(lastMessagePreview ?? "");
-
-/** A reply with something in it, or one that failed. */
-const isNews = ({ status, content }: ConversationMessage): boolean =>
-  content.type === "assistant" && (status === "failed" || !isQuietReply(lastWord(content.events)));
 
 /** The newest change among these and one that is known; the texts of times are in their order. */
 export const newestChange = (summaries: Summaries, known: string | null): string =>

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ArchiveResult } from "../../../shared/conversations.ts";
-import type { AutonomyStatus, RoutineRecord } from "../../../shared/work.ts";
+import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
 import { listOf, summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -347,8 +347,9 @@ test("a start asks at once only for agents that had work of their own or a chat 
   expect(asked, "after the computer's clock was put back").toContain("rests");
 });
 
-test("a limit that was lifted elsewhere is noticed also of an agent far down the list", async () => {
+test("a limit is noticed, and that it was lifted, also of an agent far down the list", async () => {
   let limitReached = true;
+  let needs = [{ id: "n", kind: "limit", agentId: "a2", createdAt: "" }] as NeedsYouItem[];
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
     const isRow = this.tagName === "LI";
     return { top: isRow ? 500 : 0, bottom: isRow ? 536 : 400 } as DOMRect;
@@ -356,14 +357,21 @@ test("a limit that was lifted elsewhere is noticed also of an agent far down the
   onTestFinished(() => void vi.restoreAllMocks());
   await openSidebar({
     autonomyGet: async () => ({ limitReached }) as AutonomyStatus,
+    needsYouList: async () => ({ items: limitReached ? needs : [] }),
     goalsList: async () => ({ items: [] }),
     routinesList: async () => ({ items: [] }),
   });
   const isLimited = () => useWorkStore.getState().byAgent.a2?.autonomy?.limitReached;
-  expect(isLimited()).toBeUndefined();
+  expect(isLimited()).toBe(true);
+  limitReached = false;
+  await after(31_000);
+  expect(isLimited(), "as its need goes").toBe(false);
+
+  needs = [];
+  limitReached = true;
   await act(() => useWorkStore.getState().load("a2"));
   expect(isLimited()).toBe(true);
   limitReached = false;
   await after(73_000);
-  expect(isLimited()).toBe(false);
+  expect(isLimited(), "without a need").toBe(false);
 });

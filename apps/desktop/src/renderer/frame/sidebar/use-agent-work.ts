@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
 import { isLikelyIdle, rememberIfIdle } from "./idle-agents.ts";
@@ -49,7 +50,17 @@ export function useAgentWork(
       const [oldest] = followed().toSorted((a, b) => ageOf(b) - ageOf(a));
       if (oldest && ageOf(oldest) >= WORK_REFRESH_MS) read(oldest);
     };
+    // Of a limit that was reached or raised its need tells first.
+    let limited = new Set<string>();
+    const followLimits = () => {
+      const before = limited;
+      const { items } = useNeedsYouStore.getState();
+      limited = new Set(items.flatMap(({ kind, agentId }) => (kind === "limit" ? agentId : [])));
+      for (const id of limited.symmetricDifference(before)) read(id, "refresh");
+    };
     catchUp();
+    followLimits();
+    const stopLimits = useNeedsYouStore.subscribe(followLimits);
     const stopTurns = whileSeen(takeTurn, TURN_MS);
     // Routines, wake-ups and usage change with a run, which shows in its chat when it ends.
     const stopChanges = onChatChanges((changes, isFirstList) => {
@@ -67,6 +78,7 @@ export function useAgentWork(
     });
     rows?.addEventListener("scroll", catchUp);
     return () => {
+      stopLimits();
       stopTurns();
       stopChanges();
       rows?.removeEventListener("scroll", catchUp);

@@ -1,4 +1,5 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { withoutMarkdown } from "../../chat-state/chats-by-agent.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
@@ -6,7 +7,7 @@ import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
 import type { LiveDetail } from "./model.ts";
-import { lastSentence, MAX_LINE } from "./text.ts";
+import { lastSentence, MAX_LINE, oneLine } from "./text.ts";
 
 type Events = readonly MobileAgentEvent[];
 
@@ -50,10 +51,10 @@ function hasRunningSubagent(events: Events): boolean {
 function latestSpeech(events: Events): string {
   let speech = "";
   for (const { type, text } of newestFirst(events)) {
-    if (type === "tool_result" || speech.trim().length > 2 * MAX_LINE) break;
-    if (type === "text_delta" && isFilled(text)) speech = (text + speech).replace(/\s+/g, " ");
+    if (type === "tool_result" || oneLine(speech).length > 2 * MAX_LINE) break;
+    if (type === "text_delta" && isFilled(text)) speech = text + speech;
   }
-  return speech;
+  return withoutMarkdown(speech);
 }
 
 function* newestFirst<T>(list: readonly T[]): Generator<T> {

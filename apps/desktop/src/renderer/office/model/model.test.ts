@@ -23,7 +23,7 @@ const agent = (id: string, status: OfficeAgent["status"] = "active"): OfficeAgen
 const chat: typeof summary = (changes) => summary({ lastSeq: 1, ...changes });
 const running = { conversations: [chat({ status: "running", activeTurnId: "r1" })] };
 const withGoal = (status: GoalSummary["status"]) => ({
-  conversations: [chat({ goal: { status } as GoalSummary })],
+  conversations: [chat({ goal: { status, checksVerified: 1, checksTotal: 3 } as GoalSummary })],
 });
 const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
   needsYou: {
@@ -32,7 +32,7 @@ const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
   },
 });
 const ended = (outcome: RunOutcome["outcome"]) => ({
-  outcomes: { c1: { conversationId: "c1", runId: "r1", outcome } },
+  outcomes: { c1: { conversationId: "c1", runId: "r1", outcome, updatedAt: "" } },
 });
 
 const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
@@ -76,6 +76,7 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Goal blocked", undefined, { ...ended("failed"), ...withGoal("blocked") }],
   ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
+  ["Working", "Working on goal · 1 of 3", { ...ended("completed"), ...withGoal("active") }],
   ["Finished", undefined, ended("completed")],
   ["Idle", undefined, { ...ended("failed"), conversations: [chat({ status: "archived" })] }],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
@@ -133,6 +134,10 @@ test.each<[events: MobileAgentEvent[], detail: LiveDetail | undefined]>([
   [[{ type: "subagent_started", subagentId: "s" }, word("So.")], { phase: "child" }],
   [[word("Before"), start("1", "ls"), result("1")], undefined],
   [[thought, word("One. Two"), word("\n more! ")], { phase: "speaking", text: "Two more!" }],
+  [
+    [word("## Sum\nIt is *"), word("*12** in `a.md`")],
+    { phase: "speaking", text: "Sum It is 12 in a.md" },
+  ],
   [Array(500).fill(word("again ")), { phase: "speaking", text: `…${"again ".repeat(9).trim()}` }],
   [
     [word(`${"报告".repeat(40)} README`)],

@@ -2,6 +2,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
 import type { GatewayStatus } from "../../../shared/hq.ts";
 import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
+import type { SegmentStatus } from "../../chat-state/projection/model.ts";
 import type { AgentWork } from "../../hq-state/work-store.ts";
 import type { PetMood } from "../../pets/moods.ts";
 
@@ -41,7 +42,9 @@ export type Outcomes = Readonly<Record<string, RunOutcome>>;
 export interface RunOutcome {
   readonly conversationId: string;
   readonly runId: string;
-  readonly outcome: "completed" | "failed";
+  readonly outcome: Exclude<SegmentStatus, "streaming">;
+  /** The conversation's latest change by then. */
+  readonly updatedAt: string;
 }
 
 export interface LiveDetail {

@@ -98,11 +98,12 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   const work = input.work[agent.id];
   // The office shows no clock time, so it needn't look up the user's zone.
   const workLine = agentWorkLine(active, work, input.now, "UTC") ?? "";
+  const isPursuing = workLine.startsWith(GOAL_PROGRESS_PREFIX);
   if (running) {
     const live = input.live[picked.id];
     return state("working", "conversation", {
       ...(live && { live, label: liveLabel(live) }),
-      ...(workLine.startsWith(GOAL_PROGRESS_PREFIX) && { workLine }),
+      ...(isPursuing && { workLine }),
     });
   }
 
@@ -120,6 +121,8 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   if (LIMIT_LINES.includes(workLine)) {
     return state("limited", work?.autonomy?.limitReached ? "autonomy" : "goal");
   }
+  // A goal is pursued in many runs, with a rest after each.
+  if (isPursuing) return state("working", "goal", { workLine });
   if (completed) return state("done", "completed_frame", completed);
   if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
   return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");

@@ -5,7 +5,7 @@ export const MAX_LINE = 60;
 /** Where there is no space for so long, the language writes none between its words. */
 const LONGEST_WORD = 20;
 
-const oneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
+export const oneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** The beginning of a text, cut at a word where it has one. */
 export function truncateLine(text: string, max = MAX_LINE): string {

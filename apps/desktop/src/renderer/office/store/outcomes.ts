@@ -1,17 +1,20 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
+import { isNews } from "../../chat-state/quiet-reply.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 
-/** How the latest run ended: nothing while it goes on, and nothing if it was stopped. */
-export function outcomeOf(projection: ConversationProjection): RunOutcome | undefined {
-  const { id: conversationId, activeTurnId } = projection.conversation;
-  const reply = newestSegment(projection);
-  if (activeTurnId !== null || !reply) return undefined;
-  const { runId, status: outcome } = reply;
-  const hasEnded = outcome === "completed" || outcome === "failed";
-  return hasEnded ? { conversationId, runId, outcome } : undefined;
+/** How the latest run ended, or of those that are meant; one without news leaves what was told. */
+export function outcomeOf(
+  projection: ConversationProjection,
+  isMeant?: (reply: LiveSegment) => boolean,
+): RunOutcome | undefined {
+  const { id: conversationId, activeTurnId, updatedAt } = projection.conversation;
+  const reply = newestSegment(projection, isMeant);
+  if (activeTurnId !== null || !reply || reply.status === "streaming") return undefined;
+  if (!isNews(reply)) return undefined;
+  return { conversationId, runId: reply.runId, outcome: reply.status, updatedAt };
 }
 
 export const withOutcomes = (outcomes: Outcomes, ended: readonly RunOutcome[]): Outcomes =>
@@ -19,14 +22,10 @@ export const withOutcomes = (outcomes: Outcomes, ended: readonly RunOutcome[]): 
     ? outcomes
     : { ...outcomes, ...Object.fromEntries(ended.map((one) => [one.conversationId, one])) };
 
-/** Without the outcomes of conversations that are gone or run again. */
+/** Without the outcomes of conversations that are gone. */
 export function forgetEnded(outcomes: Outcomes, rows: readonly ConversationSummary[]): Outcomes {
-  return Object.values(outcomes).reduce((kept, { conversationId, runId }) => {
+  return Object.keys(outcomes).reduce((kept, conversationId) => {
     const row = rows.find(({ id }) => id === conversationId);
-    const stands = row && row.status !== "deleted" && !showsNewRun(row, runId);
-    return stands ? kept : withoutKey(kept, conversationId);
+    return row && row.status !== "deleted" ? kept : withoutKey(kept, conversationId);
   }, outcomes);
 }
-
-const showsNewRun = ({ status, activeTurnId }: ConversationSummary, runId: string): boolean =>
-  activeTurnId === null ? status === "running" : activeTurnId !== runId;

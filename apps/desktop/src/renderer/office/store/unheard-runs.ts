@@ -3,8 +3,9 @@ import { chatApi } from "../../chat-state/chat-api.ts";
 import { isRunning } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
+import { isNews } from "../../chat-state/quiet-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import type { RunOutcome } from "../model/model.ts";
+import type { Outcomes, RunOutcome } from "../model/model.ts";
 import { projectionOf } from "./office-input.ts";
 import { outcomeOf } from "./outcomes.ts";
 
@@ -16,27 +17,24 @@ type Chats = readonly ConversationSummary[];
  * A run can be over before any list has shown it running: one with a refused key fails at once. So
  * the HQ is asked how a chat ended that has changed and doesn't run.
  */
-export function createUnheardRuns(
-  remember: (ended: RunOutcome) => void,
-  forget: (conversationId: string) => void,
-  lookAgain: () => void,
-) {
+export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAgain: () => void) {
   /** By chat: its latest change that has been accounted for. */
   const known = new Map<string, string>();
   /** The same for all others; null until a list has told what is old. */
   let start: string | null = null;
 
-  async function ask({ id, updatedAt: asked }: Chats[number], since: string): Promise<void> {
+  async function ask({ id }: Chats[number], since: string): Promise<void> {
     try {
       const bootstrap = await chatApi.chatGetInitialState(hqConversation(id));
-      const ended = outcomeOf(projectionFromBootstrap(bootstrap));
       // The chat may have changed in another way: a new name isn't the end of a run.
-      const isNews = bootstrap.messages.some(
-        ({ runId, updatedAt }) => runId === ended?.runId && updatedAt > since,
+      const recent = new Set(
+        bootstrap.messages.flatMap(({ runId, updatedAt }) => (updatedAt > since ? runId : [])),
       );
-      if (ended && isNews) remember(ended);
-      // A run that was stopped leaves nothing to tell, nor do those before it.
-      if (!ended && known.get(id) === asked) forget(id);
+      const ended = outcomeOf(
+        projectionFromBootstrap(bootstrap),
+        (reply) => recent.has(reply.runId) && isNews(reply),
+      );
+      if (ended) remember(ended);
     } catch {
       setTimeout(() => {
         known.set(id, since);
@@ -46,8 +44,8 @@ export function createUnheardRuns(
   }
 
   return {
-    /** All until now is old, but for the runs that ended while the user was elsewhere. */
-    begin(chats: Chats): void {
+    /** All until now is old, but for what ended while the user was elsewhere and isn't known yet. */
+    begin(chats: Chats, outcomes: Outcomes): void {
       if (start !== null) return;
       const { unreadConversations } = useChatStore.getState();
       const changes = chats.map(({ updatedAt }) => updatedAt);
@@ -56,7 +54,9 @@ export function createUnheardRuns(
         // A selected chat doesn't become unread, but the user may have left it before its run ended.
         const seen = projectionOf(chat.id)?.lastAppliedSeq;
         const wasLeft = seen !== undefined && seen < chat.lastSeq;
-        if (wasLeft || unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
+        if (wasLeft || unreadConversations.has(conversationKey(chat))) {
+          known.set(chat.id, outcomes[chat.id]?.updatedAt ?? "");
+        }
       }
     },
 

@@ -67,7 +67,7 @@ const settle = (call: Promise<void>): void => void call.catch(() => {});
 
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
 export function beginVisit(
-  get: () => OfficeState & { forgetOutcome(conversationId: string): void },
+  get: () => OfficeState,
   set: (change: Partial<OfficeState>) => void,
 ): Visit {
   let isOver = false;
@@ -79,7 +79,7 @@ export function beginVisit(
   let asking: readonly string[] = [];
   const workRequested = new Set<string>();
   const needsYou = createNeedsYouNudge();
-  const unheardRuns = createUnheardRuns(rememberEnd, get().forgetOutcome, scheduleCommit);
+  const unheardRuns = createUnheardRuns(rememberEnd, scheduleCommit);
   let pagesGeneration = useChatStore.getState().conversationListGeneration;
   let pagesLoaded = 0;
   let pageInFlight = false;
@@ -129,7 +129,7 @@ export function beginVisit(
     pagesLoaded = 0;
     // With the HQ back, what it didn't answer is asked for again.
     workRequested.clear();
-    unheardRuns.begin(conversations);
+    unheardRuns.begin(conversations, get().outcomes);
     if (get().error !== null) set({ error: null });
   }
 
