@@ -4,7 +4,13 @@ import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
 import { draftOwner } from "../../chat-state/conversation-keys.ts";
-import { accepted, bootstrap, pendingInput, storedRun } from "../../chat-state/testing/fixtures.ts";
+import {
+  accepted,
+  bootstrap,
+  done,
+  pendingInput,
+  storedRun,
+} from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import {
@@ -205,6 +211,27 @@ test("a message that comes after the beginning of a reply elsewhere is left to t
   await press("Enter");
   expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a message about which the HQ asks once the reply has ended goes out without the question", async () => {
+  let refuse = (_: unknown) => {};
+  const chat = await openChat({
+    chatEnqueueInput: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  const busy = { ...dates, id: "c4", ...running };
+  chat.hq.c4 = bootstrap({ throughSeq: 3 }, busy);
+  await show(busy);
+  messageBox().focus();
+  write("maybe");
+  await press("Enter");
+  write("maybe and more");
+  const end = { ...done("run", 4), conversationId: "c4" };
+  await act(() => useChatStore.getState().applyFrame(end));
+  refuse(refusal("delivery_choice_required", { confidence: 0.4 }));
+  await after(2000);
+  expect(chat.sent()).toEqual(["maybe"]);
+  expect(messageBox().value).toBe("and more");
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test.each([

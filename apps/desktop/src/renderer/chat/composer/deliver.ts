@@ -91,6 +91,22 @@ async function deliverTo(
       return true;
     });
 
+  /** A reply may begin elsewhere, or end, while the message is on its way: then it goes in another one. */
+  const sendAs = async (behavior: typeof kind, message: Message): Promise<unknown> => {
+    const command = newCommand(behavior, activeTurnOf(key));
+    try {
+      return await send(message, command);
+    } catch (failure) {
+      const isQuestion = readDeliveryChoice(failure) !== null;
+      if (isQuestion) await untilPause(draft, written.revision);
+      const hasBegun = command.behavior === "send" && isBusy(failure);
+      const hasEnded = isQuestion && command.activeTurnId !== null && activeTurnOf(key) === null;
+      if (!hasBegun && !hasEnded) throw failure;
+      await openConversation(conversation, "message-box");
+      return sendAs(hasBegun ? "auto" : "send", message);
+    }
+  };
+
   const sendWritten = async (): Promise<unknown> => {
     // The first words may be ready before a new conversation is open, and the user gone by then.
     await openConversation(conversation, "message-box");
@@ -114,21 +130,13 @@ async function deliverTo(
         if (!isRefusal(failure)) throw failure;
       }
     }
-    const command = newCommand(kind, activeTurnOf(key));
-    try {
-      return await send(message, command);
-    } catch (failure) {
-      if (command.behavior !== "send" || !isBusy(failure)) throw failure;
-      // A reply began elsewhere before the message was there.
-      return send(message, newCommand("auto", activeTurnOf(key)));
-    }
+    return sendAs(kind, message);
   };
 
   const outcome = await sendDraft(draft, async () => {
     try {
       await sendWritten().finally(letGo);
     } catch (failure) {
-      if (readDeliveryChoice(failure)) await untilPause(draft, written.revision);
       // Sent in another way before its arrival is known, the message could stand there twice.
       if (!isCutOff(failure) || (await isMissing(key, draft, sent))) throw failure;
     }
