@@ -1,5 +1,9 @@
 import { mkdir } from "node:fs/promises";
-import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import {
+  type DesktopSettings,
+  isLocalHqInUse,
+  type SettingsPatch,
+} from "../../../shared/settings.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { newHqId } from "../../lib/hq-id.ts";
 import { troubleIn } from "../supervisor/troubles.ts";
@@ -28,7 +32,12 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
     const saved = damaged === null ? await settings.get() : await recoverChoice(damaged, listed);
     const hqId = resolveActiveHqId(saved, listed, () => fresh);
     dir = hqDir(hqId);
-    if (hqId === fresh) await createHqFolder(dir, hqId, await thisMacHqLabel());
+    if (hqId === fresh) {
+      await createHqFolder(dir, hqId, await thisMacHqLabel());
+      // The last one's folder is gone, and with it what its set-up had brought.
+      const isReplaced = saved.activeHqId !== undefined && isLocalHqInUse(saved);
+      if (isReplaced) await settings.set({ setupCompletedAt: undefined });
+    }
     await prepareHqFolder({ hqId, dir }, settings);
     return { hqId, dir };
   } catch (error) {

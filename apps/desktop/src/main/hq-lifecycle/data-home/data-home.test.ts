@@ -87,14 +87,20 @@ describe("the HQ folders", () => {
     ).toBe(expected);
   });
 
-  test("a first start makes a folder, the next one finds it", async () => {
+  test("a first start makes a folder, the next one finds it, and without it the set-up begins anew", async () => {
     mkdirSync(join(home, "desktop"));
     const settings = createSettingsStore(join(home, "desktop"));
     const active = await prepareActiveHq(settings);
     expect(await settings.get()).toEqual({ activeHqId: active.hqId });
     expect(await readHqMeta(active.dir)).toMatchObject({ skipLegacyBearers: true });
     expect(statSync(join(active.dir, "hq.json")).mode & 0o777).toBe(0o600);
+    await settings.set({ setupCompletedAt: "2026-01-01" });
     expect(await prepareActiveHq(settings)).toEqual(active);
+    expect(await settings.get()).toMatchObject({ setupCompletedAt: "2026-01-01" });
+
+    rmSync(active.dir, { recursive: true });
+    const { hqId } = await prepareActiveHq(settings);
+    expect(await settings.get()).toEqual({ activeHqId: hqId });
   });
 
   test("an older folder gets its record and still takes over the older bearers", async () => {
