@@ -5,6 +5,7 @@ import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
+import { withoutMarks } from "../../lib/without-marks.ts";
 import type { LiveDetail } from "./model.ts";
 import { lastSentence, MAX_LINE } from "./text.ts";
 
@@ -32,7 +33,7 @@ const scanSegment = memoByIdentity((events: Events): LiveDetail | undefined => {
     return { phase: "tool", toolName: tool.name, ...(subject && { subject }) };
   }
   if (hasRunningSubagent(events)) return { phase: "child" };
-  const text = lastSentence(latestSpeech(events));
+  const text = withoutMarks(lastSentence(latestSpeech(events)));
   if (text) return { phase: "speaking", text };
   return events.some(({ type }) => type === "thinking_delta") ? { phase: "thinking" } : undefined;
 });

@@ -132,7 +132,7 @@ test.each<[events: MobileAgentEvent[], detail: LiveDetail | undefined]>([
   [[word("So."), { type: "question", id: "q" }], { phase: "asking" }],
   [[{ type: "subagent_started", subagentId: "s" }, word("So.")], { phase: "child" }],
   [[word("Before"), start("1", "ls"), result("1")], undefined],
-  [[thought, word("One. Two"), word("\n more! ")], { phase: "speaking", text: "Two more!" }],
+  [[thought, word("One. Two"), word("\n **more**! ")], { phase: "speaking", text: "Two more!" }],
   [Array(500).fill(word("again ")), { phase: "speaking", text: `…${"again ".repeat(9).trim()}` }],
 ])("what a running turn does, case %#", (events, detail) => {
   const frames = [accepted("r1", 1), ...events.map((one, at) => event("r1", at + 2, one))];
