@@ -1,4 +1,5 @@
 import type { AgentConfig } from "../../../shared/agents.ts";
+import { truncateText } from "../../lib/truncate-text.ts";
 import { TextArea } from "../../ui/field.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { DraftCard } from "./config-card.tsx";
@@ -11,7 +12,7 @@ const promptOf = ({ systemPrompt = "" }: AgentConfig) => systemPrompt;
 export function PromptCard({ place }: { place: CardPlace }) {
   const saved = promptOf(place.agent.config);
   const card = useCardDraft(place, "systemPrompt", promptOf);
-  const start = saved.length > SUMMARY_LENGTH ? `${saved.slice(0, SUMMARY_LENGTH)}...` : saved;
+  const start = saved.length > SUMMARY_LENGTH ? `${truncateText(saved, SUMMARY_LENGTH)}...` : saved;
   return (
     <DraftCard
       card={card}

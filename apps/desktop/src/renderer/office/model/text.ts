@@ -1,3 +1,5 @@
+import { truncateText } from "../../lib/truncate-text.ts";
+
 export const MAX_LINE = 60;
 
 const oneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
@@ -7,7 +9,7 @@ export function truncateLine(text: string, max = MAX_LINE): string {
   const line = oneLine(text);
   if (line.length <= max) return line;
   const space = line.lastIndexOf(" ", max - 1);
-  return `${line.slice(0, space > 0 ? space : max - 1)}…`;
+  return `${truncateText(line, space > 0 ? space : max - 1)}…`;
 }
 
 /** What is being said just now: the last sentence, or the end of a long one. */
