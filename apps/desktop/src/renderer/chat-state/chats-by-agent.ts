@@ -1,6 +1,7 @@
 import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { localDay } from "../lib/times.ts";
+import { withoutMarks } from "../lib/without-marks.ts";
 import { isIdle, isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
 
@@ -32,14 +33,10 @@ export const isRunning = (chat: ConversationSummary): boolean => !isIdle(chat);
 
 /** What another agent wrote comes wrapped in marks of the HQ. */
 const HQ_MARKS = /<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g;
-/** Of headings, strong words and code. */
-const MARKDOWN_MARKS = /(?<![^\n])#{1,6} |\*\*(?=\S)|(?<=\S)\*\*|`+/g;
-
-export const withoutMarkdown = (text: string): string => text.replace(MARKDOWN_MARKS, "");
 
 /** The last message in words. */
 export const previewOf = ({ lastMessagePreview }: ConversationSummary): string =>
-  withoutMarkdown((lastMessagePreview ?? "").replace(HQ_MARKS, "").trim());
+  withoutMarks((lastMessagePreview ?? "").replace(HQ_MARKS, "").trim());
 
 const RECENT_CHATS = 5;
 

@@ -102,7 +102,7 @@ it("words counts and reports", () => {
   expect(formatClusterSummary(statuses.map((status) => ({ status })))).toBe(
     "3 agents · 2 running · 1 max turns",
   );
-  expect(subagentReportSummary("\n - \n## The  answer\nmore")).toBe("The answer");
+  expect(subagentReportSummary("\n - \n**The  answer:** `42`\nmore")).toBe("The answer: 42");
   expect(subagentReportSummary(`${"x".repeat(118)} ${"y".repeat(11)}`)).toBe(`${"x".repeat(118)}…`);
   expect(subagentReportSummary("\n* \n")).toBe("");
 });

@@ -1,5 +1,6 @@
 import { isRecord } from "../../shared/records.ts";
 import { truncateText } from "../lib/truncate-text.ts";
+import { withoutMarks } from "../lib/without-marks.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
 
 const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
@@ -34,7 +35,7 @@ export function formatClusterSummary(
 /** The first line of a report that says something, without its Markdown marks. */
 export function subagentReportSummary(report: string, limit = 120): string {
   for (const line of report.split("\n")) {
-    const words = line
+    const words = withoutMarks(line)
       .replace(/^[\s>#*|-]+/, "")
       .replace(/\s+/g, " ")
       .trim();

@@ -5,11 +5,9 @@ type Agents = readonly Pick<AgentRecord, "id" | "name">[];
 
 export const THREAD_CLOSED_SENTENCE = "Closed by you. A new message starts a new thread.";
 
-export const shownAgentName = (
-  id: string,
-  name: string,
-  agentNames: ReadonlyMap<string, string>,
-) => (agentNames.has(id) ? name : `${name} (removed)`);
+/** The agent's name by now; what a removed one has left keeps the name that stands there. */
+export const shownAgentName = (id: string, name: string, agentNames: ReadonlyMap<string, string>) =>
+  agentNames.get(id) ?? `${name} (removed)`;
 
 /** Where a thread's message arrived, or else where it came from. */
 export function chatTitleFor(
@@ -54,7 +52,9 @@ export function agentNamesFor(
   loading: boolean,
   thread?: Pick<ThreadRecord, "participants"> | null,
 ): ReadonlyMap<string, string> {
-  return loading && thread
-    ? new Map(thread.participants.map(({ agentId, agentName }) => [agentId, agentName]))
-    : new Map(agents.map(({ id, name }) => [id, name]));
+  const own = (loading && thread?.participants) || [];
+  return new Map([
+    ...own.map(({ agentId, agentName }) => [agentId, agentName] as const),
+    ...agents.map(({ id, name }) => [id, name] as const),
+  ]);
 }

@@ -96,9 +96,9 @@ it("says why a thread is paused and who has left", () => {
     participants: [participant("a1", "Ada"), participant("a2", "Grace")],
     messageCount: 12,
   };
-  const agents = [{ id: "a2", name: "Grace" }];
+  const agents = [{ id: "a2", name: "Hopper" }];
   expect(threadSentence(thread, agentNamesFor(agents, false, thread))).toBe(
-    "Paused after 12 messages between Ada (removed) and Grace.",
+    "Paused after 12 messages between Ada (removed) and Hopper.",
   );
   expect(threadSentence(thread, agentNamesFor([], true, thread))).toBe(
     "Paused after 12 messages between Ada and Grace.",

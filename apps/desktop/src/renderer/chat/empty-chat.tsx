@@ -9,7 +9,7 @@ import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
 import { dotted } from "../lib/dotted.ts";
 import { relativeTime } from "../lib/times.ts";
-import { useNow } from "../lib/use-now.ts";
+import { useNowForAges } from "../lib/use-now.ts";
 import { useModelLabel } from "../providers/use-available-models.ts";
 import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
@@ -23,8 +23,6 @@ import { LABEL_CLASS } from "../ui/section-heading.tsx";
 import { useChatList } from "./use-chat-list.ts";
 
 const RECENT_CHATS = 3;
-/** This screen may stay open overnight. */
-const AGE_MS = 30_000;
 
 interface EmptyChatProps {
   agents: readonly AgentRecord[];
@@ -38,7 +36,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
     .slice(0, RECENT_CHATS);
   const canStart = useChatStore(takesNewConversations);
   const modelLabel = useModelLabel();
-  const now = useNow(recent.length > 0, AGE_MS);
+  const now = useNowForAges(recent.length > 0);
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
       <div

@@ -68,7 +68,7 @@ export function wakeInWords(instant: string, now: number, zone: string): string 
 }
 
 /** How long ago something was, in the largest unit that it fills. */
-export function relativeTime(time: string, now = Date.now()): string {
+export function relativeTime(time: string, now: number): string {
   const since = Math.max(0, now - Date.parse(time));
   if (Number.isNaN(since)) return "unknown";
   if (since < MINUTE) return `${Math.floor(since / SECOND)}s ago`;

@@ -11,3 +11,6 @@ export function useNow(isRunning = true, everyMs = 1000): number {
   }, [isRunning, everyMs]);
   return now;
 }
+
+/** For ages that are on a screen which may stay open overnight. */
+export const useNowForAges = (isShown = true): number => useNow(isShown, 30_000);

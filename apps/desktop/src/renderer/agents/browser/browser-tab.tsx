@@ -5,6 +5,7 @@ import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { formatBytes } from "../../lib/format-bytes.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { relativeTime } from "../../lib/times.ts";
+import { useNowForAges } from "../../lib/use-now.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -78,6 +79,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
 
 function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
   const { name, inUse, lastUsedAt, sizeBytes, onDelete } = props;
+  const now = useNowForAges();
   return (
     <li className="flex items-center justify-between gap-4 px-4 py-3">
       <div className="min-w-0">
@@ -86,7 +88,7 @@ function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
           {inUse && <Badge tone="good">In use</Badge>}
         </p>
         <p className="text-ink-faint text-small">
-          Last used {relativeTime(lastUsedAt)} · {formatBytes(sizeBytes)}
+          Last used {relativeTime(lastUsedAt, now)} · {formatBytes(sizeBytes)}
         </p>
       </div>
       {/* A button that is off takes no pointer, so its tooltip lies around it. */}

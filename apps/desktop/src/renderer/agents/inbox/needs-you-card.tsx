@@ -29,7 +29,7 @@ import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
 import { dotted } from "../../lib/dotted.ts";
 import { ago } from "../../lib/times.ts";
-import { useNow } from "../../lib/use-now.ts";
+import { useNowForAges } from "../../lib/use-now.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
@@ -55,9 +55,6 @@ const OUTCOME_SHOWN_MS = 3000;
 /** An action that failed, or of which nobody knows, stays for as long as the page does. */
 const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
 
-/** An age is told in minutes. */
-const AGE_MS = 30_000;
-
 interface NeedsYouCardProps {
   item: NeedsYouItem;
   focus: CardFocus;
@@ -72,7 +69,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   const card = useRef<HTMLLIElement>(null);
   const entry = useRef<HTMLDivElement>(null);
   const chatTitle = useChatTitle(conversationId);
-  const now = useNow(true, AGE_MS);
+  const now = useNowForAges();
   const limit = useLimitStatus(item);
   const held = useHeldAction(item, onRelease);
   const [hasQuestion, setHasQuestion] = useState(false);

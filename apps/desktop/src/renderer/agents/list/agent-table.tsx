@@ -6,6 +6,7 @@ import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectors } from "../../hq-state/use-connectors.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { relativeTime } from "../../lib/times.ts";
+import { useNowForAges } from "../../lib/use-now.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -26,6 +27,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
   const connectors = useConnectors();
   const modelLabel = useModelLabel();
   const headingId = useId();
+  const now = useNowForAges();
   const matching = agents.filter(({ name }) => holdsText(name, search));
 
   return (
@@ -52,6 +54,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
                 key={agent.id}
                 agent={agent}
                 model={modelLabel(agent.config?.model ?? "")}
+                registered={relativeTime(agent.registeredAt, now)}
                 trouble={mcpIssueText(agent, connectors)}
                 onRemove={onRemove}
               />
@@ -71,10 +74,17 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
 interface AgentRowProps extends Pick<AgentTableProps, "onRemove"> {
   agent: AgentRecord;
   model: string;
+  registered: string;
   trouble: string | null;
 }
 
-const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: AgentRowProps) {
+const AgentRow = memo(function AgentRow({
+  agent,
+  model,
+  registered,
+  trouble,
+  onRemove,
+}: AgentRowProps) {
   const navigate = useNavigate();
   const id = useId();
   const dot = trouble ? "bg-warn" : isActiveAgent(agent) ? "bg-good" : "bg-bad";
@@ -108,7 +118,7 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
       <td className={LESSER_CELL}>
         <Badge>{agent.config?.tools?.length ?? 0}</Badge>
       </td>
-      <td className={cx("whitespace-nowrap", LESSER_CELL)}>{relativeTime(agent.registeredAt)}</td>
+      <td className={cx("whitespace-nowrap", LESSER_CELL)}>{registered}</td>
       <td>
         <IconButton
           size="small"

@@ -2,6 +2,7 @@ import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared
 import { dotted } from "../../lib/dotted.ts";
 import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
 import { dayMonth, whenInWords } from "../../lib/times.ts";
+import { withoutMarks } from "../../lib/without-marks.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",
@@ -70,7 +71,12 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
     case "quiet":
       return `Last: ${when} · No update`;
     case "ran":
-      return dotted(`Last: ${when}`, run.summary?.replace(/\s+/g, " ").trim());
+      return dotted(
+        `Last: ${when}`,
+        withoutMarks(run.summary ?? "")
+          .replace(/\s+/g, " ")
+          .trim(),
+      );
     case "skipped":
       return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason ?? ""));
     case "failed":

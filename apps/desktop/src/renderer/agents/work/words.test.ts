@@ -49,7 +49,7 @@ test.each([
 test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
   [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
   [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
-  [{ status: "ran", summary: "Two\n mails " }, "Last: 08:00 · Two mails"],
+  [{ status: "ran", summary: "**Two**\n mails " }, "Last: 08:00 · Two mails"],
   [{ status: "ran", summary: " " }, "Last: 08:00"],
   [{ status: "skipped", skipReason: "budget" }, "Skipped 08:00 · limit reached"],
   [{ status: "skipped", skipReason: "constructor" }, "Skipped 08:00"],

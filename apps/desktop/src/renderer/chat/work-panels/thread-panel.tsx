@@ -134,7 +134,9 @@ function ThreadMessage({
         <p className="text-small text-warn">{why ? `Not sent: ${why}` : "Not sent"}</p>
       )}
       {status === "queued" && (
-        <p className="text-ink-faint text-small">Queued until {toAgentName} finishes</p>
+        <p className="text-ink-faint text-small">
+          Queued until {agentNames.get(message.toAgentId) ?? toAgentName} finishes
+        </p>
       )}
     </li>
   );

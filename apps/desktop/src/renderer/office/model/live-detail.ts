@@ -1,11 +1,11 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { withoutMarkdown } from "../../chat-state/chats-by-agent.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
+import { withoutMarks } from "../../lib/without-marks.ts";
 import type { LiveDetail } from "./model.ts";
 import { lastSentence, MAX_LINE, oneLine } from "./text.ts";
 
@@ -54,7 +54,7 @@ function latestSpeech(events: Events): string {
     if (type === "tool_result" || oneLine(speech).length > 2 * MAX_LINE) break;
     if (type === "text_delta" && isFilled(text)) speech = text + speech;
   }
-  return withoutMarkdown(speech);
+  return withoutMarks(speech);
 }
 
 function* newestFirst<T>(list: readonly T[]): Generator<T> {

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from "react";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { settleBySending, settleRemoval } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
@@ -25,7 +26,8 @@ const mask = (key: string): string =>
   key.length < 20 ? STORED_KEY : `${key.slice(0, 6)}••••••${key.slice(-4)}`;
 
 export function WebSearchSettings() {
-  const { value: masked, failure, reload, put } = useRead(readMaskedKey);
+  const { value: masked, failure, reload, refresh, put } = useRead(readMaskedKey);
+  useKeptFresh(refresh);
   const [typed, setTyped] = useState("");
   const writing = useWrite("The key for web search could not be changed");
   const key = typed.trim();

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { areAgentsKnown, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { areAgentsKnown, currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { localClock } from "../../lib/times.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { ThreadLink } from "../threads/thread-link.tsx";
@@ -28,9 +28,12 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
   const isRemoved = useAgentsStore(
     (state) => areAgentsKnown(state) && !state.agents.some(({ id }) => id === origin?.fromAgentId),
   );
-  const sender = origin
-    ? `${origin.fromAgentName}${isRemoved ? " (removed)" : ""}`
-    : "another agent";
+  const name = useAgentsStore((state) =>
+    origin
+      ? currentAgentName(state, { agentId: origin.fromAgentId, agentName: origin.fromAgentName })
+      : "another agent",
+  );
+  const sender = origin && isRemoved ? `${name} (removed)` : name;
   const title = `Message from ${sender}`;
   return (
     <article aria-label={title} className="space-y-1.5 border-line-strong border-l-2 pl-3.5">
