@@ -52,7 +52,7 @@ test("Return sends, but not while an input method uses it", async () => {
   expect(screen.getByText("Hello")).toBeTruthy();
 });
 
-test("the user is asked about a message only after a pause in writing on", async () => {
+test("the user is asked about a message only after a pause in writing, here or elsewhere", async () => {
   let refuse = (_: unknown) => {};
   const chat = await openChat({
     chatEnqueueInput: () => new Promise((_, reject) => (refuse = reject)),
@@ -68,7 +68,12 @@ test("the user is asked about a message only after a pause in writing on", async
   write("maybe al");
   await after(500);
   expect(screen.queryByRole("dialog")).toBeNull();
+  const search = document.body.appendChild(document.createElement("input"));
+  search.focus();
   await after(1000);
+  expect(screen.queryByRole("dialog")).toBeNull();
+  search.remove();
+  act(() => messageBox().focus());
   expect(screen.getByRole("dialog")).toBeTruthy();
 });
 

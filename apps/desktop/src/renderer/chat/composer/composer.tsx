@@ -2,9 +2,11 @@ import { SendHorizontal, Square } from "lucide-react";
 import {
   type FormEvent,
   type KeyboardEvent,
+  type PropsWithChildren,
   type RefObject,
   useEffect,
   useLayoutEffect,
+  useState,
 } from "react";
 import { flushSync } from "react-dom";
 import { useStore } from "zustand";
@@ -167,16 +169,34 @@ export function ChatComposer({
         )}
       </form>
       {choice && (
-        <DeliveryChooser
-          choice={choice}
-          onChoose={choose}
-          onDismiss={() => ask(null)}
-          onClosed={() => fieldRef.current?.focus()}
-        />
+        <OnceFree fieldRef={fieldRef}>
+          <DeliveryChooser
+            choice={choice}
+            onChoose={choose}
+            onDismiss={() => ask(null)}
+            onClosed={() => fieldRef.current?.focus()}
+          />
+        </OnceFree>
       )}
     </div>
   );
 }
+
+/** A question that waits while the user is in a dialog or writes elsewhere: a letter would answer it. */
+function OnceFree({ fieldRef, children }: Pick<ComposerProps, "fieldRef"> & PropsWithChildren) {
+  const [isFree, setFree] = useState(() => !isBusyElsewhere(fieldRef.current));
+  useEffect(() => {
+    const look = () => setFree((wasFree) => wasFree || !isBusyElsewhere(fieldRef.current));
+    document.addEventListener("focusin", look);
+    return () => document.removeEventListener("focusin", look);
+  }, [fieldRef]);
+  return isFree && children;
+}
+
+const isBusyElsewhere = (field: HTMLElement | null): boolean =>
+  document.activeElement !== field &&
+  document.activeElement?.matches("input, textarea, canvas, [role=status], [role=dialog] *") ===
+    true;
 
 function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   const { selectionStart, selectionEnd } = field;
@@ -221,10 +241,7 @@ function useFocusWhenEditable(
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      const isBusy = document.activeElement?.matches(
-        "input, textarea, canvas, [role=status], [role=dialog] *",
-      );
-      if (!isBusy) field.current?.focus();
+      if (!isBusyElsewhere(field.current)) field.current?.focus();
     });
     return () => cancelAnimationFrame(frame);
   }, [field, isEditable]);

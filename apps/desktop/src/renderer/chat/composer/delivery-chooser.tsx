@@ -45,6 +45,7 @@ export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: Deliv
       onOpenChange={onDismiss}
       title="A response is in progress"
       hint="↑↓ to choose · Enter to send · S Steer · F Follow Up · Esc to cancel"
+      keepsKeys
       onOpenAutoFocus={(event) => {
         event.preventDefault();
         buttons.current[suggested]?.focus();
