@@ -4,7 +4,6 @@ import { useStore } from "zustand";
 import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { NO_HQ_IDENTITY } from "../agent-parts/creation/creation-target.ts";
 import { onFirstClick } from "../lib/first-click.ts";
-import { keepFocus } from "../lib/keep-focus.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { cx } from "../ui/cx.ts";
 import { FailureNotice } from "../ui/failure-notice.tsx";
@@ -28,7 +27,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
     : (setupError ?? "Setup status is Unknown. Retry the check.");
 
   return (
-    <section ref={keepFocus} aria-labelledby={labelId} className="flex flex-col gap-1.5">
+    <section aria-labelledby={labelId} className="flex flex-col gap-1.5">
       <span id={labelId} className={LABEL_CLASS}>
         Model
       </span>
