@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
 import type { RunningApp } from "./support/app.ts";
-import { focusReaches, mainButton } from "./support/controls.ts";
+import { button, focusReaches, mainButton } from "./support/controls.ts";
 import { restartHq } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -175,7 +175,8 @@ test("two hundred agents are searched, opened and removed by keyboard", async ()
   await focusReaches(search);
 
   for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
-  await page.getByRole("heading", { level: 1 }).getByText("Agent 190").press("Enter");
+  const title = page.getByRole("heading", { level: 1 });
+  await button(title, "Agent 190").press("Enter");
   await page.keyboard.type(" Last ");
   await page.keyboard.press("Enter");
   await focusReaches(mainButton(page, "Last"));

@@ -50,15 +50,18 @@ function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
 }
 
 function heir(trail: readonly Place[]): HTMLElement | undefined {
-  const gone = trail.findLast(([element]) => !element.isConnected);
   const controlsIn = (near: Element | null | undefined) =>
     near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)].filter(isControl) : [];
-  return (
-    controlsIn(gone?.[1])[0] ??
-    // Not to a list that was left as it is: the next arrow key would choose something else in it.
-    controlsIn(gone?.[2]).findLast((control) => !control.matches("select")) ??
-    trail.flatMap(([element]) => controlsIn(element))[0]
-  );
+  const from = trail.findLastIndex(([element]) => !element.isConnected);
+  for (const [element, next, previous] of trail.slice(from)) {
+    const nearest =
+      controlsIn(element)[0] ??
+      controlsIn(next)[0] ??
+      // Not to a list that was left as it is: the next arrow key would choose something else in it.
+      controlsIn(previous).findLast((control) => !control.matches("select"));
+    if (nearest) return nearest;
+  }
+  return undefined;
 }
 
 const isControl = (element: Element): element is HTMLElement =>

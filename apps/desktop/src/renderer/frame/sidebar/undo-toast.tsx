@@ -61,7 +61,8 @@ export function UndoToast() {
 
 /**
  * "Undo" is there for seconds only: whoever works in the sidebar by keyboard gets the focus on it.
- * When it goes, the focus returns to where it came from.
+ * When it goes, the focus returns to where it came from. That may be nowhere, as when Tab began anew
+ * at the window's end: then the screen's title gets it.
  */
 function lendFocus(button: HTMLButtonElement): () => void {
   let lender: EventTarget | null = null;
@@ -71,6 +72,8 @@ function lendFocus(button: HTMLButtonElement): () => void {
   const focused = document.activeElement;
   if (focused?.closest("nav") && focused.matches(":focus-visible")) button.focus();
   return () => {
-    if (document.activeElement === button && lender instanceof HTMLElement) lender.focus();
+    if (document.activeElement !== button) return;
+    const isThere = lender instanceof HTMLElement && lender.isConnected;
+    (isThere ? lender : document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]"))?.focus();
   };
 }
