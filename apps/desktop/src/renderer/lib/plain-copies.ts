@@ -1,10 +1,12 @@
+import { boxOf, cloneWithNumber, readWithMarks } from "./list-marks.ts";
+
 /** What can be selected, as tokens.css has it. */
 const READABLE = "p, pre, code, [data-selectable]";
 const UNREADABLE = "button, svg, .select-none, .sr-only";
 /** Without these around them, items, cells and lines of code would run together. */
 const FRAMES = "ol, ul, table, thead, tbody, tr, pre, code, strong, em, s, a";
 const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
-const KEPT = ["href", "src", "alt", "start", "dir"];
+const KEPT = ["href", "src", "alt", "start", "value", "dir"];
 
 /**
  * Gives other programs what is copied or dragged there as text that looks like theirs. The browser would
@@ -14,9 +16,10 @@ export function copyWithoutColours(page: Document): void {
   const give = (data: DataTransfer | null): boolean => {
     const selection = page.getSelection();
     if (!selection || selection.isCollapsed) return false;
-    const text = selection.toString().replaceAll("\u00A0", " ");
+    const range = selection.getRangeAt(0);
+    const text = readWithMarks(range, () => selection.toString()).replaceAll("\u00A0", " ");
     data?.setData("text/plain", text);
-    data?.setData("text/html", markupOf(selection.getRangeAt(0), text));
+    data?.setData("text/html", markupOf(range, text));
     return true;
   };
   page.addEventListener("copy", (event) => {
@@ -30,10 +33,11 @@ export function copyWithoutColours(page: Document): void {
 
 function markupOf(range: Range, text: string): string {
   const copy = document.createElement("div");
-  copy.append(range.cloneContents());
+  copy.append(cloneWithNumber(range));
   const { commonAncestorContainer: common } = range;
   let around = common instanceof Element ? common : common.parentElement;
   copy.toggleAttribute("data-selectable", Boolean(around?.closest(READABLE)));
+  for (const item of copy.querySelectorAll("li")) item.prepend(boxOf(item));
   for (const part of copy.querySelectorAll(UNREADABLE)) part.remove();
   const texts = document.createNodeIterator(copy, NodeFilter.SHOW_TEXT);
   for (let one = texts.nextNode(); one; one = texts.nextNode()) {

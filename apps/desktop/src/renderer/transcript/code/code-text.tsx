@@ -13,6 +13,7 @@ const tones: Readonly<Record<CodeTone, string | undefined>> = {
   value: "text-code-value",
   name: "text-code-name",
   type: "text-code-type",
+  removed: "text-bad",
   plain: "text-ink",
 };
 

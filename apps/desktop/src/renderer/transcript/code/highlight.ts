@@ -85,6 +85,7 @@ const TONES: ReadonlyMap<string, CodeTone> = new Map(
     value: "number symbol bullet variable template-variable selector-attr selector-pseudo",
     name: "title section name selector-id selector-class",
     type: "type class built_in attr attribute meta",
+    removed: "deletion",
     plain: "subst",
   }).flatMap(([tone, scopes]) =>
     scopes.split(" ").map((scope) => [`hljs-${scope}`, tone as CodeTone] as const),

@@ -4,7 +4,8 @@ export interface CodeToken {
   readonly tone?: CodeTone;
 }
 export type CodeLine = readonly CodeToken[];
-export type CodeTone = "comment" | "keyword" | "string" | "value" | "name" | "type" | "plain";
+export type CodeTone =
+  "comment" | "keyword" | "string" | "value" | "name" | "type" | "removed" | "plain";
 
 /** Code in colour, line by line; null where the language is unknown and the code stays plain. */
 export type Highlight = (code: string, language: string | undefined) => CodeLine[] | null;

@@ -69,7 +69,8 @@ const isInline = (src: string): boolean =>
 
 function labelOf(src: string): { title?: string; name?: string | undefined; host?: string } {
   if (src.startsWith("data:")) return { name: "Drawing" };
-  const { host, pathname } = URL.parse(src, document.baseURI) ?? { host: "", pathname: src };
+  // A file of the agent's has no host, and this page's own means nothing to the reader.
+  const { host, pathname } = URL.parse(src) ?? { host: "", pathname: src };
   return { title: src, name: pathname.split("/").at(-1), host };
 }
 

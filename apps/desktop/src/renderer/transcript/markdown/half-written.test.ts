@@ -9,6 +9,7 @@ test.each([
   ["**`a`** and **`b` or", "**`a`** and **`b` or**"],
   ["call `run(**args", "call `run(**args`"],
   ["a `b**c` d", "a `b**c` d"],
+  ["see [the do", "see the do"],
   ["see [the docs](https://exa", "see the docs"],
   ["see [the docs](https://example.com)", "see [the docs](https://example.com)"],
   ["a [1] and ![a [shot](https://exa", "a [1] and ![a shot"],

@@ -9,11 +9,13 @@ export function withLastLineClosed(text: string): string {
   // The first signs of a list's next item would make a heading of the line above it, or be its end.
   const isOnlyBegun =
     /^\s*(?:-{1,2}|`{1,2}|\| ?|[-*+] \[[ x]?\]? ?)$/.test(line) || /\S\n *\d+[.)]?$/.test(text);
-  return withTableBegun(isOnlyBegun ? above : above + withMarksClosed(withoutOpenAddress(line)));
+  return withTableBegun(isOnlyBegun ? above : above + withMarksClosed(withoutOpenLink(line)));
 }
 
-/** Of a link whose address is still being written only its words are there yet. */
-function withoutOpenAddress(line: string): string {
+/** Of a link that is still being written only its words are there yet. */
+function withoutOpenLink(line: string): string {
+  const words = line.replace(/(?<!\w)!?\[(?=\p{L}[^[\]]*$)/u, "");
+  if (words !== line) return words;
   const end = line.lastIndexOf("](");
   const start = line.lastIndexOf("[", end);
   const isOpen = start >= 0 && end > start && !/[)\s]/.test(line.slice(end + 2));

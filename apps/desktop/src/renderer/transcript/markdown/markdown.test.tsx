@@ -74,11 +74,13 @@ test("marks that would show a command as a comment are named", () => {
 
 test("a picture that comes with the text is there at once, and a drawing after a click", () => {
   const [picture, drawing] = ["data:image/png;base64,AAAA", "data:image/svg+xml;base64,AAAA"];
-  const { container } = render(<Markdown>{`![Sales](${picture}) ![](${drawing})`}</Markdown>);
+  const text = `![Sales](${picture}) ![](${drawing}) ![](plots/sales.png)`;
+  const { container } = render(<Markdown>{text}</Markdown>);
   const sources = () => [...container.querySelectorAll("img")].map(({ src }) => src);
   expect(sources()).toEqual([picture]);
   fireEvent.click(screen.getByRole("button", { name: "Show picture Drawing" }));
   expect(sources()).toEqual([picture, drawing]);
+  expect(screen.getByRole("button", { name: "Show picture sales.png" })).toBeTruthy();
 });
 
 test("a line break can stand in a table's cell, and nowhere else", () => {
