@@ -24,6 +24,8 @@ export const Sprite = memo(function Sprite({
   const { url, frames, rows, fps, baseline } = sheet;
   const [width, height] = [sheet.frameW * px, sheet.frameH * px];
   const loops = animated && frames > 1;
+  // The last column of a frame is empty; at an odd zoom the next frame would show there.
+  const shown = width - px;
 
   useLayoutEffect(() => {
     if (!loops) return;
@@ -45,13 +47,13 @@ export const Sprite = memo(function Sprite({
         loops && "overflow-clip",
         dimmed && "opacity-70 grayscale",
       )}
-      style={{ left: Math.round(-width / 2), top: -(baseline + 1) * px, width, height }}
+      style={{ left: Math.round(-width / 2), top: -(baseline + 1) * px, width: shown, height }}
     >
       <span
         ref={strip}
         className="block"
         style={{
-          width: loops ? frames * width : width,
+          width: loops ? frames * width : shown,
           height,
           backgroundImage: `url("${url}")`,
           backgroundSize: `${frames * width}px ${rows * height}px`,
