@@ -73,7 +73,7 @@ function lendFocus(button: HTMLButtonElement): () => void {
   if (focused?.closest("nav") && focused.matches(":focus-visible")) button.focus();
   return () => {
     if (document.activeElement !== button) return;
-    const isThere = lender instanceof HTMLElement && lender.isConnected;
-    (isThere ? lender : document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]"))?.focus();
+    if (lender instanceof HTMLElement && lender.isConnected) lender.focus();
+    else document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]")?.focus();
   };
 }
