@@ -386,8 +386,9 @@ test.each([
 test.each([
   { arrives: true, sent: "again" },
   { arrives: false, sent: "Hello again" },
+  { arrives: false, isThere: true, sent: "again" },
 ])(
-  "what is written behind a message still on its way after a reload waits for that",
+  "what is written behind a message still on its way after a reload waits for that (%j)",
   async (given) => {
     const arrival = Promise.withResolvers<boolean>();
     const chat = await openChat({ chatArrives: () => arrival.promise });
@@ -398,6 +399,8 @@ test.each([
     write("Hello again");
     await press("Enter");
     expect(chat.sent()).toEqual([]);
+    const messages = given.isThere ? storedRun("run", 1, "Hello") : [];
+    chat.hq.c2 = bootstrap({ messages, throughSeq: 3 }, dates);
     arrival.resolve(given.arrives);
     await after(20);
     expect(chat.sent()).toEqual([given.sent]);

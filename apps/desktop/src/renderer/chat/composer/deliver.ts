@@ -62,7 +62,7 @@ async function deliverTo(
   written: ComposerDraft,
 ): Promise<void> {
   const conversation = conversationRefFromKey(key);
-  const { openConversation, closeConversation } = useChatStore.getState();
+  const { openConversation, closeConversation, invalidateConversation } = useChatStore.getState();
   const letGo = () => void closeConversation(conversation, "message-box").catch(() => {});
   /** What left last: an earlier try, until this one does. */
   let { sent } = written;
@@ -112,11 +112,16 @@ async function deliverTo(
     await openConversation(conversation, "message-box");
     const earlier = sentAs(written);
     const repeat = earlier && isRepeatable(earlier, activeTurnOf(key)) ? earlier : null;
-    const arrives = sent && !repeat && (await arrival(sent));
-    if (arrives) takeSent(draft);
+    let isThere = false;
+    if (sent && !repeat) {
+      // It may still be on its way since before the page was loaded anew, or have got there since the
+      // conversation was read.
+      isThere = await arrival(sent);
+      if (isThere) takeSent(draft);
+      else await invalidateConversation({ type: "changed", conversation }).catch(() => {});
+    }
     const projection = useChatStore.getState().projections[key];
-    // The conversation may have shown, as it was opened again, that an earlier try is there.
-    const isThere = arrives || (sent && hasArrived(sent, projection));
+    isThere ||= sent !== null && hasArrived(sent, projection);
     const rest = sent && isThere ? restBehind(sent, written) : null;
     const message = rest ?? written;
     if (message.text === "" && message.images.length === 0) return;
