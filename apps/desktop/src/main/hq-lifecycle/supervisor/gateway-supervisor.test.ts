@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import {
+  cpSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -494,6 +495,26 @@ test("an HQ whose folder was away keeps its key and is taken up again", async ({
   await later.ensureRunning();
   expect((await app.running()).pid).toBe(pid);
   expect(await supervisor.localHqGone()).toBe(false);
+});
+
+test("an HQ whose folder gave way to a backup doesn't go on beside the next one", async ({
+  install,
+}) => {
+  const app = install();
+  const { dir } = app.folder;
+  const supervisor = app.launch();
+  await supervisor.ensureRunning();
+  await supervisor.stop();
+  cpSync(dir, `${dir}-backup`, { recursive: true });
+  await supervisor.ensureRunning();
+  const { pid } = await app.running();
+
+  rmSync(dir, { recursive: true });
+  renameSync(`${dir}-backup`, dir);
+  await (await app.launch().ensureRunning()).listAgents();
+  expect((await app.running()).pid).not.toBe(pid);
+  await vi.waitFor(() => expect(defaultProcessKiller.isAlive(pid)).toBe(false), 20_000);
+  await app.running();
 });
 
 test("a broken HQ is started again for who asks for that, not for every read", async ({

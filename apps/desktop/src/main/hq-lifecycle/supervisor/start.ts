@@ -3,11 +3,13 @@ import type { GatewayManagementClient } from "../../hq-connection/management/gat
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { exists } from "../../lib/file-errors.ts";
+import { inBackground } from "../../lib/in-background.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
 import { defaultChannelPortFree } from "../process/port-probes.ts";
+import { listProcessCommandLines } from "../process/process-listing.ts";
 import { servingHq } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
 import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
@@ -21,6 +23,7 @@ import {
   type StartSecrets,
   settleBearers,
 } from "./start-secrets.ts";
+import { endUnrecordedHqs } from "./stop.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
 
@@ -45,13 +48,23 @@ export async function startHq(
   const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
   const bearers = await settleBearers(hq, run, secrets);
   const instanceId = await run.wait(readOrCreateHqInstanceId(hq.folder.dir));
+  const earlier = listProcessCommandLines();
   const launched = launch(hq, bearers, instanceId, secrets);
-  return serve(hq, run, launched, bearers).catch(async (error) => {
+  try {
+    const client = await serve(hq, run, launched, bearers);
+    // It holds the folder. Any other is at work on files that a backup has replaced, and would do all
+    // that is due a second time.
+    const ending = earlier.then((listing) =>
+      endUnrecordedHqs(hq, listing, bearers.management, launched.process.pid),
+    );
+    inBackground(ending, "[hq] an earlier HQ may go on:");
+    return client;
+  } catch (error) {
     if (!(error instanceof HqFolderTakenError)) throw error;
     const other = await awaitOtherHq(hq, run, bearers.management, options.replacesOlder);
     if (!other) throw error;
     return other;
-  });
+  }
 }
 
 /** An earlier launch may have been quit while its HQ started, which goes on by itself. */

@@ -1,7 +1,11 @@
 import { bounded } from "../../lib/bounded.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { hqInstanceMarker, readHqInstanceId } from "../process/instance-id.ts";
-import { commandLineHqPids, listProcessCommandLines } from "../process/process-listing.ts";
+import {
+  commandLineHqPids,
+  listProcessCommandLines,
+  type ProcessCommandLine,
+} from "../process/process-listing.ts";
 import { provenHqPid, readPortsFile } from "../process/running-files.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import { unstoppable } from "./operation.ts";
@@ -18,7 +22,6 @@ interface StopTarget {
 
 /** Stops this folder's HQ. While one of its processes is alive, the records stay. */
 export async function stopHq(hq: HqContext): Promise<void> {
-  const { dir } = hq.folder;
   const listing = listProcessCommandLines();
   const reading = bounded(() => managementToken(hq), null, STOP_BEARER_TIMEOUT_MS);
   const target = await findStopTarget(hq);
@@ -30,16 +33,30 @@ export async function stopHq(hq: HqContext): Promise<void> {
     if (!(await shutdownStaleProcess(hq, pid, graceful))) return warnAlive(pid);
   }
 
+  if (await endUnrecordedHqs(hq, await listing, await reading, target?.pid)) {
+    await clearStoppedHqRecords(hq, unstoppable);
+  }
+}
+
+/** Ends the listed HQs of this folder but the one that is known; answers whether they are gone. */
+export async function endUnrecordedHqs(
+  hq: HqContext,
+  listing: readonly ProcessCommandLine[],
+  bearer: string | null,
+  known?: number,
+): Promise<boolean> {
+  const { dir } = hq.folder;
   const instanceId = await readHqInstanceId(dir);
-  const bearer = await reading;
   const ids = [instanceId, bearer && hqInstanceMarker(bearer)].filter((id) => id !== null);
-  for (const pid of commandLineHqPids(await listing, dir, ids)) {
-    if (pid === target?.pid || !hq.killer.isAlive(pid)) continue;
+  for (const pid of commandLineHqPids(listing, dir, ids)) {
+    if (pid === known || !hq.killer.isAlive(pid)) continue;
     // The listing is old by now, and the id may name another process.
     const isStillHq = commandLineHqPids(await listProcessCommandLines(pid), dir, ids).length > 0;
-    if (isStillHq && !(await shutdownStaleProcess(hq, pid))) return warnAlive(pid);
+    if (!isStillHq || (await shutdownStaleProcess(hq, pid))) continue;
+    warnAlive(pid);
+    return false;
   }
-  await clearStoppedHqRecords(hq, unstoppable);
+  return true;
 }
 
 const warnAlive = (pid: number) =>

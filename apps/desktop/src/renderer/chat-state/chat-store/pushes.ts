@@ -71,11 +71,13 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
   function removed(ref: ConversationRef): void {
     const key = conversationKey(ref);
     const isShown = key === keyOrNull(get().selectedConversationRef);
-    const title = summaryOf(get(), ref)?.title ?? "The chat";
+    // One that was deleted before the start is known by its id alone.
+    const row = summaryOf(get(), ref);
+    const name = row ? `“${row.title}”` : "The last chat";
     inner.purgeConversation(ref);
     if (!isShown || leaving.has(key)) return;
     const isReplaced = get().selectedConversationRef !== null;
-    set({ selectionFailure: isReplaced ? `“${title}” was deleted elsewhere.` : null });
+    set({ selectionFailure: isReplaced ? `${name} was deleted elsewhere.` : null });
   }
 
   async function changed(ref: ConversationRef): Promise<void> {

@@ -70,7 +70,14 @@ export function HqCard({ children }: { children?: ReactNode }) {
         <CardPart>
           <div ref={keepFocus} className="contents">
             <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
-              <p>This Mac's HQ is not set up for remote access yet.</p>
+              <div>
+                <p>This Mac's HQ is not set up for remote access yet.</p>
+                {!settingUp && (
+                  <p className="text-ink-muted">
+                    The set-up restarts the HQ, which interrupts agents at work.
+                  </p>
+                )}
+              </div>
               {!settingUp && (
                 <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>
               )}
