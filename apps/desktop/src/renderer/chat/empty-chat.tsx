@@ -149,6 +149,7 @@ function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
     <li>
       <button
         type="button"
+        title={title}
         disabled={disabled}
         // The recent chats change their places while their agents work.
         onClick={onAimedClick(onClick)}
