@@ -8,6 +8,7 @@ import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
 import { dotted } from "../lib/dotted.ts";
+import { onAimedClick } from "../lib/first-click.ts";
 import { relativeTime } from "../lib/times.ts";
 import { useNowForAges } from "../lib/use-now.ts";
 import { useModelLabel } from "../providers/use-available-models.ts";
@@ -129,7 +130,7 @@ function List({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="min-w-0">
       <h2 className={`${LABEL_CLASS} mb-2`}>{title}</h2>
-      <div className="flex flex-col gap-1.5">{children}</div>
+      <ul className="flex flex-col gap-1.5">{children}</ul>
     </section>
   );
 }
@@ -145,21 +146,25 @@ interface EntryProps {
 
 function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
   return (
-    <button
-      type="button"
-      disabled={disabled}
-      onClick={onClick}
-      className={cx(
-        choiceClass,
-        "group flex min-h-13 items-center gap-3 px-3 py-2 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint",
-      )}
-    >
-      {icon}
-      <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium">{title}</span>
-        {detail && <span className="block truncate text-ink-muted text-small">{detail}</span>}
-      </span>
-      {mark}
-    </button>
+    <li>
+      <button
+        type="button"
+        title={title}
+        disabled={disabled}
+        // The recent chats change their places while their agents work.
+        onClick={onAimedClick(onClick)}
+        className={cx(
+          choiceClass,
+          "group flex min-h-13 w-full items-center gap-3 px-3 py-2 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint",
+        )}
+      >
+        {icon}
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium">{title}</span>
+          {detail && <span className="block truncate text-ink-muted text-small">{detail}</span>}
+        </span>
+        {mark}
+      </button>
+    </li>
   );
 }

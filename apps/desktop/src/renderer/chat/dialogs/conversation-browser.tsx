@@ -156,7 +156,9 @@ function ChatLine({ chat, isOpen }: { chat: ConversationSummary; isOpen: boolean
   return (
     <>
       <span className="flex min-w-0 items-center gap-2">
-        <span className="truncate">{chat.title}</span>
+        <span title={chat.title} className="truncate">
+          {chat.title}
+        </span>
         {isOpen && <Tag className="bg-accent-soft text-accent">open</Tag>}
         {chat.offline && <Tag>Cached</Tag>}
         {chat.status === "archived" && <Tag>Archived</Tag>}
