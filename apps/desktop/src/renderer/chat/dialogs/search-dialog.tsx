@@ -2,6 +2,7 @@ import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
+import { screenTitle } from "../../lib/screen-title.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { cx } from "../../ui/cx.ts";
 import { useOpener } from "../../ui/dialog.tsx";
@@ -113,6 +114,8 @@ export function SearchDialog({
             event.preventDefault();
             if (!hasChosen.current) takeFocus(opener.current);
             takeFocus(focusAfterChoice.current);
+            // In some chats nothing can be written.
+            takeFocus(screenTitle());
           }}
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
         >

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { screenTitle } from "../../lib/screen-title.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Button } from "../../ui/button.tsx";
@@ -74,6 +75,6 @@ function lendFocus(button: HTMLButtonElement): () => void {
   return () => {
     if (document.activeElement !== button) return;
     const isThere = lender instanceof HTMLElement && lender.isConnected;
-    (isThere ? lender : document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]"))?.focus();
+    (isThere ? lender : screenTitle())?.focus();
   };
 }
