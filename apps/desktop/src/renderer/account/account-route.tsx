@@ -1,15 +1,18 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useCallback } from "react";
+import { useCallback, useRef } from "react";
+import { useScreenFocus } from "../lib/use-screen-focus.ts";
 import { AccountGate } from "./sign-in/account-gate.tsx";
 
 /** Where the account service's SDK sends whoever has to sign in again. */
 export function AccountRoute() {
+  const frame = useRef<HTMLDivElement>(null);
+  useScreenFocus(frame);
   const navigate = useNavigate();
   const openApp = useCallback(() => {
     navigate({ to: "/" });
   }, [navigate]);
   return (
-    <div className="flex h-full flex-col overflow-y-auto p-8">
+    <div ref={frame} className="flex h-full flex-col overflow-y-auto p-8">
       <AccountGate onSignedIn={openApp} />
     </div>
   );
