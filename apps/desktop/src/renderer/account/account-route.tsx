@@ -5,6 +5,8 @@ import { AccountGate } from "./sign-in/account-gate.tsx";
 
 /** Where the account service's SDK sends whoever has to sign in again. */
 export function AccountRoute() {
+  const frame = useRef<HTMLDivElement>(null);
+  useScreenFocus(frame);
   const navigate = useNavigate();
   const openApp = useCallback(() => {
     navigate({ to: "/" });

@@ -10,6 +10,7 @@ import {
   useState,
 } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
+import { screenTitle } from "../../lib/screen-title.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { isSlidUnder } from "../../lib/stray-presses.ts";
 import { cx } from "../../ui/cx.ts";
@@ -122,6 +123,8 @@ export function SearchDialog({
             event.preventDefault();
             if (!hasChosen.current) takeFocus(opener.current);
             takeFocus(focusAfterChoice.current);
+            // In some chats nothing can be written.
+            takeFocus(screenTitle());
           }}
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
         >

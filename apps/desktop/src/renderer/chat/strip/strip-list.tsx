@@ -79,10 +79,14 @@ export function StripOption({
 
 function focusChosen(event: Event): void {
   if (!(event.currentTarget instanceof Element)) return;
-  const chosen = event.currentTarget.querySelector<HTMLElement>("[aria-selected=true]:enabled");
-  if (!chosen) return;
+  const options = event.currentTarget;
+  const chosen = options.querySelector<HTMLElement>("[aria-selected=true]:enabled");
+  // Where that can't be had any more, the first that can may lie out of sight. The mouse doesn't need it.
+  const isByKeyboard = document.activeElement?.matches(":focus-visible");
+  const start = chosen ?? (isByKeyboard && options.querySelector<HTMLElement>("button:enabled"));
+  if (!start) return;
   event.preventDefault();
-  chosen.focus();
+  start.focus();
 }
 
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { screenTitle } from "../../lib/screen-title.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Button } from "../../ui/button.tsx";
@@ -74,6 +75,6 @@ function lendFocus(button: HTMLButtonElement): () => void {
   return () => {
     if (document.activeElement !== button) return;
     if (lender instanceof HTMLElement && lender.isConnected) lender.focus();
-    else document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]")?.focus();
+    else screenTitle()?.focus();
   };
 }
