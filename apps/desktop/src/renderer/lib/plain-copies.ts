@@ -19,6 +19,7 @@ export function copyWithoutColours(page: Document): void {
     if (!selection || selection.isCollapsed) return false;
     const range = selection.getRangeAt(0);
     const text = readWithMarks(range, () => selection.toString()).replaceAll("\u00A0", " ");
+    if (!text) return false;
     data?.setData("text/plain", text);
     data?.setData("text/html", markupOf(range, text));
     return true;
