@@ -92,6 +92,13 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
   expect(container.querySelector("td")?.innerHTML).toBe("one<br>two<br>three");
 });
 
+test("lines with bullets of their own stay lines", () => {
+  const { container } = render(<Markdown>{"To do:\n• one\n✅ **two**\nand more"}</Markdown>);
+  expect(container.querySelector("p")?.innerHTML).toMatch(
+    /^To do:<br>• one<br>✅ <strong .*>two<\/strong>\nand more$/,
+  );
+});
+
 test("a copy tells how it went only while the code is still the one copied", async () => {
   const copies: PromiseWithResolvers<void>[] = [];
   vi.stubGlobal("navigator", {
