@@ -40,6 +40,8 @@ test("what is copied has the form of the text, and neither colours nor the names
   );
   expect(copied(screen.getByRole("list"))).toBe(`<ul>${list}</ul>`);
   expect(copied(screen.getByText("one").firstChild as Node)).toBe("one");
+  const lines = container.querySelector("p")?.firstChild as Node;
+  expect(copied(lines)).toBe('<p style="white-space: pre-wrap;">a\nb</p>');
 });
 
 test("the numbers of a list come along, also from its middle", () => {

@@ -4,8 +4,9 @@ import { boxOf, cloneWithNumber, readWithMarks } from "./list-marks.ts";
 const READABLE = "p, pre, code, [data-selectable]";
 const UNREADABLE = "button, svg, .select-none, .sr-only";
 /** Without these around them, items, cells and lines of code would run together. */
-const FRAMES = "ol, ul, table, thead, tbody, tr, pre, code, strong, em, s, a";
+const FRAMES = "ol, ul, table, thead, tbody, tr, code, strong, em, s, a";
 const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
+const HAS_BREAKS = "pre, .whitespace-pre-wrap";
 const KEPT = ["href", "src", "alt", "start", "value", "dir"];
 
 /**
@@ -18,6 +19,7 @@ export function copyWithoutColours(page: Document): void {
     if (!selection || selection.isCollapsed) return false;
     const range = selection.getRangeAt(0);
     const text = readWithMarks(range, () => selection.toString()).replaceAll("\u00A0", " ");
+    if (!text) return false;
     data?.setData("text/plain", text);
     data?.setData("text/html", markupOf(range, text));
     return true;
@@ -44,9 +46,10 @@ function markupOf(range: Range, text: string): string {
     if (!one.parentElement?.closest(READABLE)) one.parentElement?.removeChild(one);
   }
 
-  for (; around && !around.matches(TEXT_BLOCKS); around = around.parentElement) {
-    if (around.matches("pre") && !text.includes("\n")) break;
-    if (!around.matches(FRAMES)) continue;
+  for (; around; around = around.parentElement) {
+    const hasBreaks = around.matches(HAS_BREAKS);
+    if (hasBreaks ? !text.includes("\n") : around.matches(TEXT_BLOCKS)) break;
+    if (!hasBreaks && !around.matches(FRAMES)) continue;
     const frame = around.cloneNode() as Element;
     frame.append(...copy.childNodes);
     copy.append(frame);

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { renderHook } from "@testing-library/react";
+import { act, renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
 import { applyFrames } from "../chat-state/projection/frames.ts";
@@ -31,4 +31,15 @@ test("what is in reach stays when a delivered follow-up at its start comes back 
   );
   rerender(projectionFromBootstrap(bootstrap({ messages })));
   expect(result.current).toBe(2);
+});
+
+test("who selects all gets the whole conversation", () => {
+  const container = { current: document.createElement("div") };
+  const messages = ["first", "next"].flatMap((run, at) => storedRun(run, 2 * at, "a".repeat(5700)));
+  const projection = projectionFromBootstrap(bootstrap({ messages }));
+  const { result } = renderHook(() => useReach(projection, container)[0]);
+  expect(result.current).toBeGreaterThan(0);
+  const press = { key: "a", code: "KeyA", ctrlKey: true };
+  act(() => void container.current.dispatchEvent(new KeyboardEvent("keydown", press)));
+  expect(result.current).toBe(0);
 });

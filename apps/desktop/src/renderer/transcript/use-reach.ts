@@ -1,7 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { letter } from "../../shared/shortcuts.ts";
 import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
 import { entryId } from "../chat-state/projection/timeline.ts";
+import { isChord } from "../lib/is-chord.ts";
 import { textOf } from "./reply/reply-part.ts";
 
 /** In characters: one or two screens full, however the text is spread over the entries. */
@@ -31,17 +33,21 @@ export function useReach(
   if (first !== oldest) setOldest(first);
 
   const addOlder = useEffectEvent(() => setOldest(idAt(startOf(projection, start))));
-  /** The browser would glide only as far as it knows the rows, whose sizes turn out on the way. */
+  const addAll = () => flushSync(() => setOldest(idAt(0)));
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const { key, target } = event;
+    const { key, target, ctrlKey, metaKey } = event;
     const container = scrollContainer.current;
     const isTyping = target instanceof Element && target.matches("input, textarea");
-    if (!container || isTyping || (key !== "Home" && key !== "End")) return;
+    if (!container || isTyping) return;
+    // The browser selects only what is there.
+    if ((ctrlKey || metaKey) && isChord(event, letter("a"))) addAll();
+    if (key !== "Home" && key !== "End") return;
+    // It would glide only as far as it knows the rows, whose sizes turn out on the way.
     event.preventDefault();
     if (key === "End") {
       container.scrollTop = 0;
     } else {
-      flushSync(() => setOldest(idAt(0)));
+      addAll();
       goToStart(container);
     }
   });

@@ -39,6 +39,8 @@ function editText(box: HTMLTextAreaElement, text: string): void {
   let rest = 0;
   while (rest < shorter - start && before.at(-1 - rest) === text.at(-1 - rest)) rest += 1;
   const added = text.slice(start, text.length - rest);
+  // Written line by line, a long text would hold the page up for seconds.
+  if (added.split("\n").length > 2) return;
 
   const keepToItself = (event: Event) => event.stopPropagation();
   box.addEventListener("input", keepToItself);

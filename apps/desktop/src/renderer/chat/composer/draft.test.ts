@@ -31,7 +31,7 @@ test.each([
 
 test.each([
   ["cells from a spreadsheet without the picture of them", { "text/plain": "1\t2" }, 0],
-  ["a picture from a web page", {}, 1],
+  ["a picture from a document", { "text/plain": "\r\n" }, 1],
 ])("a paste takes %s", (_, texts, count) => {
   const types: Record<string, string> = { "text/html": "<p>", ...texts };
   const data = { files: [file()], getData: (type: string) => types[type] ?? "" };

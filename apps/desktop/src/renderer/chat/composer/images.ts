@@ -18,7 +18,7 @@ const UNREADABLE_IMAGE = "Unable to read this image.";
 
 /** Spreadsheets give a picture of their cells along with the text, which is what people mean. */
 export const pastedFiles = (data: DataTransfer): File[] =>
-  data.getData("text/plain") && data.getData("text/html") ? [] : [...data.files];
+  data.getData("text/plain").trim() && data.getData("text/html") ? [] : [...data.files];
 
 export const tooManyImagesMessage = (maxImages: number): string =>
   `Maximum ${maxImages} images per message.`;

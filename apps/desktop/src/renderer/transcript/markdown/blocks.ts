@@ -1,10 +1,11 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
 import { bareLinks } from "./bare-links.ts";
+import { bulletLines } from "./bullet-lines.ts";
 import { cellBreaks } from "./cell-breaks.ts";
-import { cjkEmphasis } from "./cjk-emphasis.ts";
 import { withLastLineClosed } from "./half-written.ts";
 import { taskLists } from "./task-lists.ts";
+import { unspacedEmphasis } from "./unspaced-emphasis.ts";
 
 /** What stands at the top level of a text: a paragraph, a heading, a whole list. */
 export interface MarkdownBlock {
@@ -37,7 +38,8 @@ const parser = new MarkdownIt({ linkify: true })
   .disable("footnote_inline")
   .use(taskLists)
   .use(cellBreaks)
-  .use(cjkEmphasis)
+  .use(bulletLines)
+  .use(unspacedEmphasis)
   .use(bareLinks);
 
 /**

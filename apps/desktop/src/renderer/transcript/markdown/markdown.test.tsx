@@ -50,10 +50,11 @@ test("a bare address is a link as far as it goes, as it was written", () => {
 });
 
 test("a phrase in bold may touch the words around it where these know no spaces", () => {
-  const text = "**注意：**这是**“重点”**。日本語の**「強調」**です。**강조(強調)**입니다";
+  const text =
+    "**注意：**这是**“重点”**。日本語の**「強調」**です。**강조(強調)**입니다 **(คำ)**คือ";
   const { container } = render(<Markdown>{text}</Markdown>);
   const phrases = [...container.querySelectorAll("strong")].map(({ textContent }) => textContent);
-  expect(phrases).toEqual(["注意：", "“重点”", "「強調」", "강조(強調)"]);
+  expect(phrases).toEqual(["注意：", "“重点”", "「強調」", "강조(強調)", "(คำ)"]);
 });
 
 test("HTML and script addresses in a text stay text", () => {
@@ -89,6 +90,13 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
   );
   expect(container.querySelector("p")?.innerHTML).toBe("a&lt;br&gt;b");
   expect(container.querySelector("td")?.innerHTML).toBe("one<br>two<br>three");
+});
+
+test("lines with bullets of their own stay lines", () => {
+  const { container } = render(<Markdown>{"To do:\n• one\n✅ **two**\nand more"}</Markdown>);
+  expect(container.querySelector("p")?.innerHTML).toMatch(
+    /^To do:<br>• one<br>✅ <strong .*>two<\/strong>\nand more$/,
+  );
 });
 
 test("a copy tells how it went only while the code is still the one copied", async () => {
