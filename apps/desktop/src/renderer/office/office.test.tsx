@@ -133,7 +133,14 @@ test("a run's end is shown until it is looked at, and its chat is let go after t
   await play(accepted("r4", 7), event("r4", 8, { type: "text_delta", text: "No update." }));
   await play(done("r4", 9));
   expect(names()).toEqual(["Agent 1, Finished"]);
-  await after(9000);
+  // While an HQ is away its list may lack the latest chats.
+  const { conversations } = useChatStore.getState();
+  for (const listed of [[], conversations]) {
+    act(() => useChatStore.setState({ conversations: listed }));
+    await after(200);
+  }
+  expect(names()).toEqual(["Agent 1, Finished"]);
+  await after(8600);
   expect(held()).toEqual(["gateway:c1"]);
   await after(1500);
   expect(held()).toEqual([]);

@@ -3,7 +3,6 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { OfficeCaps } from "../model/model.ts";
-import { forgetEnded } from "./outcomes.ts";
 import { beginVisit, type OfficeState, type Visit } from "./visit.ts";
 
 const DEFAULT_CAPS: OfficeCaps = { bubbleCap: 12 };
@@ -36,13 +35,12 @@ function createOfficeStore(
     }
   }
 
-  function storeOutcomes(outcomes: OfficeState["outcomes"]): void {
+  function forgetOutcome(conversationId: string): void {
+    const outcomes = withoutKey(get().outcomes, conversationId);
     if (outcomes === get().outcomes) return;
     store({ outcomes });
     visit?.scheduleCommit();
   }
-
-  const forgetOutcome = (id: string) => storeOutcomes(withoutKey(get().outcomes, id));
 
   function watchChat(chat: ChatStore, before: ChatStore): void {
     const selected = chat.selectedConversationRef?.id;
@@ -50,9 +48,6 @@ function createOfficeStore(
     // A chat stays selected while the user is in the office, so going back to it selects nothing.
     const wasShown = before.mainChatSurfaceActive && !chat.mainChatSurfaceActive;
     if (selected && (isNew || wasShown)) forgetOutcome(selected);
-    if (chat.conversations !== before.conversations) {
-      storeOutcomes(forgetEnded(get().outcomes, chat.conversations));
-    }
   }
 
   return {

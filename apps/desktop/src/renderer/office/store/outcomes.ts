@@ -1,8 +1,6 @@
-import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { isNews } from "../../chat-state/quiet-reply.ts";
-import { withoutKey } from "../../lib/without.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 
 /** How the latest run ended, or of those that are meant; one without news leaves what was told. */
@@ -21,11 +19,3 @@ export const withOutcomes = (outcomes: Outcomes, ended: readonly RunOutcome[]): 
   ended.length === 0
     ? outcomes
     : { ...outcomes, ...Object.fromEntries(ended.map((one) => [one.conversationId, one])) };
-
-/** Without the outcomes of conversations that are gone. */
-export function forgetEnded(outcomes: Outcomes, rows: readonly ConversationSummary[]): Outcomes {
-  return Object.keys(outcomes).reduce((kept, conversationId) => {
-    const row = rows.find(({ id }) => id === conversationId);
-    return row && row.status !== "deleted" ? kept : withoutKey(kept, conversationId);
-  }, outcomes);
-}

@@ -35,7 +35,7 @@ import {
   readLiveDetails,
   readOfficeInput,
 } from "./office-input.ts";
-import { forgetEnded, outcomeOf, withOutcomes } from "./outcomes.ts";
+import { outcomeOf, withOutcomes } from "./outcomes.ts";
 import { createUnheardRuns } from "./unheard-runs.ts";
 
 const COMMIT_DEBOUNCE_MS = 100;
@@ -98,7 +98,7 @@ export function beginVisit(
     const ended = takeEndedRuns();
 
     const before = get();
-    const outcomes = forgetEnded(withOutcomes(before.outcomes, ended), conversations);
+    const outcomes = withOutcomes(before.outcomes, ended);
     const kinds = stickyKinds(before.kinds, useAgentsStore.getState().agents, OFFICE_KINDS);
     const live = readLiveDetails(held);
     const input = readOfficeInput({ conversations, live, outcomes, kinds, now }, pagesLoaded);
