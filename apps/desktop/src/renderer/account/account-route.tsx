@@ -11,8 +11,6 @@ export function AccountRoute() {
   const openApp = useCallback(() => {
     navigate({ to: "/" });
   }, [navigate]);
-  const frame = useRef<HTMLDivElement>(null);
-  useScreenFocus(frame);
   return (
     <div ref={frame} className="flex h-full flex-col overflow-y-auto p-8">
       <AccountGate onSignedIn={openApp} />
