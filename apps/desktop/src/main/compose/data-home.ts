@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
-import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import {
   applicationDataDir,
   kmLogPath,
@@ -45,8 +44,6 @@ export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
     olderData,
     /** The HQ that this run works with. */
     folder,
-    /** How notifications call it. */
-    hqLabel: await localHqLabel(folder.dir),
     kmLog,
     setup: createSetupCompletion(settings, folder.dir),
     logsFolder,

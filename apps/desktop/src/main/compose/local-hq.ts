@@ -4,6 +4,7 @@ import { isLocalHqInUse } from "../../shared/settings.ts";
 import { notify } from "../desktop/notify.ts";
 import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
+import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
 import { resolveGatewayPorts } from "../hq-lifecycle/process/fixed-ports.ts";
@@ -34,7 +35,7 @@ export async function superviseLocalHq(deps: {
   pollNow: () => Promise<void>;
 }) {
   const { controlPlane, push } = deps;
-  const { folder, hqLabel, settings } = deps.home;
+  const { folder, settings } = deps.home;
   const { isPackaged } = app;
   const { resourcesPath } = process;
 
@@ -42,6 +43,13 @@ export async function superviseLocalHq(deps: {
   secretStore.onLock(() => push(bridge.onSetupChanged));
   const gate = createStartGate(secretStore, deps.home.olderData);
   const isActive = async () => isLocalHqInUse(await settings.get());
+
+  /** Calls the HQ by the name that it has by then. */
+  const tell = (title: string, body: (hq: string) => string) =>
+    inBackground(
+      localHqLabel(folder.dir).then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
+      "[hq] no notice could be shown:",
+    );
 
   /** The pages see it at once: it would pass for ill until the next poll. */
   const bringBack = async () => {
@@ -75,8 +83,10 @@ export async function superviseLocalHq(deps: {
     whyItEnded: () => describeHqEnd(folder.dir),
     onGivenUp() {
       console.warn("[hq] the HQ did not start again after 3 tries; telling the person");
-      const body = `${hqLabel} did not start again. Your agents stopped. Open orvanta to start it.`;
-      notify("orvanta HQ stopped", body, deps.onNoticeClicked);
+      tell(
+        "orvanta HQ stopped",
+        (hq) => `${hq} did not start again. Your agents stopped. Open orvanta to start it.`,
+      );
       // The pages look again, and offer to start it.
       push(bridge.gatewayOnStatus, "unhealthy");
     },
@@ -107,7 +117,7 @@ export async function superviseLocalHq(deps: {
     keychain,
     spawn: makePackagedSpawner({ isPackaged, resourcesPath }),
     onHqUpdated: ({ version }) =>
-      notify("orvanta HQ updated", `${hqLabel} now uses HQ ${version}.`, deps.onNoticeClicked),
+      tell("orvanta HQ updated", (hq) => `${hq} now uses HQ ${version}.`),
     onKeychainWait: keychainRetry.arm,
     onHqExited({ pid, code, signal }) {
       console.warn(`[hq] HQ pid ${pid} exited by itself (code ${code}, signal ${signal})`);

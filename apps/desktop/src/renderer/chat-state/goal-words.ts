@@ -24,9 +24,12 @@ export function goalStateLabel(
   activity?: string,
   reasonCode?: string,
   wakeAt?: string,
+  /** Its agent is off. */
+  isHeld = false,
 ): GoalState {
   switch (status) {
     case "active":
+      if (isHeld) return { label: "Waiting · the agent is disabled", glyph: "waiting" };
       if (activity === "verifying") return { label: "Checking result", glyph: "checking" };
       return { label: activity === "stopping" ? "Stopping" : "Working", glyph: "working" };
     case "waiting":

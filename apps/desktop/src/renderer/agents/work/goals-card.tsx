@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { GoalRecord } from "../../../shared/work.ts";
 import { goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { dotted } from "../../lib/dotted.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { whenInWords } from "../../lib/times.ts";
@@ -33,7 +34,8 @@ function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; g
   const { conversationId, objective, status, activity, reason } = goal;
   const navigate = useNavigate();
   const chatTitle = useChatTitle(conversationId) ?? "A chat";
-  const { label } = goalStateLabel(status, activity, reason?.code, reason?.wakeAt);
+  const isHeld = useHeldGoal(conversationId);
+  const { label } = goalStateLabel(status, activity, reason?.code, reason?.wakeAt, isHeld);
   // The checks of an objective that was edited away don't count, here as in the chat.
   const checks = goal.criteria.filter(({ scopeRevision }) => scopeRevision === goal.scopeRevision);
   const met = checks.filter((check) => check.status === "verified").length;

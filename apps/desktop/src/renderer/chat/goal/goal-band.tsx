@@ -5,6 +5,7 @@ import type { GoalSummary } from "../../../shared/conversations.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
+import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
@@ -51,7 +52,7 @@ export function GoalBand(props: GoalBandProps) {
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};
-  const { label, glyph } = goalStateLabel(status, activity, code, wakeAt);
+  const { label, glyph } = goalStateLabel(status, activity, code, wakeAt, useHeldGoal(id));
   const { main, editable, clearable } = goalCommands(status, code);
 
   return (

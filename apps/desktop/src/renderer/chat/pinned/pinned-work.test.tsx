@@ -13,6 +13,7 @@ import {
   storedRun,
 } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { GoalControls } from "../goal/goal-controls.tsx";
@@ -182,4 +183,16 @@ test("an objective that was changed elsewhere is replaced only by saving again",
   click("Save");
   await after(0);
   expect(goalCommand.mock.lastCall?.[1].operation).toEqual({ type: "edit", objective: "Mine" });
+});
+
+test("the goal of a disabled agent doesn't seem to be worked on", async () => {
+  await openGoals({ status: "active" });
+  const band = () => screen.getByRole("region", { name: /^Goal/ }).getAttribute("aria-label");
+  expect(band()).toBe("Goal: Working");
+  act(() =>
+    useAgentsStore.setState(({ agents }) => ({
+      agents: agents.map((agent) => ({ ...agent, status: "disabled" })),
+    })),
+  );
+  expect(band()).toBe("Goal: Waiting · the agent is disabled");
 });
