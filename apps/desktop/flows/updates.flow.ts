@@ -102,3 +102,22 @@ test("a played download is installed from the tray after a question", async () =
     /^install 1\.2\.3-rc\.1 \d{4}-[\d-]+T[\d:.]+Z\n$/,
   );
 });
+
+test("an HQ whose agents are at work as the new version starts is updated once nobody is there", async () => {
+  const { home, ...last } = await startApp({ settings: AFTER_SETUP });
+  await mainButton(last.page, /^Robin/).waitFor();
+  const isOlder = { route: "GET /health", change: { version: "0.0.9" } };
+  const execution = { activeCanonicalTurns: 1, activeLegacyTurns: 0 };
+  playTrial(home.data, {
+    http: [isOlder, { route: "GET /runtime/status", change: { execution } }],
+  });
+  const hqs = runningHqs(home.data);
+  await last.end();
+
+  const { page, control } = await startApp({ home, env: hurriedMinutes });
+  await mainButton(page, /^Robin/).waitFor();
+  await control.setIdleTime(600);
+  expect(runningHqs(home.data)).toEqual(hqs);
+  playTrial(home.data, {});
+  await expect.poll(() => runningHqs(home.data)).not.toEqual(hqs);
+});

@@ -371,6 +371,17 @@ test("a stop reaches an HQ that lost its records", async ({ install }) => {
   expect(defaultProcessKiller.isAlive(pid)).toBe(false);
 });
 
+test("a stop reaches an HQ whose folder was deleted", async ({ install }) => {
+  const app = install();
+  await app.launch().ensureRunning();
+  const { pid } = await app.running();
+  const next = app.launch();
+  await next.ensureRunning();
+  rmSync(app.folder.dir, { recursive: true });
+  await next.stop();
+  expect(defaultProcessKiller.isAlive(pid)).toBe(false);
+});
+
 test("only an HQ that ends by itself is reported, and one of an earlier launch is found gone", async ({
   install,
 }) => {

@@ -70,6 +70,8 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
   child?: LaunchedHq;
   /** Their end is no crash. */
   readonly signalledHere: WeakSet<ChildProcess>;
+  /** By which its command line is found, also when the folder that holds it is gone. */
+  instanceId?: string | null;
   observed?: HqProcess & { readonly status: HqVersionStatus };
   /** The process whose update to the shipped version failed or must wait; it may be fit to serve. */
   failedUpdate?: HqProcess & { readonly version: string | null; readonly keepServing: boolean };

@@ -7,7 +7,7 @@ import { inBackground } from "../../lib/in-background.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
-import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
+import { readHqInstanceId, readOrCreateHqInstanceId } from "../process/instance-id.ts";
 import { defaultChannelPortFree } from "../process/port-probes.ts";
 import { listProcessCommandLines } from "../process/process-listing.ts";
 import { servingHq } from "../process/running-files.ts";
@@ -38,6 +38,7 @@ export async function startHq(
   },
 ): Promise<GatewayManagementClient> {
   const recorded = await run.wait(readDesktopState(hq.folder.dir));
+  hq.instanceId = (await run.wait(readHqInstanceId(hq.folder.dir))) ?? hq.instanceId;
   const management = options.secrets?.management ?? (await run.wait(managementToken(hq)));
   const adopted = management && (await adoptHq(hq, run, management, options.replacesOlder));
   if (adopted) return adopted;
@@ -48,6 +49,7 @@ export async function startHq(
   const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
   const bearers = await settleBearers(hq, run, secrets);
   const instanceId = await run.wait(readOrCreateHqInstanceId(hq.folder.dir));
+  hq.instanceId = instanceId;
   const earlier = listProcessCommandLines();
   const launched = launch(hq, bearers, instanceId, secrets);
   try {

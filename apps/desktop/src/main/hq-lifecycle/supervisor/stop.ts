@@ -46,8 +46,10 @@ export async function endUnrecordedHqs(
   known?: number,
 ): Promise<boolean> {
   const { dir } = hq.folder;
-  const instanceId = await readHqInstanceId(dir);
-  const ids = [instanceId, bearer && hqInstanceMarker(bearer)].filter((id) => id !== null);
+  const instanceId = (await readHqInstanceId(dir)) ?? hq.instanceId;
+  const ids = [instanceId, bearer && hqInstanceMarker(bearer)].filter(
+    (id) => typeof id === "string",
+  );
   for (const pid of commandLineHqPids(listing, dir, ids)) {
     if (pid === known || !hq.killer.isAlive(pid)) continue;
     // The listing is old by now, and the id may name another process.
