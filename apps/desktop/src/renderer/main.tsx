@@ -18,11 +18,17 @@ drafts.catch(() => {});
 // Otherwise the first screen is laid out twice, the first time in a font of the system.
 document.fonts.load('1em "Inter Latin"').catch(() => {});
 
-// What is dropped must not replace the page. Only text goes where text is written.
+// What is dropped must not replace the page. Only text goes where text is written, and files where they
+// are taken; everywhere else the pointer shows that nothing comes of it.
 for (const type of ["dragover", "drop"] as const) {
   document.addEventListener(type, (event) => {
-    const isWritable = event.target instanceof Element && event.target.matches(":read-write");
-    if (!isWritable || event.dataTransfer?.types.includes("Files")) event.preventDefault();
+    const { target, dataTransfer } = event;
+    const hasFiles = dataTransfer?.types.includes("Files");
+    const isWelcome =
+      target instanceof Element &&
+      (hasFiles ? target.closest("[data-takes-files]") !== null : target.matches(":read-write"));
+    if (hasFiles || !isWelcome) event.preventDefault();
+    if (dataTransfer && !isWelcome) dataTransfer.dropEffect = "none";
   });
 }
 

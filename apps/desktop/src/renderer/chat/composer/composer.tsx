@@ -131,6 +131,7 @@ export function ChatComposer({
           fieldRef.current?.focus();
           submit(false);
         }}
+        data-takes-files
         onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
         className="flex items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
       >

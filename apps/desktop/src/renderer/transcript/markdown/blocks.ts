@@ -1,9 +1,9 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
 import { bareLinks } from "./bare-links.ts";
-import { bulletLines } from "./bullet-lines.ts";
 import { cellBreaks } from "./cell-breaks.ts";
 import { withLastLineClosed } from "./half-written.ts";
+import { listedLines } from "./listed-lines.ts";
 import { taskLists } from "./task-lists.ts";
 import { unspacedEmphasis } from "./unspaced-emphasis.ts";
 
@@ -38,7 +38,7 @@ const parser = new MarkdownIt({ linkify: true })
   .disable("footnote_inline")
   .use(taskLists)
   .use(cellBreaks)
-  .use(bulletLines)
+  .use(listedLines)
   .use(unspacedEmphasis)
   .use(bareLinks);
 

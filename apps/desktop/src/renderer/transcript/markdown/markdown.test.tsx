@@ -92,10 +92,11 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
   expect(container.querySelector("td")?.innerHTML).toBe("one<br>two<br>three");
 });
 
-test("lines with bullets of their own stay lines", () => {
-  const { container } = render(<Markdown>{"To do:\n• one\n✅ **two**\nand more"}</Markdown>);
+test("lines that list something stay lines, whatever they begin with", () => {
+  const text = "To do:\n• one\n✅ two\n**Due:** now\nand more";
+  const { container } = render(<Markdown>{text}</Markdown>);
   expect(container.querySelector("p")?.innerHTML).toMatch(
-    /^To do:<br>• one<br>✅ <strong .*>two<\/strong>\nand more$/,
+    /^To do:<br>• one<br>✅ two<br><strong .*>Due:<\/strong> now\nand more$/,
   );
 });
 

@@ -51,7 +51,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
                 src={imageAddress(image)}
                 alt={`Attached ${index + 1}`}
                 className={cx(
-                  "rounded-control",
+                  "min-h-12 min-w-12 rounded-control object-cover",
                   images.length > 1 ? "max-w-[calc(50%-0.25rem)]" : "max-w-full",
                   images.length > MANY_IMAGES ? "max-h-32" : "max-h-48",
                 )}
