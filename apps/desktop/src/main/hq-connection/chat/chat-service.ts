@@ -106,8 +106,8 @@ interface Watch {
   readonly holders: Set<PageId | symbol>;
   /** Grows with every subscription: only the newest one counts. */
   attempt: number;
-  /** Fails once the last one has let go. */
-  readonly end: PromiseWithResolvers<never>;
+  /** Fail the commands that are on their way, once the last one has let go. */
+  readonly giveUp: Set<(error: Error) => void>;
 }
 
 /** The line and the watch on which a command started. */
@@ -137,7 +137,7 @@ export function createChatService(deps: {
   let undelivered: UndeliveredByConversation = new Map();
 
   function hold({ id }: ConversationRef, holder: PageId | symbol): Watch {
-    const watch = watches.get(id) ?? newWatch();
+    const watch = watches.get(id) ?? { holders: new Set(), attempt: 0, giveUp: new Set() };
     watches.set(id, watch);
     watch.holders.add(holder);
     return watch;
@@ -220,26 +220,29 @@ export function createChatService(deps: {
   /** Keeps a conversation open, but not without end; the answer lets go of it sooner. */
   function holdForAWhile(ref: ConversationRef) {
     const holder = Symbol("command");
-    const { end } = hold(ref, holder);
+    const { giveUp } = hold(ref, holder);
     const stopWaiting = quietTimeout(() => release(ref.id, holder), COMMAND_HOLD_MS);
     const letGo = () => {
       stopWaiting();
       release(ref.id, holder);
     };
-    return { end, letGo };
+    return { giveUp, letGo };
   }
 
   async function holding<Outcome>(
     ref: ConversationRef,
     command: () => Promise<Outcome>,
   ): Promise<Outcome> {
-    const { end, letGo } = holdForAWhile(ref);
+    const { giveUp, letGo } = holdForAWhile(ref);
+    const { promise: sent, resolve, reject } = Promise.withResolvers<Outcome>();
+    command().then(resolve, reject);
     // Told late, a page that has come back by then would wait for news that it has read already.
-    const sent = Promise.race([command(), end.promise]);
+    giveUp.add(reject);
     backgroundTasks.add(sent);
     try {
       return await sent;
     } finally {
+      giveUp.delete(reject);
       backgroundTasks.delete(sent);
       letGo();
     }
@@ -377,7 +380,7 @@ export function createChatService(deps: {
     if (!isOnPage(watch)) current?.awaited.get(id)?.end();
     if (watch.holders.size > 0) return;
     watches.delete(id);
-    watch.end.reject(new ConversationChatSupersededError());
+    for (const fail of watch.giveUp) fail(new ConversationChatSupersededError());
     current?.sockets.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
@@ -518,13 +521,6 @@ export function createChatService(deps: {
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
-}
-
-function newWatch(): Watch {
-  const end = Promise.withResolvers<never>();
-  // Mostly nobody waits for it.
-  end.promise.catch(() => {});
-  return { holders: new Set(), attempt: 0, end };
 }
 
 const isPage = (holder: PageId | symbol): boolean => typeof holder === "number";
