@@ -753,15 +753,18 @@ describe("refused stops and answers", () => {
     expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
   });
 
-  it("tells whoever has left that a reply goes on which he has stopped", async () => {
+  it("tells whoever has left for the office that his stop or answer failed", async () => {
     const chat = await askingChat();
     chat.get().cancelMessage(c1);
+    await chat.get().openConversation(c1, "office");
     await chat.get().closeConversation(c1, "main-chat");
     const told = () => useUndoToastStore.getState().toast?.message;
     chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel", commandId: "earlier" }));
     expect(told()).toBeUndefined();
     chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel" }));
     expect(told()).toMatch(/^The reply in “.*” could not be stopped: Too late$/);
+    chat.get().handleCommandIssue(refusal("id-1"));
+    expect(told()).toMatch(/^Your answer in “.*” could not be sent: Too late$/);
   });
 
   it("ignores a refusal about a run that is over", async () => {

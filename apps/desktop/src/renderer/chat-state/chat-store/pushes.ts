@@ -59,12 +59,15 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
     return projections[key]?.conversation.activeTurnId === activeTurnId;
   }
 
-  /** He takes the reply that he has stopped for ended. */
+  /** He takes the reply that he has stopped for ended, or the agent's question for answered. */
   function tellWhoHasLeft({ conversation, kind, commandId, apiError }: CommandIssue): void {
     const chat = summaryOf(get(), conversation);
-    if (kind !== "cancel" || chat?.activeTurnId !== commandId) return;
-    const text = `The reply in “${chat.title}” could not be stopped: ${apiError.error}`;
-    useUndoToastStore.getState().show(text);
+    if (chat?.activeTurnId !== commandId) return;
+    const failure =
+      kind === "cancel"
+        ? `The reply in “${chat.title}” could not be stopped`
+        : `Your answer in “${chat.title}” could not be sent`;
+    useUndoToastStore.getState().show(`${failure}: ${apiError.error}`);
   }
 
   /** Whoever has it on show sees another chat in its place, and is told why. */
@@ -112,7 +115,9 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
 
       const state = get();
       const projection = state.projections[key];
-      if (!projection || !inner.isHeld(key)) {
+      // Others who hold it, like the office, don't show it.
+      const isInChat = state.conversationOwnersByConversation[key]?.includes("main-chat");
+      if (!projection || !isInChat) {
         tellWhoHasLeft(issue);
         return;
       }
