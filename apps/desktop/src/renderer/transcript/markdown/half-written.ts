@@ -1,8 +1,19 @@
+/** A table's head stands above the line that makes a table of it, and below what it mustn't belong to. */
+const LINES_THAT_MATTER = 3;
+
 /**
  * The end of a text that is still being written, as it will read in a moment: a phrase doesn't show
  * its asterisks until the closing ones arrive, nor a table its bars.
  */
 export function withLastLineClosed(text: string): string {
+  let end = text.length;
+  for (let line = 0; line < LINES_THAT_MATTER && end > 0; line += 1) {
+    end = text.lastIndexOf("\n", end - 1);
+  }
+  return text.slice(0, end + 1) + withEndClosed(text.slice(end + 1));
+}
+
+function withEndClosed(text: string): string {
   const start = Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1;
   const above = text.slice(0, start);
   const line = text.slice(start);

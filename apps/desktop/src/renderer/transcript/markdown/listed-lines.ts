@@ -10,15 +10,17 @@ export function listedLines(parser: MarkdownIt): void {
   parser.core.ruler.push("listed_lines", ({ tokens }) => {
     for (const { children } of tokens) {
       children?.forEach((token, index) => {
-        if (token.type === "softbreak" && isListed(children.slice(index + 1, index + 3)))
+        if (token.type === "softbreak" && isListed(children.slice(index + 1, index + 6)))
           token.type = "hardbreak";
       });
     }
   });
 }
 
-/** The parser may leave an empty text before what is bold. */
-const isListed = ([first, second]: readonly Token[]): boolean =>
-  BULLET.test(first?.content ?? "") ||
-  first?.type === "strong_open" ||
-  (first?.content === "" && second?.type === "strong_open");
+/** A name in bold has a colon at its end, or right behind it. Others are words of a sentence. */
+function isListed(line: readonly Token[]): boolean {
+  if (BULLET.test(line[0]?.content ?? "")) return true;
+  // The parser may leave an empty text before what is bold.
+  const [strong, name, , next] = line[0]?.content === "" ? line.slice(1) : line;
+  return strong?.type === "strong_open" && /:$|^:/m.test(`${name?.content}\n${next?.content}`);
+}
