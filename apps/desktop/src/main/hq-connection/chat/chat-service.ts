@@ -245,17 +245,26 @@ export function createChatService(deps: {
     }
   }
 
-  /** Runs a command on the line it started on; if that changed, no outcome counts. */
+  /**
+   * Runs a command on one line, and again on the one that takes its place: it may have left or not, and
+   * the HQ runs a repeat only once.
+   */
   const acknowledged = <Frame>(
     ref: ConversationRef,
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> =>
     holding(ref, async () => {
-      const started = await readyEventually(ref);
-      try {
-        return await command(started.line, started.conversation);
-      } finally {
-        assertCurrent(ref, started);
+      for (;;) {
+        const started = await readyEventually(ref);
+        try {
+          const frame = await command(started.line, started.conversation);
+          if (isCurrent(ref, started)) return frame;
+        } catch (error) {
+          if (isCurrent(ref, started)) throw error;
+        }
+        if (!current || started.watch !== watches.get(ref.id)) {
+          throw new ConversationChatSupersededError();
+        }
       }
     });
 
@@ -461,8 +470,8 @@ export function createChatService(deps: {
     releaseAllConversationWatches: () => releaseAll(isPage),
 
     sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
+      const location = deps.readLocation();
       const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
-        const location = deps.readLocation();
         const turn = { turnId, text, images, location, questionAnswers, retryOf };
         const frame = await transport.send(conversation, turn);
         if (conversation.title === UNTITLED) {
