@@ -8,7 +8,10 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import {
+  ChatTransportError,
+  ConversationChatCommandError,
+} from "../../../shared/wire/chat-errors.ts";
 import { bounded } from "../../lib/bounded.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
@@ -245,28 +248,40 @@ export function createChatService(deps: {
     }
   }
 
+  type Command<Frame> = (line: Line, conversation: ConversationSummary) => Promise<Frame>;
+
+  /** Runs a command on the line it started on; if that changed, no outcome counts. */
+  async function onOneLine<Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> {
+    const started = await readyEventually(ref);
+    try {
+      return await command(started.line, started.conversation);
+    } finally {
+      assertCurrent(ref, started);
+    }
+  }
+
   /**
-   * Runs a command on one line, and again on the one that takes its place: it may have left or not, and
-   * the HQ runs a repeat only once.
+   * Sends again what was `cutOff` as the HQ was reached anew: that runs a repeat only once. Unless the HQ
+   * refuses it, nobody knows what became of the first one.
    */
-  const acknowledged = <Frame>(
+  async function untilTaken<Frame>(
     ref: ConversationRef,
-    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
-  ): Promise<Frame> =>
-    holding(ref, async () => {
-      for (;;) {
-        const started = await readyEventually(ref);
-        try {
-          const frame = await command(started.line, started.conversation);
-          if (isCurrent(ref, started)) return frame;
-        } catch (error) {
-          if (isCurrent(ref, started)) throw error;
-        }
-        if (!current || started.watch !== watches.get(ref.id)) {
-          throw new ConversationChatSupersededError();
-        }
-      }
-    });
+    command: Command<Frame>,
+    cutOff?: ConversationChatSupersededError,
+  ): Promise<Frame> {
+    const watch = watches.get(ref.id);
+    try {
+      return await onOneLine(ref, command);
+    } catch (error) {
+      if (error instanceof ConversationChatCommandError) throw error;
+      if (!(error instanceof ConversationChatSupersededError)) throw cutOff ?? error;
+      if (!current || watch !== watches.get(ref.id)) throw error;
+      return untilTaken(ref, command, error);
+    }
+  }
+
+  const acknowledged = <Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> =>
+    holding(ref, () => untilTaken(ref, command));
 
   async function sending<Frame>(inputId: string, sent: Promise<Frame>): Promise<Frame> {
     sends.set(inputId, sent);
