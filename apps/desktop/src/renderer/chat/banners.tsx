@@ -58,8 +58,8 @@ function ConnectionBanners({ messageBox }: BannersProps) {
   const isGone = useChatStore(isOffline);
   const error = useChatStore((state) => state.conversationError);
 
-  // A list that was refused has a reason of its own.
-  if (!chat && error && !isGone) return <Banner tone="warn">{error}</Banner>;
+  // A list that was refused has a reason of its own, and without it nothing can be written.
+  if (!chat?.row && error && !isGone) return <Banner tone="warn">{error}</Banner>;
   const isOfHq = issue?.conversation.id === EVERY_CONVERSATION.id;
   const offlineBanner = (
     <OfflineBanner

@@ -479,3 +479,11 @@ test("a question that a queued message has replied to takes no answer any more",
   expect(screen.queryByRole("button", { name: "Submit" })).toBeNull();
   expect(screen.getByText("Replied in chat")).toBeTruthy();
 });
+
+test("why the chats did not load is told also where one that was left open is shown", async () => {
+  await openChat({ chatListConversations: () => Promise.reject(new Error("Disk full.")) });
+  // A start brings the open chat back before there is a list.
+  act(() => useChatStore.setState({ conversations: [] }));
+  await after(2000);
+  screen.getByText("Your chats did not load. Disk full.");
+});

@@ -34,7 +34,7 @@ export function Banner({
       )}
     >
       {icon}
-      <p className="min-w-0 flex-1">{children}</p>
+      <p className="wrap-anywhere max-h-20 min-w-0 flex-1 overflow-y-auto">{children}</p>
       {action}
     </div>
   );

@@ -82,14 +82,16 @@ const refused = (id: string) => ({
 const issues = () => page.on<CommandIssue>("chat:commandError");
 
 describe("a message", () => {
-  it("is superseded when the HQ is reached anew or left meanwhile", async () => {
+  it("goes out again when the HQ is reached anew, and is superseded when that is left", async () => {
     const first = await subscribe();
     const sent = chat.sendMessage(ref, "new turn", "hi");
-    await first.next();
+    const frame = await first.next();
     connect();
-    await expect(sent).rejects.toThrow(SUPERSEDED);
-
     const second = await subscribe();
+    expect(await second.next()).toEqual(frame);
+    second.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+
     const again = chat.sendMessage(ref, "new turn", "hi");
     await second.next();
     find = () => new Promise(() => {});

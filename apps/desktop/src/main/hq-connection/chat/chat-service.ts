@@ -8,7 +8,10 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import {
+  ChatTransportError,
+  ConversationChatCommandError,
+} from "../../../shared/wire/chat-errors.ts";
 import { bounded } from "../../lib/bounded.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
@@ -248,19 +251,40 @@ export function createChatService(deps: {
     }
   }
 
+  type Command<Frame> = (line: Line, conversation: ConversationSummary) => Promise<Frame>;
+
   /** Runs a command on the line it started on; if that changed, no outcome counts. */
-  const acknowledged = <Frame>(
+  async function onOneLine<Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> {
+    const started = await readyEventually(ref);
+    try {
+      return await command(started.line, started.conversation);
+    } finally {
+      assertCurrent(ref, started);
+    }
+  }
+
+  /**
+   * Sends again what was `cutOff` as the HQ was reached anew: that runs a repeat only once. Unless the HQ
+   * refuses it, nobody knows what became of the first one.
+   */
+  async function untilTaken<Frame>(
     ref: ConversationRef,
-    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
-  ): Promise<Frame> =>
-    holding(ref, async () => {
-      const started = await readyEventually(ref);
-      try {
-        return await command(started.line, started.conversation);
-      } finally {
-        assertCurrent(ref, started);
-      }
-    });
+    command: Command<Frame>,
+    cutOff?: ConversationChatSupersededError,
+  ): Promise<Frame> {
+    const watch = watches.get(ref.id);
+    try {
+      return await onOneLine(ref, command);
+    } catch (error) {
+      if (error instanceof ConversationChatCommandError) throw error;
+      if (!(error instanceof ConversationChatSupersededError)) throw cutOff ?? error;
+      if (!current || watch !== watches.get(ref.id)) throw error;
+      return untilTaken(ref, command, error);
+    }
+  }
+
+  const acknowledged = <Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> =>
+    holding(ref, () => untilTaken(ref, command));
 
   async function sending<Frame>(inputId: string, sent: Promise<Frame>): Promise<Frame> {
     sends.set(inputId, sent);
@@ -464,8 +488,8 @@ export function createChatService(deps: {
     releaseAllConversationWatches: () => releaseAll(isPage),
 
     sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
+      const location = deps.readLocation();
       const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
-        const location = deps.readLocation();
         const turn = { turnId, text, images, location, questionAnswers, retryOf };
         const frame = await transport.send(conversation, turn);
         if (conversation.title === UNTITLED) {
