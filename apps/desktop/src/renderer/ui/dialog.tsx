@@ -115,7 +115,13 @@ export function useOpener(open: boolean) {
   const wasOpen = useRef(false);
   // A question that follows from some work comes while the control that began it is still off.
   const owner = focusOwner();
-  if (open && !wasOpen.current && owner instanceof HTMLElement) opener.current = owner;
+  if (open && !wasOpen.current && owner instanceof HTMLElement) opener.current = whatStays(owner);
   wasOpen.current = open;
   return opener;
+}
+
+/** A menu or a list of options closes when a dialog opens, and leaves its button. */
+function whatStays(owner: HTMLElement): HTMLElement {
+  const menu = owner.closest("[data-radix-popper-content-wrapper] > *");
+  return document.querySelector<HTMLElement>(`[aria-controls="${menu?.id}"]`) ?? owner;
 }

@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import type { ReactNode } from "react";
+import type { ReactNode, Ref } from "react";
 import { cx } from "./cx.ts";
 
 /** The outline of the cards that will stand there. */
@@ -48,10 +48,18 @@ export function EmptyState({
   );
 }
 
-/** In place of a list's rows, where one sentence says it all. */
-export function NothingHere({ children }: { children: ReactNode }) {
+/** In place of a list's rows, where one sentence says it all. It can take the last row's focus. */
+export function NothingHere(props: { ref?: Ref<HTMLParagraphElement>; children: ReactNode }) {
+  const { ref, children } = props;
   return (
-    <p className={cx(FRAME, "wrap-anywhere text-balance p-8 text-center text-ink-muted")}>
+    <p
+      ref={ref}
+      tabIndex={-1}
+      className={cx(
+        FRAME,
+        "wrap-anywhere text-balance p-8 text-center text-ink-muted outline-none",
+      )}
+    >
       {children}
     </p>
   );

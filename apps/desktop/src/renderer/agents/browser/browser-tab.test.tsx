@@ -37,3 +37,18 @@ test("why a profile could not be deleted stays said while its agent works on", a
   await act(async () => useChatStore.setState({ conversations: [later] }));
   expect(screen.queryByText("The profile is in use.")).not.toBeNull();
 });
+
+test("the last profile's row leaves the keyboard in its place", async () => {
+  const profile = { name: "news", inUse: false, lastUsedAt: "2026-01-05T08:00:00Z", sizeBytes: 1 };
+  let profiles = [profile];
+  installFakeBridge({
+    browserProfilesList: async () => profiles,
+    browserProfilesDelete: async () => void (profiles = []),
+  });
+  render(<BrowserTab agentId="a2" />);
+  const row = await screen.findByRole("button", { name: 'Delete profile "news"' });
+  row.focus();
+  fireEvent.click(row);
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Delete" })));
+  expect(document.activeElement).toBe(screen.getByText(/^This agent has no saved/));
+});

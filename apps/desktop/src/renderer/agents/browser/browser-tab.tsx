@@ -1,10 +1,11 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { formatBytes } from "../../lib/format-bytes.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { relativeTime } from "../../lib/times.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -22,6 +23,8 @@ export function BrowserTab({ agentId }: { agentId: string }) {
   const error = profilesError[agentId] ?? null;
   const hasRows = profiles !== undefined && profiles.length > 0;
   const [pending, setPending] = useState<string | null>(null);
+  const nothing = useRef<HTMLParagraphElement>(null);
+  useFocusReturn(hasRows || pending !== null, nothing);
   const sayIfLeft = useToastIfLeft();
   // The row goes at once. After a refusal the store puts it back and says why.
   const remove = (name: string) =>
@@ -51,7 +54,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
       <TabError error={error} canRetry={!hasRows} onRetry={() => loadProfiles(agentId)} />
       {!profiles && error === null && <Reading>Loading…</Reading>}
       {profiles?.length === 0 && error === null && (
-        <NothingHere>
+        <NothingHere ref={nothing}>
           This agent has no saved browser profiles. It creates one when it opens the browser with a
           profile name.
         </NothingHere>

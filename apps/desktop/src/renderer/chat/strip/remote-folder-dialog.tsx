@@ -1,4 +1,4 @@
-import { type FormEvent, type RefObject, useId, useState } from "react";
+import { type FormEvent, useId, useState } from "react";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -9,12 +9,10 @@ interface RemoteFolderDialogProps {
   agentId: string;
   folder: string;
   onClose: () => void;
-  /** Gets the focus back: the menu item that opened the dialog is gone by then. */
-  opener: RefObject<HTMLElement | null>;
 }
 
 /** Asks for the path of an agent's folder where the HQ runs on another computer. */
-export function RemoteFolderDialog({ agentId, folder, onClose, opener }: RemoteFolderDialogProps) {
+export function RemoteFolderDialog({ agentId, folder, onClose }: RemoteFolderDialogProps) {
   const [typed, setTyped] = useState(folder);
   const { busy, failure, run } = useWrite("The folder could not be changed");
   // Who doesn't want to wait for an HQ that is away may leave.
@@ -31,7 +29,6 @@ export function RemoteFolderDialog({ agentId, folder, onClose, opener }: RemoteF
     <Dialog
       open
       onOpenChange={() => mustStay || onClose()}
-      onCloseAutoFocus={() => opener.current?.focus()}
       title="Working Directory"
       keepsKeys
       actions={

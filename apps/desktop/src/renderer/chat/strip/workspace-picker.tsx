@@ -1,5 +1,5 @@
 import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
@@ -17,7 +17,6 @@ import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   const [isPending, run] = useUnderWay(`folder ${agent.id}`);
   const [isTyping, setTyping] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
   const isLocalHq = useIsLocalHq();
   const folder = customWorkspace(agent.config?.workspace, agent.id);
 
@@ -69,7 +68,6 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
     <>
       <DropdownMenu entries={entries} align="start">
         <button
-          ref={trigger}
           type="button"
           title={folder ? `Working Directory: ${folder}` : "Set working directory"}
           className={`${STRIP_TRIGGER_CLASS} shrink-1000`}
@@ -88,7 +86,6 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
           agentId={agent.id}
           folder={folder ?? ""}
           onClose={() => setTyping(false)}
-          opener={trigger}
         />
       )}
     </>

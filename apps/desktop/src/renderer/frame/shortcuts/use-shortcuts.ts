@@ -43,9 +43,14 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
     };
     window.addEventListener("keydown", onKeyDown);
     const stopMenu = api().onShortcutCommand(run);
+    // The key to what needs the user belongs to its row.
+    const stopLeaving = router.subscribe("onBeforeNavigate", ({ pathChanged }) => {
+      if (pathChanged) showSheet(false);
+    });
     return () => {
       window.removeEventListener("keydown", onKeyDown);
       stopMenu();
+      stopLeaving();
     };
-  }, []);
+  }, [router, showSheet]);
 }
