@@ -79,6 +79,7 @@ export function TextField({
       {(control) => (
         <input
           {...control}
+          dir="auto"
           className={cx(inputClass, compact ? "h-8 text-ui" : "h-10", mono && "font-mono")}
           {...rest}
         />

@@ -70,6 +70,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
         <span className="flex @2xl:w-80 w-38 max-w-sm grow items-center">
           <input
             aria-label="Agent name"
+            dir="auto"
             // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
             autoFocus
             size={1}

@@ -31,6 +31,7 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
   return (
     <input
       aria-label="Chat name"
+      dir="auto"
       value={draft.value}
       onChange={({ target }) => draft.write(target.value)}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
