@@ -177,6 +177,14 @@ test("the live browser shows its pictures, takes input only with control, and st
 
   await toggle.click();
   await panel.getByText("You have control").waitFor();
+
+  // Over a narrow chat it makes way for whoever goes on below it.
+  await page.setViewportSize({ width: 800, height: 600 });
+  await page.keyboard.press("Tab");
+  await panel.waitFor({ state: "detached" });
+  await toggle.press("Enter");
+  await focusReaches(panel);
+  await panel.getByText("You have control").waitFor();
   await send(app, "/browser-close");
   await panel.getByText("Live view ended. (the browser closed)").waitFor();
 });

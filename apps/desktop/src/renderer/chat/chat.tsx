@@ -18,7 +18,7 @@ import { MessageBox } from "./message-box.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
-import { panelColumnClass } from "./side-panels.ts";
+import { panelColumnClass, useMakeWay } from "./side-panels.ts";
 import { ChatStrip } from "./strip/chat-strip.tsx";
 import { TabBar } from "./tabs/tab-bar.tsx";
 import { Toasts } from "./toasts.tsx";
@@ -28,7 +28,7 @@ import { useChatLink } from "./use-chat-link.ts";
 import { useCompactionToast } from "./use-compaction-toast.ts";
 import { useFocusHome } from "./use-focus-home.ts";
 import { useProviderRecovery } from "./use-provider-recovery.ts";
-import { WorkPanels } from "./work-panels/work-panels.tsx";
+import { closeWorkPanels, WorkPanels } from "./work-panels/work-panels.tsx";
 
 /** Where the user talks to the HQ's agents. */
 export function Chat() {
@@ -38,6 +38,10 @@ export function Chat() {
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const recovery = useProviderRecovery(chat, messageBox);
   const browserPanel = useBrowserPanel(chat?.key);
+  const panels = useMakeWay(() => {
+    browserPanel.close();
+    closeWorkPanels();
+  });
   const title = useRef<HTMLHeadingElement>(null);
   const screen = useFocusHome(messageBox, title);
   const closeDialog = () => setDialog(null);
@@ -111,7 +115,7 @@ export function Chat() {
               </div>
             </div>
           </div>
-          <div className={panelColumnClass(browserPanel.isOpen)}>
+          <div ref={panels} className={panelColumnClass(browserPanel.isOpen)}>
             {chat && browserPanel.isOpen && (
               <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
             )}

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from "react";
+import { type RefObject, useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
 import { cx } from "../ui/cx.ts";
 
 const PANEL_OVERLAY_QUERY = "(width < 1023px)";
@@ -25,3 +25,27 @@ function subscribePanelOverlay(onChange: () => void): () => void {
 }
 
 export const panelsOverlay = (): boolean => matchMedia(PANEL_OVERLAY_QUERY).matches;
+
+/**
+ * A ref for the panels' column. Where it lies over the chat, the panels make way for whoever goes on
+ * below them with Tab, and would not see where.
+ */
+export function useMakeWay(closePanels: () => void): RefObject<HTMLDivElement | null> {
+  const column = useRef<HTMLDivElement>(null);
+  const onKeyUp = useEffectEvent(({ key, target }: KeyboardEvent) => {
+    const panels = column.current;
+    if (key !== "Tab" || !panels?.hasChildNodes() || !panelsOverlay()) return;
+    if (!(target instanceof HTMLElement) || panels.contains(target)) return;
+    const end = target.getBoundingClientRect().right;
+    const isBelow =
+      panels.parentElement?.contains(target) && end > panels.getBoundingClientRect().left;
+    if (!isBelow) return;
+    closePanels();
+    target.focus();
+  });
+  useEffect(() => {
+    window.addEventListener("keyup", onKeyUp);
+    return () => window.removeEventListener("keyup", onKeyUp);
+  }, []);
+  return column;
+}

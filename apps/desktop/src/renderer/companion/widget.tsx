@@ -48,7 +48,6 @@ function CompanionCloseButton() {
     <button
       type="button"
       className="close"
-      aria-label="Hide companion"
       title="Hide companion"
       onClick={() => companionApi().companionHide()}
     >

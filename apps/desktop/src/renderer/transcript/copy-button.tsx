@@ -9,6 +9,8 @@ export function CopyButton({ text }: { text: string }) {
     <IconButton
       label="Copy message"
       title="Copy message"
+      // The title names it. Beside a label, it would be read out once more.
+      aria-label={undefined}
       tooltip={null}
       size="small"
       onClick={copy}

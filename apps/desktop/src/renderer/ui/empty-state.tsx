@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
-import type { ReactNode, Ref } from "react";
+import { type ReactNode, type Ref, useEffect, useRef } from "react";
+import { screenTitle } from "../lib/screen-title.ts";
 import { cx } from "./cx.ts";
 
 /** The outline of the cards that will stand there. */
@@ -28,6 +29,12 @@ export function EmptyState({
   children,
   action,
 }: EmptyStateProps) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  // Where it is the whole screen, what led to it has gone: the keyboard goes on from here.
+  useEffect(() => {
+    const isLost = document.activeElement === document.body;
+    if (isLost && screenTitle() === heading.current) heading.current?.focus();
+  }, []);
   return (
     <div
       className={cx(
@@ -41,7 +48,13 @@ export function EmptyState({
           <Icon className="size-5" />
         </span>
       )}
-      <Title className="font-semibold text-title">{title}</Title>
+      <Title
+        ref={heading}
+        tabIndex={framed ? undefined : -1}
+        className="font-semibold text-title outline-none"
+      >
+        {title}
+      </Title>
       {children && <p className="text-ink-muted">{children}</p>}
       {action && <div className="mt-3">{action}</div>}
     </div>

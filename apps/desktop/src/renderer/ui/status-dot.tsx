@@ -8,7 +8,10 @@ const tones: Record<Tone, string> = {
   bad: "bg-bad",
 };
 
-/** A state at a glance. Colour alone tells nobody enough, so it always has its name. */
+/**
+ * A state at a glance. Colour alone tells nobody enough, so its title always names it. A label of the
+ * same words would have them read out twice.
+ */
 export function StatusDot({
   tone,
   label,
@@ -23,7 +26,6 @@ export function StatusDot({
   return (
     <span
       role="img"
-      aria-label={label}
       title={label}
       className={cx(
         "inline-block size-1.5 shrink-0 rounded-full",

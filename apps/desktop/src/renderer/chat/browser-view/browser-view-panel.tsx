@@ -1,5 +1,5 @@
 import { Globe, MonitorOff } from "lucide-react";
-import { useMemo, useRef } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -8,6 +8,7 @@ import { Kbd } from "../../ui/kbd.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { SidePanel } from "../../ui/side-panel.tsx";
+import { panelsOverlay } from "../side-panels.ts";
 import { canvasInput } from "./canvas-input.ts";
 import { useBrowserView } from "./use-browser-view.ts";
 import { hasControl, type ViewerState } from "./viewer-controller.ts";
@@ -31,6 +32,10 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
   const { state, controller } = useBrowserView(conversationRef, canvas);
   const { phase, url, title, dialog, width, height } = state;
   const isDriving = hasControl(state);
+  // It covers the button that opened it.
+  useEffect(() => {
+    if (panelsOverlay()) panel.current?.focus();
+  }, []);
   const input = useMemo(
     () =>
       controller && canvasInput(controller, () => panel.current?.querySelector("button")?.focus()),
@@ -40,6 +45,7 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
   return (
     <SidePanel
       ref={panel}
+      tabIndex={-1}
       label="Browser"
       title={
         <>

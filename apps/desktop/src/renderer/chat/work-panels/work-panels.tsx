@@ -16,6 +16,11 @@ const useSwarmPanel = create(() => ({ isOpen: false }));
 const showSwarm = (isOpen: boolean) => useSwarmPanel.setState({ isOpen });
 const swarmToggle = createRef<HTMLButtonElement>();
 
+export function closeWorkPanels(): void {
+  showSwarm(false);
+  useThreadStore.getState().closePanel();
+}
+
 /** The panels on what the agent does with others: its sub-agents, and a thread. */
 export function WorkPanels({ chat }: { chat: SelectedChat }) {
   const isSwarmOpen = useSwarmPanel(({ isOpen }) => isOpen);

@@ -60,6 +60,8 @@ test("Ctrl+J leads to what waits, and is left to others when nothing does", asyn
   act(() => useNeedsYouStore.getState().snooze("a", Date.now() + 60_000));
   screen.getByRole("button", { name: "Needs you, 1 item" });
   expect(pressJ({ shiftKey: true })).toBe(false);
+  // A Japanese input method turns the word into Hiragana with these keys.
+  expect(pressJ({ keyCode: 229 })).toBe(false);
   expect(pressJ()).toBe(true);
   expect(useNeedsYouStore.getState().focusRequest).toBe(1);
   await expect.poll(() => router.state.location.pathname).toBe("/needs-you");

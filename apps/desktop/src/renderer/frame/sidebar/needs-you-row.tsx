@@ -9,6 +9,7 @@ import { onHqChange } from "../../hq-state/hq-events.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { isChord } from "../../lib/is-chord.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 import { plural } from "../../lib/plural.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
@@ -38,6 +39,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   };
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (isComposing(event)) return;
     const { metaKey, ctrlKey, altKey } = event;
     if (!isChord(event, GO_THERE) || !(metaKey || ctrlKey) || altKey) return;
     if (!isShown) return;

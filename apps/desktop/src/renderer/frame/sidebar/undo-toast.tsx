@@ -74,7 +74,7 @@ function lendFocus(button: HTMLButtonElement): () => void {
   if (focused?.closest("nav") && focused.matches(":focus-visible")) button.focus();
   return () => {
     if (document.activeElement !== button) return;
-    if (lender instanceof HTMLElement && lender.isConnected) lender.focus();
-    else screenTitle()?.focus();
+    const place = lender instanceof HTMLElement && lender.isConnected ? lender : screenTitle();
+    place?.focus();
   };
 }

@@ -4,6 +4,7 @@ import { subagentDraft, subagentSent } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 
@@ -54,7 +55,8 @@ export function SubagentComposer({
         autoFocus={autoFocus}
         onChange={({ target }) => change(target.value)}
         onKeyDown={(event) => {
-          if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
+          const isSend = event.key === "Enter" && (event.metaKey || event.ctrlKey);
+          if (!isSend || isComposing(event.nativeEvent)) return;
           event.preventDefault();
           send();
         }}
