@@ -1,7 +1,13 @@
 import { draftKey, keepDraft, readDraft } from "../hq-state/drafts.ts";
 import { isEqual } from "../lib/reuse.ts";
-import { newestChange } from "./chat-store/unread.ts";
-import { type ConversationKey, conversationRefFromKey, keyOrNull } from "./conversation-keys.ts";
+import { isIdle } from "./chat-store/summaries.ts";
+import { endsQuietly, newestChange } from "./chat-store/unread.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  conversationRefFromKey,
+  keyOrNull,
+} from "./conversation-keys.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
 /** How the chats of an HQ were left; what ends from then on is unread. */
@@ -42,3 +48,40 @@ useChatStore.subscribe((state, before) => {
   };
   if (!isEqual(readDraft(leftKey(), NOTHING_LEFT), left)) keepDraft(leftKey(), left);
 });
+
+/** On the way to another chat the last one is on show for less. */
+const GLANCE_MS = 300;
+
+/** The selected chat, as far as it was read when its screen was left. */
+let leftChat: { readonly key: ConversationKey; readonly seq: number } | null = null;
+let shownAt = 0;
+
+/**
+ * A selected chat doesn't become unread, since its run ends before the user's eyes. Where they had
+ * gone elsewhere it does, once another chat takes its place.
+ */
+useChatStore.subscribe((state, before) => {
+  const { mainChatSurfaceActive: isShown, selectedConversationRef: selected } = state;
+  if (isShown && !before.mainChatSurfaceActive) {
+    shownAt = performance.now();
+    setTimeout(noteRead, GLANCE_MS, state.mainChatSelectionGeneration);
+  }
+  if (selected && !isShown && before.mainChatSurfaceActive) {
+    const key = conversationKey(selected);
+    if (performance.now() - shownAt > GLANCE_MS) leftChat = null;
+    leftChat ??= { key, seq: state.projections[key]?.lastAppliedSeq ?? 0 };
+  }
+  if (!leftChat || keyOrNull(selected) === leftChat.key) return;
+  const { key, seq } = leftChat;
+  leftChat = null;
+  const row = state.conversations.find((chat) => conversationKey(chat) === key);
+  if (!row || !isIdle(row) || row.lastSeq <= seq || endsQuietly(row)) return;
+  useChatStore.setState(({ unreadConversations }) => ({
+    unreadConversations: unreadConversations.union(new Set([key])),
+  }));
+});
+
+/** Unless the user is on the way to another chat, which has claimed the selection by now. */
+function noteRead(claim: number): void {
+  if (useChatStore.getState().mainChatSelectionGeneration === claim) leftChat = null;
+}

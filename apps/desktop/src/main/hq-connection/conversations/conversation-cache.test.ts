@@ -75,6 +75,17 @@ it("puts a new conversation first where it belongs and drops the pages that it m
   expect(await listed(cache.getConversationPage({ agentId: "bob" }))).toEqual(["c"]);
 });
 
+it("lists what others have begun since, but neither a sub-agent's nor what a later page holds", async () => {
+  const cache = createConversationCaches(dataDir).of("hq-1");
+  const onDay = (id: string, day: number) => summary({ id, updatedAt: `2026-03-0${day}` });
+  await cache.putConversationPage({ items: [onDay("a", 5), onDay("b", 4)], nextCursor: "2" }, {});
+  await cache.putConversation(onDay("old", 1));
+  await cache.putConversation({ ...onDay("child", 6), kind: "subagent" });
+  expect(await listed(cache.getConversationPage({}))).toEqual(["a", "b"]);
+  await cache.putConversation(onDay("from a phone", 6));
+  expect(await listed(cache.getConversationPage({}))).toEqual(["from a phone", "a", "b"]);
+});
+
 it("keeps in its file what the first pages list and what was used last, however much was listed", async () => {
   const caches = createConversationCaches(dataDir);
   const cache = caches.of("hq-1");

@@ -27,6 +27,7 @@ export interface GatewayConversationCache {
   /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
   isDeleted(id: string): boolean;
   putConversationPage(page: ConversationPage, params: ConversationListParams): Promise<void>;
+  /** One that the first page should list, and doesn't, comes first there. */
   putConversation(summary: HqConversationSummary): Promise<void>;
   /** Puts a new conversation first on the pages that would list it. */
   putCreatedConversation(summary: HqConversationSummary): Promise<void>;
@@ -98,6 +99,27 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
     };
     const putPage = (key: string, ids: readonly string[], nextCursor: string | null) =>
       pages.set(key, { ids: ids.filter((id) => !deletedConversationIds.has(id)), nextCursor });
+    /** On the pages that would list it. */
+    const putFirst = (created: HqConversationSummary) => {
+      for (const [key, { ids }] of pages) {
+        const params = parseJson(key);
+        if (!isRecord(params)) continue;
+        if (params.agentId !== null && params.agentId !== created.agentId) continue;
+        // Everything moved on by one, so a later page no longer holds what its cursor says.
+        if (params.cursor !== null) pages.delete(key);
+        else {
+          const others = ids.filter((id) => id !== created.id);
+          putPage(key, [created.id, ...others].slice(0, Number(params.limit)), null);
+        }
+      }
+    };
+    /** Phones and agents begin conversations too, and go on with old ones. */
+    const isMissing = ({ id, kind, updatedAt }: HqConversationSummary) => {
+      const { ids = [], nextCursor = null } = pages.get(pageKey({})) ?? {};
+      const last = rows.get(ids.at(-1) ?? "");
+      const isReached = nextCursor === null || updatedAt > (last?.updatedAt ?? "");
+      return kind !== "subagent" && !ids.includes(id) && isReached;
+    };
 
     const cache: GatewayConversationCache = {
       async getConversationPage(params) {
@@ -123,21 +145,15 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
           const ids = items.map(({ id }) => id);
           putPage(pageKey(params), ids, nextCursor);
         }),
-      putConversation: (summary) => change(() => use(summary)),
+      putConversation: (summary) =>
+        change(() => {
+          use(summary);
+          if (isMissing(summary)) putFirst(summary);
+        }),
       putCreatedConversation: (created) =>
         change(() => {
           use(created);
-          for (const [key, { ids }] of pages) {
-            const params = parseJson(key);
-            if (!isRecord(params)) continue;
-            if (params.agentId !== null && params.agentId !== created.agentId) continue;
-            // Everything moved on by one, so a later page no longer holds what its cursor says.
-            if (params.cursor !== null) pages.delete(key);
-            else {
-              const others = ids.filter((id) => id !== created.id);
-              putPage(key, [created.id, ...others].slice(0, Number(params.limit)), null);
-            }
-          }
+          putFirst(created);
         }),
       removeConversation(id) {
         deletedConversationIds.add(id);

@@ -82,7 +82,7 @@ const withUnread = (
     ? unreadConversations
     : new Set([...unreadConversations, ...keys]);
 
-const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
+export const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
   isQuietReply(lastMessagePreview ?? "");
 
 /** The newest change among these and one that is known; the texts of times are in their order. */
