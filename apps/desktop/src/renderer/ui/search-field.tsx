@@ -14,7 +14,6 @@ export function SearchField({
       <Search className="pointer-events-none absolute inset-y-0 left-2.5 my-auto size-4 text-ink-faint" />
       <input
         type="search"
-        dir="auto"
         aria-label={label}
         dir="auto"
         className={cx(inputClass, "scheme-dark h-8 pl-8 text-ui")}
