@@ -40,8 +40,12 @@ function showRow() {
 test.each<[string, (bridge: FakeBridge) => void]>([
   ["a deleted agent", () => useAgentsStore.setState({ agents: [] })],
   ["an email that was sent", ({ emit }) => emit("onGatewayEvent", "accounts:changed", "{}")],
+  [
+    "a thread that was closed",
+    ({ emit }) => emit("onGatewayEvent", "conversation:changed", '{"conversationId":"c1"}'),
+  ],
 ])("%s needs nobody any more", async (_, settle) => {
-  let items = [{ id: "question", createdAt: "" } as NeedsYouItem];
+  let items = [{ id: "question", conversationId: "c1", createdAt: "" } as NeedsYouItem];
   const bridge = installFakeBridge({ needsYouList: async () => ({ items }) });
   useAgentsStore.setState({ agents: [{ id: "ada" } as AgentRecord] });
   showRow();

@@ -105,8 +105,13 @@ function useFreshNeedsYou() {
       );
       if (matters) nudge();
     });
-    // No chat changes when a held action is answered or an account is signed in again.
-    const stopEvents = onHqChange([ACCOUNTS_CHANGED_EVENT], nudge);
+    // No chat's row changes when a held action is answered, an account is signed in again or a thread
+    // is closed.
+    const stopEvents = onHqChange([ACCOUNTS_CHANGED_EVENT, "conversation:changed"], (told) => {
+      const { items } = useNeedsYouStore.getState();
+      const changed = told?.conversationId;
+      if (!changed || items.some(({ conversationId }) => conversationId === changed)) nudge();
+    });
     return () => {
       cancel();
       stopChanges();
