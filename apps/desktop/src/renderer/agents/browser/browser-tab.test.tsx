@@ -43,7 +43,9 @@ test("the last profile's row leaves the keyboard in its place", async () => {
   let profiles = [profile];
   installFakeBridge({
     browserProfilesList: async () => profiles,
-    browserProfilesDelete: async () => void (profiles = []),
+    browserProfilesDelete: async () => {
+      profiles = [];
+    },
   });
   render(<BrowserTab agentId="a2" />);
   const row = await screen.findByRole("button", { name: 'Delete profile "news"' });
