@@ -158,6 +158,22 @@ test("how the set-up of remote access ended is told to whoever has left its card
   expect(screen.queryByText(/not set up for remote access yet/)).toBeNull();
 });
 
+test("the keyboard goes on at the HQ's name once remote access is set up", async () => {
+  const created = Promise.withResolvers<HqCreated>();
+  let enrolled = false;
+  installFakeBridge({
+    controlPlaneStatus: async () => ({ enrolled }) as ControlPlaneStatus,
+    hqAccountGateways: async () => [],
+    hqKeychainItemExists: async () => false,
+    hqCreate: () => created.promise,
+  });
+  await show(<HqCard />);
+  await click(screen.getByRole("button", { name: "Set up remote access" }));
+  enrolled = true;
+  await act(async () => created.resolve({} as HqCreated));
+  expect(document.activeElement).toBe(screen.getByLabelText("Name of this HQ"));
+});
+
 test.each([
   ["local", true],
   ["relay", false],

@@ -1,8 +1,9 @@
-import { type ReactNode, useCallback, useMemo, useState } from "react";
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
+import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -32,6 +33,9 @@ export function HqCard({ children }: { children?: ReactNode }) {
   const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
   const isRemote = useIsRemoteHq();
   const [settingUp, setSettingUp] = useState(false);
+  // The set-up's part of the card goes with its end. A new HQ is named next.
+  const nameField = useRef<HTMLInputElement>(null);
+  useFocusReturn(settingUp, nameField);
 
   const finishSetup = useCallback(async () => {
     await Promise.all([reloadStatus(), reloadRemoved(), reloadLabel()]);
@@ -54,7 +58,12 @@ export function HqCard({ children }: { children?: ReactNode }) {
           those of the HQ on this computer.
         </Notice>
       )}
-      <HqName saved={label} canRename={status?.enrolled} onRenamed={setLabel} />
+      <HqName
+        saved={label}
+        canRename={status?.enrolled}
+        onRenamed={setLabel}
+        fieldRef={nameField}
+      />
       {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
       <HqDetails account={status} />
       {removedFromAccount && (

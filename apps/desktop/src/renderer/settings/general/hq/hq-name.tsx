@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, type RefObject, useState } from "react";
 import { useDraft } from "../../../hq-state/drafts.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
@@ -12,9 +12,10 @@ interface HqNameProps {
   /** The name belongs to the HQ's registration, of which nothing is known at first. */
   canRename: boolean | undefined;
   onRenamed: (name: string) => void;
+  fieldRef: RefObject<HTMLInputElement | null>;
 }
 
-export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
+export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
   const draft = useDraft("hq", "name", saved);
   const [wasSaved, setWasSaved] = useState(false);
   const { busy, failure, run } = useWrite("The name of the HQ could not be saved");
@@ -37,6 +38,7 @@ export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
     <form onSubmit={submit} className="mb-1 flex flex-col gap-2">
       <div className="flex items-center gap-2">
         <TextField
+          ref={fieldRef}
           compact
           label="Name of this HQ"
           labelHidden
