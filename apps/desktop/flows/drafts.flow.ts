@@ -69,6 +69,8 @@ test("each HQ has its own, and gives it back", async () => {
     chatToken: ada.fields["Chat token"],
     relayCredential: ada.fields["Relay credential"],
   });
+  // Ada comes up under the resting pointer, where Robin was: a click at once would still mean him.
+  await app.page.mouse.move(0, 0);
   await mainButton(app.page, /^Ada/).click();
   await holds(app, "");
   await messageBox(app).fill("For Ada");
