@@ -256,6 +256,27 @@ test("a refusal stands under the chat's row", async () => {
   expect(screen.getByRole("alert").textContent).toBe("Pause or clear the goal first.");
 });
 
+test("the list follows to the selected chat, and stays where its agent is unfolded", async () => {
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
+  onTestFinished(() => void scroll.mockRestore());
+  await openSidebar();
+  const dates = summary({ id: "c2", agentId: "a2", title: "Dates", lastSeq: 4 });
+  act(() => useChatStore.setState({ conversations: [plans, dates] }));
+  const press = (name: RegExp) => {
+    act(() => button(name).focus());
+    click(name);
+  };
+  press(/Scribe/);
+  scroll.mockClear();
+  act(() => useChatStore.setState({ selectedConversationRef: { id: "c1", origin: "gateway" } }));
+  expect(scroll).toHaveBeenCalledOnce();
+
+  press(/^Ada/);
+  press(/^Ada/);
+  expect(button("Plans")).toBeTruthy();
+  expect(scroll).toHaveBeenCalledOnce();
+});
+
 test("the narrow sidebar opens at the agent that was pressed", async () => {
   await openSidebar();
   act(() => useUIStore.getState().toggleSidebar());
