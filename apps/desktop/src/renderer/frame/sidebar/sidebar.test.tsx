@@ -89,6 +89,26 @@ test("a name field that nobody touched follows the chat's name, and what is type
   expect(rename).not.toHaveBeenCalled();
 });
 
+test("a look at another window leaves a half-written name as it is", async () => {
+  const rename = vi.fn(async () => ({ ...plans, title: "Plans for May", revision: 2 }));
+  await openSidebar({ chatRenameConversation: rename });
+  await choose(/Rename/);
+  const field = screen.getByLabelText<HTMLInputElement>("Chat name");
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, "Plans".length]);
+  fireEvent.change(field, { target: { value: "Plans for " } });
+  field.setSelectionRange(10, 10);
+
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  fireEvent.blur(field);
+  hasFocus.mockRestore();
+  fireEvent.focus(field);
+  expect([field.isConnected, field.selectionStart]).toEqual([true, 10]);
+  fireEvent.change(field, { target: { value: "Plans for May" } });
+  fireEvent.blur(field);
+  await after(0);
+  expect(rename.mock.calls).toEqual([[{ id: "c1", origin: "gateway" }, 1, "Plans for May"]]);
+});
+
 test("the keyboard stays at a chat whose name field or question closes", async () => {
   await openSidebar();
   await choose(/Rename/);
