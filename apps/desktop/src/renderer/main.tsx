@@ -36,7 +36,7 @@ for (const type of ["dragover", "drop"] as const) {
 // page as a file.
 document.addEventListener("click", (event) => {
   const link = event.target instanceof Element ? event.target.closest("a") : null;
-  if (event.defaultPrevented || !link?.hash.startsWith("#/")) return;
+  if (event.defaultPrevented || !link?.hash || link.host !== location.host) return;
   event.preventDefault();
   location.hash = link.hash;
 });
