@@ -322,6 +322,18 @@ test("a narrow window shows less of the sidebar's width without forgetting it", 
   expect(width()).toBe(widest);
 });
 
+test("a link opens the sidebar beside its screen only where both have room", async () => {
+  await openSidebar();
+  const { innerWidth } = window;
+  onTestFinished(() => void Object.assign(window, { innerWidth }));
+  act(useUIStore.getState().toggleSidebar);
+  for (const width of [400, 800]) {
+    Object.assign(window, { innerWidth: width });
+    act(() => screen.getByRole("link", { name: "Settings" }).click());
+    expect(useUIStore.getState().sidebarCollapsed).toBe(width === 400);
+  }
+});
+
 test("a list of chats that the HQ refuses is no empty one, and is asked for until it comes", async () => {
   const list = vi.fn<BridgeApi["chatListConversations"]>().mockRejectedValue(new Error("503"));
   await openSidebar({ chatListConversations: list });
