@@ -20,7 +20,7 @@ test("only web links open, in the system's browser, and no link is followed in t
   expect(links).toHaveLength(5);
   for (const link of links) {
     // Answers false when the default was cancelled.
-    expect(fireEvent.click(link)).toBe(false);
+    for (const detail of [1, 2]) expect(fireEvent.click(link, { detail })).toBe(false);
     expect(fireEvent(link, new MouseEvent("auxclick", { cancelable: true, bubbles: true }))).toBe(
       false,
     );
