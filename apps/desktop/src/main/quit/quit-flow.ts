@@ -130,7 +130,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     isWantedAgain = false;
     stoppingHq ??= (async () => {
       nextQuit = "waits for the HQ";
-      deps.noticeHqStopping();
+      if (deps.isHqHere()) deps.noticeHqStopping();
       try {
         await deps.stopHq();
       } catch (error) {
