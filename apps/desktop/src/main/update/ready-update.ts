@@ -76,9 +76,13 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
 
     confirmRestartForUpdate: singleFlight(async () => {
       if (!ready) return false;
-      const effect = (await deps.isHqElsewhere()) ? HQ_STAYS_ON : RESTART_UPDATE_DIALOG.detail;
-      const detail = deps.hasNewHq() ? `${effect} ${NEW_HQ_IS_LOST}` : effect;
-      if ((await deps.ask({ ...RESTART_UPDATE_DIALOG, detail })) !== 1) return false;
+      const detail = (await deps.isHqElsewhere()) ? HQ_STAYS_ON : RESTART_UPDATE_DIALOG.detail;
+      const question = {
+        ...RESTART_UPDATE_DIALOG,
+        detail,
+        ...(deps.hasNewHq() && { detail: `${detail} ${NEW_HQ_IS_LOST}`, defaultId: 0 }),
+      };
+      if ((await deps.ask(question)) !== 1) return false;
       if (restartForUpdate({ silent: false })) return true;
       await deps.ask(INSTALL_FAILED_DIALOG);
       return false;

@@ -78,7 +78,7 @@ describe("a downloaded update", () => {
     hasNewHq.mockReturnValueOnce(true);
     ask.mockResolvedValueOnce(0);
     expect(await update.confirmRestartForUpdate()).toBe(false);
-    const question = { detail: expect.stringContaining("deploy it again") };
+    const question = { detail: expect.stringContaining("deploy it again"), defaultId: 0 };
     expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
     expect(install).not.toHaveBeenCalled();
   });
