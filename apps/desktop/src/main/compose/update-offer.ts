@@ -33,7 +33,7 @@ export function offerUpdates(deps: {
   };
   const update = createReadyUpdate({
     ...activity,
-    isDeploying: deps.hqChoice.isDeploying,
+    hasNewHq: deps.hqChoice.hasNewHq,
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,
     isHqElsewhere: deps.localHq.isHqElsewhere,
