@@ -34,9 +34,10 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
     dir = hqDir(hqId);
     if (hqId === fresh) {
       await createHqFolder(dir, hqId, await thisMacHqLabel());
-      // The last one's folder is gone, and with it what its set-up had brought.
+      // The last one's folder is gone, and with it what its set-up had brought. The account would
+      // refuse the new one under the id that an older version gave the last.
       const isReplaced = saved.activeHqId !== undefined && isLocalHqInUse(saved);
-      if (isReplaced) await settings.set({ setupCompletedAt: undefined });
+      if (isReplaced) await settings.set({ setupCompletedAt: undefined, hqId: undefined });
     }
     await prepareHqFolder({ hqId, dir }, settings);
     return { hqId, dir };

@@ -94,7 +94,7 @@ describe("the HQ folders", () => {
     expect(await settings.get()).toEqual({ activeHqId: active.hqId });
     expect(await readHqMeta(active.dir)).toMatchObject({ skipLegacyBearers: true });
     expect(statSync(join(active.dir, "hq.json")).mode & 0o777).toBe(0o600);
-    await settings.set({ setupCompletedAt: "2026-01-01" });
+    await settings.set({ setupCompletedAt: "2026-01-01", hqId: "of an older version" });
     expect(await prepareActiveHq(settings)).toEqual(active);
     expect(await settings.get()).toMatchObject({ setupCompletedAt: "2026-01-01" });
 
