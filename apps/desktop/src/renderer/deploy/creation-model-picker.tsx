@@ -3,6 +3,7 @@ import { X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { bringIntoView } from "../lib/bring-into-view.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { holdsText } from "../lib/search-text.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
@@ -28,7 +29,7 @@ export function CreationModelPicker({
 }: CreationModelPickerProps) {
   const [query, setQuery] = useState("");
   const listed = models.filter(({ label, providerLabel, value }) =>
-    `${label} ${providerLabel} ${value}`.toLowerCase().includes(query.toLowerCase()),
+    holdsText(`${label} ${providerLabel} ${value}`, query),
   );
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
