@@ -83,8 +83,8 @@ test("a messaging app that another device leads to the agent appears on its page
   });
   await goTo(history, "/agents/a1");
   screen.getByText("No channels connected");
-  const routing = [{ agentId: "a1" }];
-  channels.push({ name: "Front desk", adapter: "telegram", routing } as ChannelRecord);
+  const routing = [{ agentId: "a1", condition: { type: "default" }, allowList: [], denyList: [] }];
+  channels.push({ name: "Front desk", adapter: "telegram", routing } as unknown as ChannelRecord);
   await after(10_000);
   screen.getByText("Front desk");
 });
