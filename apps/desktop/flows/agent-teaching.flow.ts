@@ -49,6 +49,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await focusReaches(mainButton(page, /^cite/));
   await mainButton(page, "Save").click();
   await panel.locator("pre").getByText("Footnotes only.").waitFor();
+  await focusReaches(mainButton(page, "Edit cite"));
   await mainButton(page, "Save paths").click();
   await expect.poll(() => sent(/^PATCH .*skills\/config/)).toEqual([{ paths: ["/a", "/b"] }]);
 

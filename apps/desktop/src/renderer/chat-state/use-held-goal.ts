@@ -2,11 +2,16 @@ import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
 import { isRunning } from "./chats-by-agent.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
-/** Whether the goal of this chat stands still: the HQ leaves those of a disabled agent as they are. */
-export function useHeldGoal(conversationId: string): boolean {
-  const chat = useChatStore(({ conversations }) =>
-    conversations.find(({ id }) => id === conversationId),
+/**
+ * Whether the goal of this agent's chat stands still: the HQ leaves those of a disabled agent as they
+ * are. The list needn't reach as far as the chat, which then doesn't run either.
+ */
+export function useHeldGoal(agentId: string, conversationId: string): boolean {
+  const isOff = useAgentsStore(({ agents }) =>
+    agents.some((agent) => agent.id === agentId && !isActiveAgent(agent)),
   );
-  const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat?.agentId));
-  return !!chat && !isRunning(chat) && !!agent && !isActiveAgent(agent);
+  const isAtWork = useChatStore(({ conversations }) =>
+    conversations.some((chat) => chat.id === conversationId && isRunning(chat)),
+  );
+  return isOff && !isAtWork;
 }

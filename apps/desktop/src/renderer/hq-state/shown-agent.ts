@@ -3,6 +3,7 @@ import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
+import { reuse } from "../lib/reuse.ts";
 import { useKeptFresh } from "../lib/use-kept-fresh.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
@@ -82,7 +83,10 @@ export function holdShownAgent<Held extends object>(
     const own = generation;
     const held = await read(agentId).catch(() => null);
     if (!held || own !== generation) return;
-    set({ ...held, isRead: true, ...(get().loadFailed && { error: null, loadFailed: false }) });
+    const before = get();
+    const mended = before.loadFailed && { error: null, loadFailed: false };
+    // Without news the very same state stays: hundreds of rows would be drawn anew.
+    set(reuse(before, { ...before, ...held, isRead: true, ...mended }));
   }
 
   /** What `apply` makes of the answer stands until the agent's own has been read again. */

@@ -3,6 +3,7 @@ import type { RouterHistory } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ChannelRecord } from "../../../shared/integrations.ts";
 import { answerLost } from "../../testing/fake-bridge.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
 // The router loads the page when it is first opened, which faked time doesn't wait for.
@@ -72,4 +73,18 @@ test("a removal that is known only later leads to the list too, instead of telli
   list.mockResolvedValue([]);
   await after(20_000);
   expect(history.location.pathname).toBe("/agents");
+});
+
+test("a messaging app that another device leads to the agent appears on its page", async () => {
+  const channels: ChannelRecord[] = [];
+  const { history } = await openWindow({
+    agentsList: async () => [{ ...juno, status: "active" } as AgentRecord],
+    channelsList: async () => [...channels],
+  });
+  await goTo(history, "/agents/a1");
+  screen.getByText("No channels connected");
+  const routing = [{ agentId: "a1", condition: { type: "default" }, allowList: [], denyList: [] }];
+  channels.push({ name: "Front desk", adapter: "telegram", routing } as unknown as ChannelRecord);
+  await after(10_000);
+  screen.getByText("Front desk");
 });

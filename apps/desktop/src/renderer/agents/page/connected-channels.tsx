@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { ChannelRecord } from "../../../shared/integrations.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 
 interface ConnectedChannelsProps {
@@ -13,7 +14,8 @@ interface ConnectedChannelsProps {
 
 /** The channels with a rule that leads to this agent. */
 export function ConnectedChannels({ agentId, none, children }: ConnectedChannelsProps) {
-  const { channels, loading, error, loadChannels } = useChannelsStore();
+  const { channels, loading, error, loadChannels, refreshChannels } = useChannelsStore();
+  useKeptFresh(refreshChannels);
   if (channels.length === 0 && loading) return <Reading>Loading…</Reading>;
   if (channels.length === 0 && error !== null) {
     return <ReadFailure onRetry={loadChannels}>The channels did not load.</ReadFailure>;

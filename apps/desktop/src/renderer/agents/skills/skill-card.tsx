@@ -1,8 +1,10 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { isFocusLost } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -34,9 +36,15 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const { busy: isRemoving, run: attempt } = useWrite(`${name} could not be removed`);
   const draft = draftKey(`agent:${agentId}`, draftOf(skill));
 
+  const editButton = useRef<HTMLButtonElement>(null);
   const edit = () => {
     setOpen(true);
     form.setOpen(true);
+  };
+  const closeForm = () => {
+    flushSync(() => form.setOpen(false));
+    // Its neighbours, "Remove" and "Retire", act at once: the next press must not be theirs.
+    if (isFocusLost()) editButton.current?.focus();
   };
   const remove = () =>
     attempt(async () => {
@@ -56,7 +64,13 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   );
   const actions = isEditable(skill) && !form.isGone && (
     <>
-      <Button look="quiet" size="small" aria-label={`Edit ${name}`} onClick={edit}>
+      <Button
+        ref={editButton}
+        look="quiet"
+        size="small"
+        aria-label={`Edit ${name}`}
+        onClick={edit}
+      >
         Edit
       </Button>
       <Button
@@ -77,7 +91,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   );
   return (
     <FoldingCard open={isOpen} onOpenChange={setOpen} {...{ title, summary, actions }}>
-      <Details agentId={agentId} skill={skill} form={form} />
+      <Details agentId={agentId} skill={skill} form={form} onClose={closeForm} />
     </FoldingCard>
   );
 }
@@ -85,7 +99,8 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
 const draftOf = (skill: SkillRecord): string => `skill ${skillKey(skill)}`;
 
 /** Read anew at each opening of the card: the agent may have changed them. */
-function Details({ agentId, skill, form }: SkillCardProps) {
+function Details(props: SkillCardProps & { onClose: () => void }) {
+  const { agentId, skill, form, onClose } = props;
   const { name } = skill;
   const { content, failure, reload, put } = useSkillContent(agentId, skill);
   const [book, setBook] = useLessons(agentId, skill);
@@ -110,7 +125,7 @@ function Details({ agentId, skill, form }: SkillCardProps) {
       draft={draft}
       isGone={form.isGone}
       onSubmit={save}
-      onClose={() => form.setOpen(false)}
+      onClose={onClose}
     >
       <TextArea
         mono

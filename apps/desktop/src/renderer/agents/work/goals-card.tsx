@@ -34,7 +34,7 @@ function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; g
   const { conversationId, objective, status, activity, reason } = goal;
   const navigate = useNavigate();
   const chatTitle = useChatTitle(conversationId) ?? "A chat";
-  const isHeld = useHeldGoal(conversationId);
+  const isHeld = useHeldGoal(agentId, conversationId);
   const { label } = goalStateLabel(status, activity, reason?.code, reason?.wakeAt, isHeld);
   // The checks of an objective that was edited away don't count, here as in the chat.
   const checks = goal.criteria.filter(({ scopeRevision }) => scopeRevision === goal.scopeRevision);

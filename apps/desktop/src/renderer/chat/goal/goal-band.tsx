@@ -20,6 +20,7 @@ import { GoalDetails } from "./goal-details.tsx";
 import { StateGlyph } from "./state-glyph.tsx";
 
 interface GoalBandProps {
+  agentId: string;
   conversationId: string;
   goal: GoalSummary;
   agentName: string;
@@ -30,7 +31,8 @@ interface GoalBandProps {
 
 /** One goal of one chat. It is made anew for any other, so that no open edit can hit that one. */
 export function GoalBand(props: GoalBandProps) {
-  const { conversationId: id, goal, agentName, workers, dismissible, messageBox } = props;
+  const { agentId, conversationId: id, goal, agentName } = props;
+  const { workers, dismissible, messageBox } = props;
   const record = useGoalStore(({ snapshots }) => {
     const read = snapshots[id]?.goal;
     return read?.id === goal.id ? read : null;
@@ -52,7 +54,8 @@ export function GoalBand(props: GoalBandProps) {
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};
-  const { label, glyph } = goalStateLabel(status, activity, code, wakeAt, useHeldGoal(id));
+  const isHeld = useHeldGoal(agentId, id);
+  const { label, glyph } = goalStateLabel(status, activity, code, wakeAt, isHeld);
   const { main, editable, clearable } = goalCommands(status, code);
 
   return (

@@ -195,4 +195,7 @@ test("the goal of a disabled agent doesn't seem to be worked on", async () => {
     })),
   );
   expect(band()).toBe("Goal: Waiting · the agent is disabled");
+  // Untouched from then on, it sinks below the chats that are listed.
+  act(() => useChatStore.setState({ conversations: [] }));
+  expect(band()).toBe("Goal: Waiting · the agent is disabled");
 });

@@ -46,6 +46,7 @@ export function PinnedWork({ chat, messageBox }: PinnedWorkProps) {
       {goal && mode !== "none" && (
         <GoalBand
           key={goal.id}
+          agentId={chat.agentId}
           conversationId={ref.id}
           goal={goal}
           agentName={agentName}
