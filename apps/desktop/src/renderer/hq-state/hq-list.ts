@@ -53,7 +53,7 @@ export function holdList<Item>({
   const inTurn = createTurns();
   let newestRead = Promise.resolve();
   let isRead = false;
-  let isLoading = false;
+  let lastLoad: "running" | "done" | "failed" | undefined;
 
   function load(): Promise<void> {
     newestRead = readAndShow();
@@ -61,17 +61,19 @@ export function holdList<Item>({
   }
 
   async function refresh(): Promise<void> {
-    if (isLoading) return;
+    if (lastLoad === "running") return;
     const reading = latest.begin();
     const items = await read().catch(() => null);
     if (!items || !reading.isNews()) return;
     isRead = true;
-    show({ items, error: null });
+    // A store may show there also why a change failed, and that stays.
+    show({ items, ...(lastLoad === "failed" && { error: null }) });
+    lastLoad = "done";
   }
 
   async function readAndShow(): Promise<void> {
     const reading = latest.begin();
-    isLoading = true;
+    lastLoad = "running";
     show({ loading: true, error: null });
     let shown: Shown<Item> = {};
     try {
@@ -83,7 +85,7 @@ export function holdList<Item>({
     } catch (failure) {
       if (reading.isLast()) shown = { error: errorText(failure) };
     }
-    if (reading.isLast()) isLoading = false;
+    if (reading.isLast()) lastLoad = shown.error ? "failed" : "done";
     show({ ...shown, ...(reading.isLast() && { loading: false }) });
     if (!reading.isLast()) await newestRead;
   }
