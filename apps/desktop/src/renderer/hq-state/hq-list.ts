@@ -53,7 +53,8 @@ export function holdList<Item>({
   const inTurn = createTurns();
   let newestRead = Promise.resolve();
   let isRead = false;
-  let lastLoad: "running" | "done" | "failed" | undefined;
+  let isLoading = false;
+  let hasFailed = false;
 
   function load(): Promise<void> {
     newestRead = readAndShow();
@@ -61,19 +62,19 @@ export function holdList<Item>({
   }
 
   async function refresh(): Promise<void> {
-    if (lastLoad === "running") return;
+    if (isLoading) return;
     const reading = latest.begin();
     const items = await read().catch(() => null);
     if (!items || !reading.isNews()) return;
     isRead = true;
-    // A store may show there also why a change failed, and that stays.
-    show({ items, ...(lastLoad === "failed" && { error: null }) });
-    lastLoad = "done";
+    // A store may say there also why a change failed, and that stays.
+    show({ items, ...(hasFailed && { error: null }) });
+    hasFailed = false;
   }
 
   async function readAndShow(): Promise<void> {
     const reading = latest.begin();
-    lastLoad = "running";
+    isLoading = true;
     show({ loading: true, error: null });
     let shown: Shown<Item> = {};
     try {
@@ -85,7 +86,10 @@ export function holdList<Item>({
     } catch (failure) {
       if (reading.isLast()) shown = { error: errorText(failure) };
     }
-    if (reading.isLast()) lastLoad = shown.error ? "failed" : "done";
+    if (reading.isLast()) {
+      isLoading = false;
+      hasFailed = shown.error !== undefined;
+    }
     show({ ...shown, ...(reading.isLast() && { loading: false }) });
     if (!reading.isLast()) await newestRead;
   }
