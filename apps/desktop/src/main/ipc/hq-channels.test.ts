@@ -230,6 +230,7 @@ describe("an HQ's refusal", () => {
     ["skills:get", ["ada", "tea"], { status: 500, body: "at 404" }, "HQ could not do this now."],
     ["subagents:stop", ["s"], { status: 404, body: record }, "It has ended."],
     ["agents:list", [], { status: 503, body: "" }, "HQ could not do this now. Try again."],
+    ["credentials:keyCheck", ["openai", "a"], { status: 503 }, "HQ could not do this now."],
     ["routines:patch", ["r", {}], { status: 404 }, "HQ refused the request (404)."],
     ["channels:remove", ["ada"], { status: 404 }, "HQ refused the request (404)."],
     ["autonomy:patch", ["a", {}], { status: 409, body: record }, "It has ended."],
