@@ -12,6 +12,7 @@ import {
 } from "../transcript/questions/question-card-states.ts";
 import { draftFor } from "./composer/conversation-drafts.ts";
 import type { SelectedChat } from "./selected-chat.ts";
+import { tellIfLeft } from "./tell-if-left.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
 export function useQuestionCards(
@@ -31,7 +32,9 @@ export function useQuestionCards(
         // The card itself tells what has become of the answers.
         if (failure instanceof ConversationChatSupersededError) return;
         console.error("[Chat] Failed to send question answers:", failure);
-        draft.setState({ failure: questionCardSendErrorMessage(failure) });
+        const reason = questionCardSendErrorMessage(failure);
+        draft.setState({ failure: reason });
+        tellIfLeft(key, reason);
       }
     },
     [ref, key],
