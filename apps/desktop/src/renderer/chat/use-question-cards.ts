@@ -3,6 +3,7 @@ import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { messagesInOrder } from "../chat-state/selected-messages.ts";
+import { tellIfLeft } from "../chat-state/tell-if-left.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
 import {
@@ -12,7 +13,6 @@ import {
 } from "../transcript/questions/question-card-states.ts";
 import { draftFor } from "./composer/conversation-drafts.ts";
 import type { SelectedChat } from "./selected-chat.ts";
-import { tellIfLeft } from "./tell-if-left.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
 export function useQuestionCards(
@@ -34,7 +34,7 @@ export function useQuestionCards(
         console.error("[Chat] Failed to send question answers:", failure);
         const reason = questionCardSendErrorMessage(failure);
         draft.setState({ failure: reason });
-        tellIfLeft(key, reason);
+        tellIfLeft(useChatStore.getState(), ref, "Your answer", reason);
       }
     },
     [ref, key],

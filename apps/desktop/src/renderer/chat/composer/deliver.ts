@@ -7,12 +7,12 @@ import {
   conversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
+import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { inTime } from "../../lib/in-time.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { TYPING_PAUSE_MS } from "../../lib/watch-typing.ts";
-import { tellIfLeft } from "../tell-if-left.ts";
 import { comingChatKey, handOver } from "./conversation-drafts.ts";
 import { readDeliveryChoice } from "./delivery-choice.ts";
 import {
@@ -148,7 +148,7 @@ async function deliverTo(
   });
   if (outcome.ok) return takeSent(draft);
   const failure = ipcErrorMessage(outcome.failure) || "Unable to send this message.";
-  tellIfLeft(key, failure);
+  tellIfLeft(useChatStore.getState(), conversation, "Your message", failure);
   if (isRefusal(outcome.failure)) {
     const choice = sent?.command.behavior === "auto" ? readDeliveryChoice(outcome.failure) : null;
     draft.setState({ sent: null, ...(choice ? { choice } : { failure }) });
