@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ConversationMessage, SubagentEntry } from "../../../shared/conversations.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
 import { concerns } from "./reopening.ts";
@@ -315,6 +316,9 @@ it("still tells of a message on its way, and why it failed, when its chat is sel
   await chat.get().selectConversation(c2);
   answer.resolve({ ok: false, reason: "It has finished" });
   await resumed;
+  expect(useUndoToastStore.getState().toast?.message).toMatch(
+    /^Your message to a sub-agent in “.*”: It has finished$/,
+  );
   await chat.get().selectConversation(c1);
   expect(chat.get().subagentUi.s1).toMatchObject({ sending: false, notice: "It has finished" });
 });
