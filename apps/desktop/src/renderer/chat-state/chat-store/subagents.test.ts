@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ConversationMessage, SubagentEntry } from "../../../shared/conversations.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
 import { concerns } from "./reopening.ts";
@@ -176,6 +177,18 @@ it.each([
   await expect(chat.get().resumeSubagent("s1", "Go on")).resolves.toBe(false);
   expect(rows(chat)).toEqual([]);
   expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
+});
+
+it("tells whoever has left the chat that its sub-agent goes on", async () => {
+  const chat = await watchingChat({ subagentStop: () => Promise.reject(new Error("Busy.")) });
+  const told = () => useUndoToastStore.getState().toast?.message;
+  const leave = chat.get().retainMainChatSurface();
+  await chat.get().stopSubagent("s1");
+  expect(told()).toBeUndefined();
+  const stopped = chat.get().stopSubagent("s1");
+  leave();
+  await stopped;
+  expect(told()).toBe("The sub-agent could not be stopped: Busy.");
 });
 
 it("sends and stops once when the first answer is lost, and keeps what was written meanwhile", async () => {

@@ -1,10 +1,12 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
 import { createLatest, type Latest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
 import { subagentDraft, subagentSent } from "../subagent-rows.ts";
@@ -69,6 +71,13 @@ export function subagents(context: ChatContext) {
     }));
 
   const sayOn = (id: string) => (notice: string) => change(id, { notice });
+
+  /** Its card says why. Whoever has left that would take it for done. */
+  function tellIfLeft(chat: ConversationRef | null, failure: string): void {
+    const { mainChatSurfaceActive, selectedConversationRef: selected } = get();
+    if (mainChatSurfaceActive && keyOrNull(selected) === keyOrNull(chat)) return;
+    useUndoToastStore.getState().show(failure);
+  }
 
   const localRowsOf = (id: string): Set<string> => {
     const rows = localRows.get(id) ?? new Set();
@@ -200,19 +209,20 @@ export function subagents(context: ChatContext) {
     },
 
     async stopSubagent(id) {
-      const parentId = get().selectedConversationRef?.id ?? "";
+      const { selectedConversationRef: selected } = get();
       const isStopped = async () => {
-        const entry = (await subagentApi().subagentsList(parentId)).find((one) => one.id === id);
+        const list = await subagentApi().subagentsList(selected?.id ?? "");
+        const entry = list.find((one) => one.id === id);
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
       change(id, { notice: null });
-      try {
-        const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
-        const answer = await untilKnown(stopping, sayOn(id));
-        change(id, { notice: answer.ok ? null : answer.reason });
-      } catch (error) {
-        change(id, { notice: ipcErrorMessage(error) });
-      }
+      const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+      const notice = await untilKnown(stopping, sayOn(id)).then(
+        (answer) => (answer.ok ? null : answer.reason),
+        ipcErrorMessage,
+      );
+      change(id, { notice });
+      if (notice !== null) tellIfLeft(selected, `The sub-agent could not be stopped: ${notice}`);
       await get().refreshSubagents();
     },
 
@@ -263,6 +273,7 @@ export function subagents(context: ChatContext) {
             transcript: cardOf(id).transcript?.filter((row) => row.id !== rowId),
           }),
         });
+        tellIfLeft(selected, `Your message to a sub-agent could not be sent: ${notice}`);
         return false;
       }
       // What was written behind it meanwhile stays.
