@@ -105,7 +105,7 @@ test("whoever has left the chat is told that the message was not sent again", as
   sending.reject(new Error("The agent is paused."));
   await after(20);
   expect(useUndoToastStore.getState().toast?.message).toBe(
-    "Your message in “Dates” could not be sent: The agent is paused.",
+    "The message was not sent again: The agent is paused.",
   );
 });
 

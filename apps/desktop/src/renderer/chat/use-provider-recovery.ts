@@ -5,6 +5,8 @@ import type { ConversationRef } from "../../shared/conversations.ts";
 import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+import { useIsShown } from "../lib/use-is-shown.ts";
 import { withoutKey } from "../lib/without.ts";
 import { useKeyChecks } from "../providers/key-checks.ts";
 import type { ProviderRepairDialogProps } from "../providers/provider-repair-dialog.tsx";
@@ -13,7 +15,6 @@ import type { RecoveryControls } from "../transcript/controls.ts";
 import type { OpenProviders } from "../transcript/recovery/recovery.ts";
 import { latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
 import type { SelectedChat } from "./selected-chat.ts";
-import { tellIfLeft } from "./tell-if-left.ts";
 
 interface ProviderRecovery {
   /** They stay the same while a reply streams. */
@@ -27,6 +28,7 @@ export function useProviderRecovery(
   messageBox: RefObject<HTMLElement | null>,
 ): ProviderRecovery {
   const navigate = useNavigate();
+  const isShown = useIsShown();
   const [failure, setFailure] = useState<Parameters<OpenProviders>[0]>();
   const [retries, setRetries] = useState<Readonly<Record<string, "refused" | "failed">>>({});
   // Every repair starts a check, so a run that has one is repaired.
@@ -59,8 +61,9 @@ export function useProviderRecovery(
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
         setRetries((known) => ({ ...known, [runId]: isRefused ? "refused" : "failed" }));
         // Nobody knows yet what became of a superseded one; its chat tells when it is opened again.
-        if (!(error instanceof ConversationChatSupersededError)) {
-          tellIfLeft(to, ipcErrorMessage(error));
+        if (!isShown() && !(error instanceof ConversationChatSupersededError)) {
+          const reason = ipcErrorMessage(error);
+          useUndoToastStore.getState().show(`The message was not sent again: ${reason}`);
         }
       }
     }
@@ -76,7 +79,7 @@ export function useProviderRecovery(
         failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
       navigateToLogs: () => navigate({ to: "/under-the-hood" }),
     };
-  }, [ref, retryable, retries, checks, messageBox, navigate, openProvidersPage]);
+  }, [ref, retryable, retries, checks, messageBox, isShown, navigate, openProvidersPage]);
 
   return {
     controls,

@@ -1,6 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
 import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
-import { isRefusal } from "../chat-state/chat-errors.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { messagesInOrder } from "../chat-state/selected-messages.ts";
@@ -13,7 +12,6 @@ import {
 } from "../transcript/questions/question-card-states.ts";
 import { draftFor } from "./composer/conversation-drafts.ts";
 import type { SelectedChat } from "./selected-chat.ts";
-import { tellIfLeft } from "./tell-if-left.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
 export function useQuestionCards(
@@ -33,10 +31,7 @@ export function useQuestionCards(
         // The card itself tells what has become of the answers.
         if (failure instanceof ConversationChatSupersededError) return;
         console.error("[Chat] Failed to send question answers:", failure);
-        const reason = questionCardSendErrorMessage(failure);
-        draft.setState({ failure: reason });
-        // Any others may have arrived all the same.
-        if (isRefusal(failure)) tellIfLeft(ref, reason);
+        draft.setState({ failure: questionCardSendErrorMessage(failure) });
       }
     },
     [ref, key],

@@ -13,7 +13,6 @@ import {
 } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
-import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import {
   dates,
   messageBox,
@@ -204,20 +203,6 @@ test("a refused message stays where it was written, with the reason", async () =
   expect(screen.getByRole("alert").textContent).toContain("Refused");
   fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
   expect(screen.queryByRole("alert")).toBeNull();
-});
-
-test("whoever has gone on to another chat is told that a message was refused", async () => {
-  const sending = Promise.withResolvers<never>();
-  await openChat({ chatSend: () => sending.promise });
-  messageBox().focus();
-  write("Hello");
-  await press("Enter");
-  await show(dates);
-  sending.reject(refusal("unavailable", {}));
-  await after(20);
-  expect(useUndoToastStore.getState().toast?.message).toBe(
-    "Your message in “Plans” could not be sent: Refused",
-  );
 });
 
 test("a message that comes after the beginning of a reply elsewhere is left to the HQ", async () => {

@@ -10,7 +10,6 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { TYPING_PAUSE_MS } from "../../lib/watch-typing.ts";
-import { tellIfLeft } from "../tell-if-left.ts";
 import { comingChatKey, handOver } from "./conversation-drafts.ts";
 import { readDeliveryChoice } from "./delivery-choice.ts";
 import {
@@ -152,7 +151,6 @@ async function deliverTo(
   if (isRefusal(outcome.failure)) {
     const choice = sent?.command.behavior === "auto" ? readDeliveryChoice(outcome.failure) : null;
     draft.setState({ sent: null, ...(choice ? { choice } : { failure }) });
-    if (!choice) tellIfLeft(conversation, failure);
     return;
   }
   draft.setState({ failure });
