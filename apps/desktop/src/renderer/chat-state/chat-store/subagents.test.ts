@@ -179,6 +179,18 @@ it.each([
   expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
 });
 
+it("tells whoever has left the chat that its sub-agent goes on", async () => {
+  const chat = await watchingChat({ subagentStop: () => Promise.reject(new Error("Busy.")) });
+  const told = () => useUndoToastStore.getState().toast?.message;
+  const leave = chat.get().retainMainChatSurface();
+  await chat.get().stopSubagent("s1");
+  expect(told()).toBeUndefined();
+  const stopped = chat.get().stopSubagent("s1");
+  leave();
+  await stopped;
+  expect(told()).toBe("Stopping a sub-agent in “New Conversation”: Busy.");
+});
+
 it("sends and stops once when the first answer is lost, and keeps what was written meanwhile", async () => {
   const lost = new Error("Error invoking remote method 'x': HqAnswerLostError: Try again");
   const requests: (string | undefined)[] = [];

@@ -93,10 +93,10 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
 });
 
 test("lines that list something stay lines, whatever they begin with", () => {
-  const text = "To do:\n• one\n✅ two\n**Due:** now\n**By**: me\nand\n**more**";
+  const text = "To do:\n• one\n✅ two\n**`x` due:** now\n**By**: me\nand\n**more** of it:";
   const { container } = render(<Markdown>{text}</Markdown>);
   expect(container.querySelector("p")?.innerHTML).toMatch(
-    /^To do:<br>• one<br>✅ two<br><strong .*>Due:<\/strong> now<br><strong .*>By<\/strong>: me\nand\n<strong/,
+    /^To do:<br>• one<br>✅ two<br><strong .*> due:<\/strong> now<br><strong .*>By<\/strong>: me\nand\n<strong/,
   );
 });
 
