@@ -117,6 +117,20 @@ it("tells that the open chat isn't live while it can't be read after the HQ was 
   expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
 });
 
+it("has no link to renew for a chat that was archived while it was open", async () => {
+  const chat = await openChats();
+  chat.hq.conversations = [summary({ status: "archived", revision: 2 })];
+  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  chat.bridge.chatSubscribeConversation = () => Promise.reject(apiError("x", { retryable: false }));
+  await chat.get().invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION });
+  expect(chat.get().connectionIssue).toBeNull();
+
+  Object.assign(chat.bridge, chat.sound);
+  chat.hq.conversations = [summary({ revision: 3 })];
+  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+});
+
 it("ends a chat's issue with the chat, and lets no other chat's issue hide it before", async () => {
   const chat = await openChats();
   await chat.get().openConversation(c2, "office");

@@ -14,6 +14,7 @@ import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions } from "./state.ts";
+import { summaryOf } from "./summaries.ts";
 
 export const MAX_CONVERSATION_REOPEN_ATTEMPTS = 8;
 
@@ -122,6 +123,9 @@ export function reopening(context: ChatContext) {
 
   async function resume(key: ConversationKey): Promise<void> {
     const ref = conversationRefFromKey(key);
+    // One that was archived while it was open is held without a live link from now on.
+    const isArchived = summaryOf(get(), ref)?.status === "archived";
+    if (isArchived) change(key, { subscribedConversations: undefined });
     if (await inner.reopenForOwners(ref)) return;
     try {
       await inner.refreshProjection(ref, { resubscribe: true });
