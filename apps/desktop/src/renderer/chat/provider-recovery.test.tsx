@@ -6,7 +6,7 @@ import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { bootstrap, storedRun } from "../chat-state/testing/fixtures.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { dates, openChat, show } from "../testing/open-chat.tsx";
+import { dates, openChat, plans, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
 const AT = "2026-01-05T10:00:00.000Z";
@@ -101,11 +101,11 @@ test("whoever has left the chat is told that the message was not sent again", as
   vi.spyOn(console, "error").mockImplementationOnce(() => {});
   await openFailed({}, { chatSend: () => sending.promise });
   await click("Try again");
-  cleanup();
+  await show(plans);
   sending.reject(new Error("The agent is paused."));
   await after(20);
   expect(useUndoToastStore.getState().toast?.message).toBe(
-    "The message was not sent again: The agent is paused.",
+    "Your message in “Dates”: The agent is paused.",
   );
 });
 

@@ -3,10 +3,9 @@ import { type RefObject, useCallback, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { ConversationRef } from "../../shared/conversations.ts";
 import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
+import { tellIfLeft } from "../chat-state/tell-if-left.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../lib/ipc-error.ts";
-import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { useIsShown } from "../lib/use-is-shown.ts";
 import { withoutKey } from "../lib/without.ts";
 import { useKeyChecks } from "../providers/key-checks.ts";
 import type { ProviderRepairDialogProps } from "../providers/provider-repair-dialog.tsx";
@@ -28,7 +27,6 @@ export function useProviderRecovery(
   messageBox: RefObject<HTMLElement | null>,
 ): ProviderRecovery {
   const navigate = useNavigate();
-  const isShown = useIsShown();
   const [failure, setFailure] = useState<Parameters<OpenProviders>[0]>();
   const [retries, setRetries] = useState<Readonly<Record<string, "refused" | "failed">>>({});
   // Every repair starts a check, so a run that has one is repaired.
@@ -61,9 +59,8 @@ export function useProviderRecovery(
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
         setRetries((known) => ({ ...known, [runId]: isRefused ? "refused" : "failed" }));
         // Nobody knows yet what became of a superseded one; its chat tells when it is opened again.
-        if (!isShown() && !(error instanceof ConversationChatSupersededError)) {
-          const reason = ipcErrorMessage(error);
-          useUndoToastStore.getState().show(`The message was not sent again: ${reason}`);
+        if (!(error instanceof ConversationChatSupersededError)) {
+          tellIfLeft(useChatStore.getState(), to, "Your message", ipcErrorMessage(error));
         }
       }
     }
@@ -79,7 +76,7 @@ export function useProviderRecovery(
         failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
       navigateToLogs: () => navigate({ to: "/under-the-hood" }),
     };
-  }, [ref, retryable, retries, checks, messageBox, isShown, navigate, openProvidersPage]);
+  }, [ref, retryable, retries, checks, messageBox, navigate, openProvidersPage]);
 
   return {
     controls,

@@ -17,7 +17,9 @@ interface PlainQuestionProps {
   question: string;
   options: readonly string[];
   attempt: AnswerAttempt | undefined;
-  /** Absent while it can't be answered. */
+  /** The agent waits for the answer. */
+  isOpen: boolean;
+  /** Absent while none can be sent. */
   onAnswer: ((answer: string) => void) | undefined;
 }
 
@@ -28,6 +30,7 @@ export function QuestionBlock({
   question,
   options,
   attempt,
+  isOpen,
   onAnswer,
 }: PlainQuestionProps) {
   const { value: text, write, letGo } = useDraft(draftOwner(conversation), `question ${id}`, "");
@@ -106,7 +109,7 @@ export function QuestionBlock({
             dir="auto"
             placeholder="Type your answer…"
             value={text}
-            disabled={!onAnswer}
+            disabled={!isOpen}
             onChange={({ target }) => write(target.value)}
             className={`${inputClass} h-8`}
           />

@@ -9,6 +9,7 @@ import {
 } from "../../chat-state/question-card.ts";
 import { storedRun } from "../../chat-state/testing/fixtures.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { QuestionBlock } from "./plain-question.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import { findQuestionCard, PENDING, questionCardStates } from "./question-card-states.ts";
 
@@ -79,6 +80,22 @@ test("questions are answered one at a time and sent in the order of their option
   // Somebody else was faster.
   rerender(cardIn({ kind: "superseded", reason: "replied" }));
   screen.getByText("Your own answer was not sent: “A file”");
+});
+
+test("an answer can be written on while none can be sent", () => {
+  const onAnswer = vi.fn();
+  const question = { conversation: "gateway:c1", id: "q", question: "Who?", options: [] } as const;
+  const block = (onAnswer?: (answer: string) => void) => (
+    <QuestionBlock {...question} attempt={undefined} isOpen onAnswer={onAnswer} />
+  );
+  const { rerender } = render(block());
+  const field = screen.getByRole<HTMLInputElement>("textbox");
+  fireEvent.change(field, { target: { value: "Ada" } });
+  expect(field.disabled).toBe(false);
+  fireEvent.submit(field);
+  rerender(block(onAnswer));
+  fireEvent.submit(field);
+  expect(onAnswer.mock.calls).toEqual([["Ada"]]);
 });
 
 const [question, reply] = storedRun("r1", 1);

@@ -143,7 +143,7 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
 
 function Question({ part: { id, question, options, isOpen } }: { part: Part<"question"> }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
-  const { conversationKey = "" } = useContext(CardPlaceContext);
+  const { conversationKey = "", depth } = useContext(CardPlaceContext);
   return (
     <QuestionBlock
       conversation={conversationKey}
@@ -151,6 +151,7 @@ function Question({ part: { id, question, options, isOpen } }: { part: Part<"que
       question={question}
       options={options}
       attempt={answerAttempts?.[id]}
+      isOpen={isOpen && depth === 0}
       onAnswer={isOpen && onAnswerQuestion ? (answer) => onAnswerQuestion(id, answer) : undefined}
     />
   );
