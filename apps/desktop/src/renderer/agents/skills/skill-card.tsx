@@ -64,13 +64,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   );
   const actions = isEditable(skill) && !form.isGone && (
     <>
-      <Button
-        ref={editButton}
-        look="quiet"
-        size="small"
-        aria-label={`Edit ${name}`}
-        onClick={edit}
-      >
+      <Button ref={editButton} look="quiet" size="small" aria-label={`Edit ${name}`} onClick={edit}>
         Edit
       </Button>
       <Button
