@@ -1,6 +1,6 @@
 import { globSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess, lockKeychain } from "../../../tools/system/keyring-session.ts";
@@ -45,6 +45,24 @@ test("a data folder that can't be used is named; one can leave, or start anew", 
     .catch(() => {});
   const { page } = await startedAnew(retried);
   await page.getByText("Step 1 of 4").waitFor();
+});
+
+test("an HQ whose folder is away is asked for, and nothing takes its place", async () => {
+  const { home, ...first } = await startApp({ settings: AFTER_SETUP });
+  await mainButton(first.page, /^Robin/).waitFor();
+  await first.end();
+  const folder = dirname(globSync(join(home.data, "orvanta/*/hq.json"))[0] ?? "");
+  await rename(folder, `${folder}-away`);
+  // Whoever looks for it in the settings makes an empty one.
+  await mkdir(folder);
+
+  const { page } = await startApp({ home });
+  expect(await alertOf(page)).toContain(`Put it back at ${folder}`);
+  await page.getByRole("button", { name: "Reset HQ…" }).waitFor();
+  await rm(folder, { recursive: true });
+  await rename(`${folder}-away`, folder);
+  await page.getByRole("button", { name: "Try again" }).click();
+  await mainButton(page, /^Robin/).waitFor();
 });
 
 test("after an update of the HQ that failed, another try restarts it", async () => {

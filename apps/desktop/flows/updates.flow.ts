@@ -119,5 +119,6 @@ test("an HQ whose agents are at work as the new version starts is updated once n
   await control.setIdleTime(600);
   expect(runningHqs(home.data)).toEqual(hqs);
   playTrial(home.data, {});
-  await expect.poll(() => runningHqs(home.data)).not.toEqual(hqs);
+  await expect.poll(control.notifications).toMatchObject([{ title: "orvanta HQ updated" }]);
+  expect(runningHqs(home.data)).not.toEqual(hqs);
 });

@@ -40,6 +40,8 @@ const isTaken = (app: RunningApp): Promise<void> =>
 export async function send(app: RunningApp, text: string): Promise<void> {
   await isTaken(app);
   await messageBox(app).fill(text);
+  // After a start it can be written before it can be sent.
+  await expect.poll(() => button(app.page, "Send message").isEnabled()).toBe(true);
   await messageBox(app).press("Enter");
 }
 

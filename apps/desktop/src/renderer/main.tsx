@@ -32,6 +32,15 @@ for (const type of ["dragover", "drop"] as const) {
   });
 }
 
+// Whatever key is held, there is no other tab or window for a screen. With Alt the browser would save the
+// page as a file.
+document.addEventListener("click", (event) => {
+  const link = event.target instanceof Element ? event.target.closest("a") : null;
+  if (event.defaultPrevented || !link?.hash || link.host !== location.host) return;
+  event.preventDefault();
+  location.hash = link.hash;
+});
+
 // The account SDK is as large as the rest, so the two are read side by side.
 void Promise.all([
   import("./frame/show-page.tsx"),

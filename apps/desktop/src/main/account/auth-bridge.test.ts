@@ -1,12 +1,16 @@
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { TokenStorage } from "@clerk/electron";
 import type { App } from "electron";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createDesktopClerkBridge } from "./auth-bridge.ts";
 
 const KEY = "__clerk_client_jwt";
-const { disk, keychain, given } = vi.hoisted(() => ({
+const { disk, keychain, file, given } = vi.hoisted(() => ({
   disk: new Map<string, string>(),
   keychain: { isLocked: false },
+  file: { isHeld: false },
   given: {} as { storage: TokenStorage },
 }));
 vi.mock("electron", () => ({ protocol: {} }));
@@ -16,6 +20,7 @@ vi.mock("@clerk/electron", () => ({
 /** As the SDK's: what a locked keychain doesn't take is kept in memory, and never tried again. */
 vi.mock("@clerk/electron/storage", () => ({
   storage() {
+    if (file.isHeld) throw new Error("EBUSY");
     const memory = new Map<string, string>();
     return {
       getItem: async (key: string) =>
@@ -28,10 +33,10 @@ vi.mock("@clerk/electron/storage", () => ({
   },
 }));
 
-const start = () =>
+const start = (userData = "/nowhere") =>
   createDesktopClerkBridge({
     isPackaged: false,
-    getPath: () => "/nowhere",
+    getPath: () => userData,
     getVersion: () => "1",
     once() {},
     setAsDefaultProtocolClient() {},
@@ -58,4 +63,16 @@ test("an HQ that is up before the keychain is open costs neither the old sign-in
   keychain.isLocked = false;
   await anew.keychainOpened(true);
   expect(disk.get(KEY)).toBe("new");
+});
+
+test("a token file that can't be read for a moment signs nobody out", async () => {
+  const userData = await mkdtemp(join(tmpdir(), "user-data-"));
+  onTestFinished(() => rm(userData, { recursive: true }));
+  await mkdir(join(userData, "clerk-tokens.json"));
+  disk.set(KEY, "earlier");
+  file.isHeld = true;
+  start(userData);
+  await expect(given.storage.getItem(KEY)).rejects.toThrow("EBUSY");
+  file.isHeld = false;
+  expect(await given.storage.getItem(KEY)).toBe("earlier");
 });

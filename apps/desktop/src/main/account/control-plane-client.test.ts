@@ -70,6 +70,15 @@ test("a failure without a body ends with its status, and an unreadable success i
   );
 });
 
+test("what is gone from the account counts as removed", async () => {
+  const gone: [number, object] = [404, { error: "not_found" }];
+  const { client } = clientWith({
+    "DELETE /v1/gateways/hq": gone,
+    "DELETE /v1/gateways/hq/pairings/phone": gone,
+  });
+  await Promise.all([client.deleteGateway("hq"), client.revokePairing("hq", "phone")]);
+});
+
 test("a web page in the account's place says nothing about what the account holds", async () => {
   const headers = { "content-type": "text/html; charset=utf-8" };
   const transport = async () => new Response("<h1>Hotel</h1>", { status: 404, headers });

@@ -128,6 +128,15 @@ export function createControlPlaneClient(
   const call = async (method: string, path: string, options: RequestOptions = {}) =>
     readAnswer(await send(method, path, options), `${method} ${path}`, options.secrets);
 
+  /** What is gone counts as removed: the answer to an earlier try may have been lost. */
+  const remove = async (path: string) => {
+    try {
+      await call("DELETE", path);
+    } catch (error) {
+      if (!(error instanceof ControlPlaneError) || error.status !== 404) throw error;
+    }
+  };
+
   const listPairings = async (gatewayId: string) => {
     const answer = await call("GET", `${gatewayPath(gatewayId)}/pairings`);
     return recordsIn(answer, "pairings").map(pairedDevice);
@@ -186,13 +195,9 @@ export function createControlPlaneClient(
       );
     },
 
-    async deleteGateway(gatewayId) {
-      await call("DELETE", gatewayPath(gatewayId));
-    },
+    deleteGateway: (gatewayId) => remove(gatewayPath(gatewayId)),
 
-    async revokePairing(gatewayId, pairingId) {
-      await call("DELETE", pairingPath(gatewayId, pairingId));
-    },
+    revokePairing: (gatewayId, pairingId) => remove(pairingPath(gatewayId, pairingId)),
 
     async listSigners() {
       const answer = await call("GET", "/v1/signers");

@@ -1,6 +1,5 @@
 import type { PairedDevice } from "../../shared/account.ts";
 import { isPairedPhone } from "../../shared/phones.ts";
-import { ControlPlaneError } from "../lib/control-plane-error.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 
 /** The phones and browsers that reach the HQ of this computer through the user's account. */
@@ -27,11 +26,7 @@ export function createPairedDevices(deps: {
     async revoke(deviceId) {
       const issued = await getIssuedGateway();
       if (!issued) throw new Error("No HQ enrolled — nothing to revoke");
-      await client.revokePairing(issued.gatewayId, deviceId).catch((error: unknown) => {
-        // The answer to the first try may have been lost, and trying again could never succeed.
-        const isGone = error instanceof ControlPlaneError && error.status === 404;
-        if (!isGone) throw error;
-      });
+      await client.revokePairing(issued.gatewayId, deviceId);
       deps.onRevoked();
     },
   };

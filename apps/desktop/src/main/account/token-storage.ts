@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { TokenStorage } from "@clerk/electron";
 import { parseJson } from "../../shared/json.ts";
@@ -25,7 +25,10 @@ export function openTokenStorage(userDataDir: string): AccountTokenStorage {
   const open = async () => (await import("@clerk/electron/storage")).storage({ name: TOKEN_FILE });
   let loading: Promise<TokenStorage> | undefined;
   const loaded = () => {
-    loading ??= open();
+    loading ??= open().catch((error: unknown) => {
+      loading = undefined;
+      throw error;
+    });
     return loading;
   };
   /** The page's last one. What a locked keychain doesn't take, the storage keeps for this run only. */
@@ -54,10 +57,22 @@ export function openTokenStorage(userDataDir: string): AccountTokenStorage {
   };
 }
 
-/** The SDK's storage fails on such a file at every start, and nobody could ever sign in again. */
+/**
+ * The SDK's storage fails on such a file at every start, and nobody could ever sign in again. One that
+ * a virus scanner holds for a moment is read later.
+ */
 function setDamagedTokensAside(path: string): void {
-  if (!existsSync(path) || isRecord(parseJson(readFileSync(path, "utf8")))) return;
+  const text = readNow(path);
+  if (text === undefined || isRecord(parseJson(text))) return;
   const kept = `${path}.${Date.now()}.bak`;
   renameSync(path, kept);
   console.warn(`[km] ${TOKEN_FILE}.json does not parse; kept it as ${kept}`);
+}
+
+function readNow(path: string): string | undefined {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return undefined;
+  }
 }

@@ -61,7 +61,6 @@ export function createHqChoiceServices(deps: {
     deploymentEnd: deployer.end,
     useDeployed: () =>
       deployer.take((deployed) => choice.choose(() => verifiedHq(deployed, remote))),
-    isDeploying: deployer.isRunning,
     hasNewHq: deployer.hasNewHq,
   };
 }

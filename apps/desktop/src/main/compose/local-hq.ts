@@ -50,6 +50,11 @@ export async function superviseLocalHq(deps: {
       localHqLabel(folder.dir).then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
       "[hq] no notice could be shown:",
     );
+  const tellOfUpdate = () =>
+    tell(
+      "orvanta HQ updated",
+      (hq) => `${hq} now uses HQ ${supervisor.versionStatus?.runningVersion}.`,
+    );
 
   /** The pages see it at once: it would pass for ill until the next poll. */
   const bringBack = async () => {
@@ -116,8 +121,7 @@ export async function superviseLocalHq(deps: {
     ports: resolveGatewayPorts(),
     keychain,
     spawn: makePackagedSpawner({ isPackaged, resourcesPath }),
-    onHqUpdated: ({ version }) =>
-      tell("orvanta HQ updated", (hq) => `${hq} now uses HQ ${version}.`),
+    onHqUpdated: tellOfUpdate,
     onKeychainWait: keychainRetry.arm,
     onHqExited({ pid, code, signal }) {
       console.warn(`[hq] HQ pid ${pid} exited by itself (code ${code}, signal ${signal})`);
@@ -130,6 +134,7 @@ export async function superviseLocalHq(deps: {
 
   return {
     hq,
+    tellOfUpdate,
     bringBack,
     gate,
     supervisor,

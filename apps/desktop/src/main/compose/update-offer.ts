@@ -25,7 +25,7 @@ export function offerUpdates(deps: {
   push: PushToPage;
   callsRunning: () => boolean;
 }): ReadyUpdate {
-  const { hq, supervisor } = deps.localHq;
+  const { hq, supervisor, tellOfUpdate } = deps.localHq;
   const activity: Activity = {
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
     callsRunning: deps.callsRunning,
@@ -33,7 +33,7 @@ export function offerUpdates(deps: {
   };
   const update = createReadyUpdate({
     ...activity,
-    isDeploying: deps.hqChoice.isDeploying,
+    hasNewHq: deps.hqChoice.hasNewHq,
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,
     isHqElsewhere: deps.localHq.isHqElsewhere,
@@ -48,7 +48,8 @@ export function offerUpdates(deps: {
   // Where agents were at work as this version started, the last one's HQ goes on.
   installUpdateWhenIdle(activity, () => {
     if (supervisor.versionStatus?.relation !== "older") return;
-    inBackground(hq.restart().finally(deps.watch.pollNow), "[hq] the late update failed:");
+    const updated = hq.restart().then(tellOfUpdate).finally(deps.watch.pollNow);
+    inBackground(updated, "[hq] the late update failed:");
   });
 
   const played = testUpdateHook(process.env, buildChannel());

@@ -64,6 +64,20 @@ test("a page is told one sentence, and the log the rest, but for what the page s
   ]);
 });
 
+test("a failure that goes on costs one line, and one that comes back another", async () => {
+  const { channels, call } = registry();
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const isUp = [false, false, true, false];
+  channels.handle(bridge.agentsList, async () => {
+    if (!isUp.shift()) throw new Error("No HQ");
+    return [];
+  });
+  for (const lines of [1, 1, 1, 2]) {
+    await Promise.allSettled([call(MAIN, "agents:list")]);
+    expect(warn).toHaveBeenCalledTimes(lines);
+  }
+});
+
 test("a call counts as under way until its answer, also a failed one", async () => {
   const { channels, call } = registry();
   const answer = Promise.withResolvers<void>();

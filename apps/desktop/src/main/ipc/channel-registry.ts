@@ -8,7 +8,7 @@ import type { ChatIpcResult } from "../../shared/conversations.ts";
 import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
 import { toldFailure } from "../hq-connection/management/told-failure.ts";
 import { chatIpcError } from "./chat-failure.ts";
-import { logFailure } from "./log-failure.ts";
+import { logFailure, noteSuccess } from "./log-failure.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
 
 /** The page that calls; pages are told apart by identity. */
@@ -104,6 +104,7 @@ async function answerOf<Value>(
 ): Promise<Value | ChatIpcResult<Value>> {
   try {
     const value = await handle();
+    noteSuccess(channel);
     return kind === "chatRequest" ? { ok: true, value } : value;
   } catch (error) {
     // The page began anew meanwhile, and asks again if it must.

@@ -3,7 +3,6 @@ import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import { createKeyTrials } from "../account/provider-sign-ins/key-trials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import type { ManagementClient } from "../hq-connection/management/management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 
@@ -17,23 +16,17 @@ export function registerCredentialChannels(
   },
 ): void {
   const { hq } = deps;
+  const directHq = () => deps.directHq("AI Providers");
 
-  /** Whatever keeps a key from being checked, the key itself may still be good. */
-  async function keyCheckOrNotChecked(
-    provider: string,
-    name: string,
-    run: (client: ManagementClient) => Promise<ProviderKeyCheck>,
-  ): Promise<ProviderKeyCheck> {
-    requireKeyCheckPart("provider", provider);
-    requireKeyCheckPart("name", name);
+  async function checkKey(provider: string, name: string): Promise<ProviderKeyCheck> {
+    assertCheckable(provider, name);
     try {
-      return await run(await deps.directHq("AI Providers"));
+      return await (await directHq()).checkProviderKey(provider, name);
     } catch {
-      return KEY_NOT_CHECKED;
+      // Whatever keeps a key from being checked, the key itself may still be good.
+      return { result: "not_checked", checkedAt: null };
     }
   }
-  const checkKey = (provider: string, name: string) =>
-    keyCheckOrNotChecked(provider, name, (client) => client.checkProviderKey(provider, name));
   const trials = createKeyTrials(checkKey);
 
   channels.handle(bridge.credentialsSet, async (key, value) => {
@@ -47,16 +40,19 @@ export function registerCredentialChannels(
     return trials.leaveOut(client, await client.listCredentials());
   });
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
-  channels.handle(bridge.credentialsKeyCheck, (provider, name) =>
-    keyCheckOrNotChecked(provider, name, (client) => client.providerKeyCheck(provider, name)),
-  );
+  // Fails where it can't be read, which says nothing against what the page knows of the key.
+  channels.handle(bridge.credentialsKeyCheck, async (provider, name) => {
+    assertCheckable(provider, name);
+    return (await directHq()).providerKeyCheck(provider, name);
+  });
   channels.handle(bridge.credentialsCheckKey, checkKey);
 }
 
-const KEY_NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 const KEY_CHECK_PART = /^[A-Za-z0-9._-]{1,64}$/;
 
-function requireKeyCheckPart(what: string, value: unknown): void {
-  if (typeof value === "string" && KEY_CHECK_PART.test(value)) return;
-  throw new Error(`${what} must match ${KEY_CHECK_PART}`);
+function assertCheckable(provider: unknown, name: unknown): void {
+  for (const [what, value] of Object.entries({ provider, name })) {
+    if (typeof value === "string" && KEY_CHECK_PART.test(value)) continue;
+    throw new Error(`${what} must match ${KEY_CHECK_PART}`);
+  }
 }

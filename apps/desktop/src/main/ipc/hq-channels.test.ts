@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { BridgeMethod, BridgeTable } from "../../shared/bridge-kinds.ts";
 import { isRecord } from "../../shared/records.ts";
@@ -140,12 +140,20 @@ describe("a call", () => {
     expect(server.lines().at(-1)).toMatch(/^DELETE .*openai.being_checked/);
   });
 
-  it("ends the trial of a key that an earlier run left at the HQ", async () => {
+  it("ends the trial of a key only once no other computer can still be at it", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
     answer = { body: ["openai-api-key:work", "openai-api-key:being_checked"] };
     expect(await ask("credentials:list")).toEqual(["openai-api-key:work"]);
-    await expect
-      .poll(server.lines)
-      .toEqual(["GET /credentials", "DELETE /credentials/provider/openai/being_checked"]);
+    vi.advanceTimersByTime(30_000);
+    await ask("credentials:list");
+    expect(server.lines()).toEqual(["GET /credentials", "GET /credentials"]);
+    vi.advanceTimersByTime(30_000);
+    await vi.waitFor(() =>
+      expect(server.lines().slice(2)).toEqual([
+        "DELETE /credentials/provider/openai/being_checked",
+      ]),
+    );
   });
 
   it.each(["ada", ".", "..", "new-telegram", "New-WhatsApp"])(
@@ -222,6 +230,7 @@ describe("an HQ's refusal", () => {
     ["skills:get", ["ada", "tea"], { status: 500, body: "at 404" }, "HQ could not do this now."],
     ["subagents:stop", ["s"], { status: 404, body: record }, "It has ended."],
     ["agents:list", [], { status: 503, body: "" }, "HQ could not do this now. Try again."],
+    ["credentials:keyCheck", ["openai", "a"], { status: 503 }, "HQ could not do this now."],
     ["routines:patch", ["r", {}], { status: 404 }, "HQ refused the request (404)."],
     ["channels:remove", ["ada"], { status: 404 }, "HQ refused the request (404)."],
     ["autonomy:patch", ["a", {}], { status: 409, body: record }, "It has ended."],

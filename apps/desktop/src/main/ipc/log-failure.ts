@@ -15,6 +15,11 @@ export function logFailure(channel: string, args: readonly unknown[], error: unk
   console.warn(`[page] ${channel} failed: ${line}`);
 }
 
+/** What works again is worth a line when it fails anew. */
+export function noteSuccess(channel: string): void {
+  lastLines.delete(channel);
+}
+
 function textsIn(value: unknown): string[] {
   if (typeof value === "string") return [value];
   if (Array.isArray(value)) return value.flatMap(textsIn);

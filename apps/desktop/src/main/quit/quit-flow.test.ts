@@ -95,15 +95,17 @@ test("a quit that loses the new HQ on a server is asked about", async () => {
 });
 
 test.each([
-  ["only", false, "Quit", /running\.$/],
-  ["also", true, "Quit and stop HQ", /The HQ on this computer stops/],
-])("a quit where an HQ elsewhere is %s there says which one goes on", async (...row) => {
-  const [, isHqHere, button, detail] = row;
+  ["only elsewhere", [false, true], "Quit", /running\.$/],
+  ["also elsewhere", [true, true], "Quit and stop HQ", /running\. The HQ on this computer stops/],
+  ["here", [true, false], "Quit and stop HQ", /^Your phone and web app lose this HQ/],
+  ["nowhere yet", [false, false], "Quit", /^$/],
+] as const)("a quit with an HQ %s says what ends with it", async (...row) => {
+  const [, [isHqHere, isHqElsewhere], button, detail] = row;
   const confirm = vi.fn(async () => false);
   const { flow } = flowWith({
     confirm,
     isHqHere: () => isHqHere,
-    isHqElsewhere: async () => true,
+    isHqElsewhere: async () => isHqElsewhere,
   });
   await flow.quitHqFromTray();
   expect(confirm).toHaveBeenCalledWith(

@@ -2,33 +2,30 @@ import type { MessageBoxOptions } from "electron";
 import { inBackground } from "../lib/in-background.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
-const QUIT_HQ_DIALOG = {
-  type: "warning",
-  buttons: ["Cancel", "Quit and stop HQ"],
-  defaultId: 0,
-  cancelId: 0,
-  message: "Quit orvanta?",
-  detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
-} as const satisfies MessageBoxOptions;
+/** The HQ in use is on this computer. */
+const HQ_STOPS =
+  "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.";
 
-/** Of an HQ in use that is on another computer. */
+/** The HQ in use is on another computer. */
 export const HQ_STAYS_ON = "Your HQ runs on another computer. It keeps running.";
 
-const QUIT_ALONE_DIALOG = {
-  ...QUIT_HQ_DIALOG,
-  buttons: ["Cancel", "Quit"],
-  detail: HQ_STAYS_ON,
-} satisfies MessageBoxOptions;
-
 /** The one of this computer may run on beside it, and doesn't start again with the application. */
-const QUIT_OTHER_HQ_DIALOG = {
-  ...QUIT_HQ_DIALOG,
-  detail: `${HQ_STAYS_ON} The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.`,
-} satisfies MessageBoxOptions;
+const OTHER_HQ_STOPS =
+  "The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.";
 
 /** Of whatever ends the application before a deployed HQ was taken into use. */
 export const NEW_HQ_IS_LOST =
   "The new HQ on your server isn't in use yet. You would have to deploy it again.";
+
+const quitDialog = (button: string, effects: readonly (string | false)[]) =>
+  ({
+    type: "warning",
+    buttons: ["Cancel", button],
+    defaultId: 0,
+    cancelId: 0,
+    message: "Quit orvanta?",
+    detail: effects.filter((effect) => effect !== false).join(" "),
+  }) satisfies MessageBoxOptions;
 
 export interface QuitFlow {
   /** The next quit goes ahead without questions. */
@@ -103,9 +100,15 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     await askPage();
   };
 
+  /** Whoever has no HQ yet loses none. */
   const quitQuestion = async () => {
-    if (!(await deps.isHqElsewhere())) return QUIT_HQ_DIALOG;
-    return deps.isHqHere() ? QUIT_OTHER_HQ_DIALOG : QUIT_ALONE_DIALOG;
+    const isElsewhere = await deps.isHqElsewhere();
+    const isHere = deps.isHqHere();
+    return quitDialog(isHere ? "Quit and stop HQ" : "Quit", [
+      isElsewhere && HQ_STAYS_ON,
+      isHere && (isElsewhere ? OTHER_HQ_STOPS : HQ_STOPS),
+      deps.hasNewHq() && NEW_HQ_IS_LOST,
+    ]);
   };
 
   let asked = new AbortController();
@@ -120,8 +123,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const quitAlone = async () => {
     // That ends in a quit too.
     if (stoppingHq) return void quitWithHq();
-    const box = { ...QUIT_ALONE_DIALOG, detail: NEW_HQ_IS_LOST };
-    if (deps.hasNewHq() && !(await confirm(box))) return;
+    if (deps.hasNewHq() && !(await confirm(quitDialog("Quit", [NEW_HQ_IS_LOST])))) return;
     nextQuit = "goes ahead";
     deps.quit();
   };
@@ -130,7 +132,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     isWantedAgain = false;
     stoppingHq ??= (async () => {
       nextQuit = "waits for the HQ";
-      deps.noticeHqStopping();
+      if (deps.isHqHere()) deps.noticeHqStopping();
       try {
         await deps.stopHq();
       } catch (error) {
@@ -182,9 +184,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     quitAlone,
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
-      const box = await quitQuestion();
-      const detail = deps.hasNewHq() ? `${box.detail} ${NEW_HQ_IS_LOST}` : box.detail;
-      if (!stoppingHq && !(await confirm({ ...box, detail }))) return;
+      const question = await quitQuestion();
+      if (!stoppingHq && !(await confirm(question))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);
       });

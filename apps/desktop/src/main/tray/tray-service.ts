@@ -6,7 +6,6 @@ import { type TrayState, trayStatus } from "./tray-menu.ts";
 
 const TRAY_COUNTS_FALLBACK_MS = 600_000;
 const TRAY_PHONES_MIN_GAP_MS = 60_000;
-const THIS_COMPUTER = "This Mac";
 
 /** The icon in the menu bar with what it tells: the HQ's name, its state and who is there. */
 export interface TrayService {
@@ -27,8 +26,7 @@ export interface TrayService {
 
 export interface TrayServiceDeps {
   readonly createTray: (state: () => TrayState, onMenuOpen: () => void) => HqTray;
-  /** The HQ's display name, or nothing. */
-  readonly hqName: () => Promise<string | undefined>;
+  readonly hqName: () => Promise<string>;
   /** Whether that HQ is on another computer. */
   readonly isHqElsewhere: () => Promise<boolean>;
   /** Nothing when there is no HQ to ask. */
@@ -43,7 +41,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   let tray: HqTray | undefined;
   let stopCounting = () => {};
   let poller: GatewayStatus = "starting";
-  let label = THIS_COMPUTER;
+  let label = "This Mac";
   let isElsewhere = false;
   let agents = 0;
   let phones = 0;
@@ -61,8 +59,8 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   const refresh = () => tray?.refresh();
 
   const refreshLabel = async () => {
-    label = (await deps.hqName().catch(() => undefined)) || THIS_COMPUTER;
-    isElsewhere = await deps.isHqElsewhere().catch(() => false);
+    label = await deps.hqName();
+    isElsewhere = await deps.isHqElsewhere();
     refresh();
     return label;
   };

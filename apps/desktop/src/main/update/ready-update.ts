@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { HQ_STAYS_ON } from "../quit/quit-flow.ts";
+import { HQ_STAYS_ON, NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
 import { type Activity, installUpdateWhenIdle } from "./idle-install.ts";
 
 const RESTART_UPDATE_DIALOG = {
@@ -18,13 +18,6 @@ const INSTALL_FAILED_DIALOG = {
   buttons: ["OK"],
   message: "orvanta could not install the update",
   detail: "This version keeps running. Try again later.",
-} satisfies MessageBoxOptions;
-
-const DEPLOYING_DIALOG = {
-  type: "info",
-  buttons: ["OK"],
-  message: "orvanta is installing an HQ on your server",
-  detail: "Restart to update when that has ended.",
 } satisfies MessageBoxOptions;
 
 interface InstallOptions {
@@ -44,8 +37,8 @@ export interface ReadyUpdate {
 }
 
 export interface ReadyUpdateDeps extends Activity {
-  /** An HQ is being installed on a server, and would stay half installed. */
-  readonly isDeploying: () => boolean;
+  /** An HQ is being installed on a server, or waits there for its first use. */
+  readonly hasNewHq: () => boolean;
   /** Answers the index of the chosen button. */
   readonly ask: (box: MessageBoxOptions) => Promise<number>;
   /** Lets the next quit pass without questions; the answer takes that back. */
@@ -83,12 +76,12 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
 
     confirmRestartForUpdate: singleFlight(async () => {
       if (!ready) return false;
-      if (deps.isDeploying()) {
-        await deps.ask(DEPLOYING_DIALOG);
-        return false;
-      }
-      const isElsewhere = await deps.isHqElsewhere();
-      const question = { ...RESTART_UPDATE_DIALOG, ...(isElsewhere && { detail: HQ_STAYS_ON }) };
+      const detail = (await deps.isHqElsewhere()) ? HQ_STAYS_ON : RESTART_UPDATE_DIALOG.detail;
+      const question = {
+        ...RESTART_UPDATE_DIALOG,
+        detail,
+        ...(deps.hasNewHq() && { detail: `${detail} ${NEW_HQ_IS_LOST}`, defaultId: 0 }),
+      };
       if ((await deps.ask(question)) !== 1) return false;
       if (restartForUpdate({ silent: false })) return true;
       await deps.ask(INSTALL_FAILED_DIALOG);

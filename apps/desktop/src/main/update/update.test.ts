@@ -21,7 +21,7 @@ describe("a downloaded update", () => {
       idleSeconds: vi.fn(() => 600),
       callsRunning: vi.fn(() => false),
       turnsRunning: vi.fn(async () => false),
-      isDeploying: vi.fn(() => false),
+      hasNewHq: vi.fn(() => false),
       ask: vi.fn(async () => 1),
       allowQuit: () => () => {},
       isHqElsewhere: async () => false,
@@ -73,10 +73,13 @@ describe("a downloaded update", () => {
     expect(install.mock.calls).toEqual([[{ silent: false }]]);
   });
 
-  test("isn't installed over a deployment", async () => {
-    const { isDeploying, install, update } = setUp();
-    isDeploying.mockReturnValueOnce(true);
+  test("isn't installed over a new HQ on a server before the user has heard what is lost", async () => {
+    const { hasNewHq, ask, install, update } = setUp();
+    hasNewHq.mockReturnValueOnce(true);
+    ask.mockResolvedValueOnce(0);
     expect(await update.confirmRestartForUpdate()).toBe(false);
+    const question = { detail: expect.stringContaining("deploy it again"), defaultId: 0 };
+    expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
     expect(install).not.toHaveBeenCalled();
   });
 });

@@ -22,7 +22,8 @@ export interface ThreadStore {
   load(threadId: string): Promise<void>;
   /** Takes the error away and reads again; a refused action isn't repeated. */
   retry(threadId: string): Promise<void>;
-  act(threadId: string, action: ThreadAction): Promise<void>;
+  /** Answers why it failed, or null. */
+  act(threadId: string, action: ThreadAction): Promise<string | null>;
   refreshAll(): void;
   refreshForConversation(conversationId: string): void;
 }
@@ -74,6 +75,7 @@ export const createThreadStore = () =>
         reads.failed.delete(id);
         set(({ pending }) => ({ pending: { ...pending, [id]: action } }));
         setError(id, null);
+        let failure: string | null = null;
         try {
           const acting = settle(
             () => api().threadAction(id, action),
@@ -92,10 +94,12 @@ export const createThreadStore = () =>
             return detail ? { details: { ...details, [id]: { ...detail, thread } } } : {};
           });
         } catch (error) {
-          setError(id, ipcErrorMessage(error));
+          failure = ipcErrorMessage(error);
+          setError(id, failure);
         }
         set(({ pending }) => ({ pending: withoutKey(pending, id) }));
         await get().load(id);
+        return failure;
       },
 
       refreshAll() {

@@ -1,6 +1,7 @@
 import { archiveBlockReason } from "../chat-state/archive.ts";
 import { rowOf } from "../chat-state/chat-store/summaries.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
+import { tellArchived } from "../chat-state/tell-archived.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { holdHq } from "../hq-state/hq-store.ts";
 import { hasPendingWakeUp, useWorkStore } from "../hq-state/work-store.ts";
@@ -14,19 +15,12 @@ export async function archiveSelected(): Promise<void> {
   const chat = ref && rowOf(store, ref);
   if (!chat || chat.status === "archived" || chat.status === "deleted") return;
 
-  const { show } = useUndoToastStore.getState();
   const isSameHq = holdHq();
   const refusal =
     archiveBlockReason(chat, {
       hasPendingWakeUp: hasPendingWakeUp(useWorkStore.getState(), chat),
     }) ?? (await store.archiveConversation(refFor(chat), "shortcut").catch(ipcErrorMessage));
   if (!isSameHq()) return;
-  if (refusal) {
-    show(refusal);
-    return;
-  }
-  show(`Archived "${chat.title}".`, async () => {
-    const failure = await store.restoreConversation(refFor(chat), "undo").catch(ipcErrorMessage);
-    if (failure) show(failure);
-  });
+  if (refusal) useUndoToastStore.getState().show(refusal);
+  else tellArchived(chat);
 }

@@ -480,10 +480,11 @@ test("a question that a queued message has replied to takes no answer any more",
   expect(screen.getByText("Replied in chat")).toBeTruthy();
 });
 
-test("why the chats did not load is told also where one that was left open is shown", async () => {
+test("in a chat that was left open one can write before the chats load, and reads why they don't", async () => {
   await openChat({ chatListConversations: () => Promise.reject(new Error("Disk full.")) });
   // A start brings the open chat back before there is a list.
   act(() => useChatStore.setState({ conversations: [] }));
   await after(2000);
   screen.getByText("Your chats did not load. Disk full.");
+  expect(messageBox().disabled).toBe(false);
 });

@@ -3,6 +3,7 @@ import { ArrowRight, MessageSquare, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { isUnusedConversation, takesNewConversations } from "../chat-state/chat-store/summaries.ts";
+import { splitArchived } from "../chat-state/chats-by-agent.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -32,8 +33,8 @@ interface EmptyChatProps {
 
 /** No chat is on show: the ways to one. */
 export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
-  const recent = useChatList()
-    .filter((chat) => !isUnusedConversation(chat))
+  const recent = splitArchived(useChatList())
+    .active.filter((chat) => !isUnusedConversation(chat))
     .slice(0, RECENT_CHATS);
   const canStart = useChatStore(takesNewConversations);
   const modelLabel = useModelLabel();

@@ -35,14 +35,16 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
     return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
   }
   const isReplying = Boolean(chat?.activeTurnId);
-  const isAway = !isOnline || chat?.row?.offline === true;
+  // After a start the list, which tells whether the HQ is there, may come later than the chat itself.
+  const isListed = chat?.row !== undefined;
+  const isAway = isListed && (!isOnline || chat.row.offline);
   return (
     <ChatComposer
       key={chat?.key}
       conversationKey={chat?.key ?? NO_CONVERSATION}
       isReplying={isReplying}
       // Whoever is in the middle of a sentence when the line drops goes on writing it.
-      isEditable={Boolean(chat?.row && (isAway || chat.isEditable))}
+      isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
       isReachable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
       pauseNotice={chat?.pauseNotice ?? null}
       placeholder={placeholderFor(chat, isAway)}
@@ -53,8 +55,8 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
 }
 
 function placeholderFor(chat: SelectedChat | null, isAway: boolean): string {
-  if (!chat?.row) return "Select a conversation first";
+  if (!chat) return "Select a conversation first";
   if (isAway) return "Reconnect to send a message";
-  if (chat.row.readOnly || chat.status === "archived") return "This conversation is read-only";
+  if (chat.row?.readOnly || chat.status === "archived") return "This conversation is read-only";
   return WRITE;
 }

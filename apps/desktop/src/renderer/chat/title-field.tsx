@@ -4,6 +4,7 @@ import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts"
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { onLeave, selectName } from "../lib/name-field.ts";
 import { useIsShown } from "../lib/use-is-shown.ts";
 import { cx } from "../ui/cx.ts";
 import { showFailure } from "./toasts.tsx";
@@ -75,12 +76,12 @@ export function TitleField({
       defaultValue={untouched}
       // What was typed now would go with the field.
       readOnly={last?.isSaving}
+      ref={selectName}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
-      onFocus={({ currentTarget }) => currentTarget.select()}
       onKeyDown={onKeyDown}
       // Not before the focus is where the user wants it: whoever closes the field would take it.
-      onBlur={({ currentTarget: { value } }) => setTimeout(() => save(value, false))}
+      onBlur={onLeave(({ value }) => setTimeout(() => save(value, false)))}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
       className={cx(

@@ -3,6 +3,7 @@ import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { messagesInOrder } from "../chat-state/selected-messages.ts";
+import { tellIfLeft } from "../chat-state/tell-if-left.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
 import {
@@ -31,7 +32,9 @@ export function useQuestionCards(
         // The card itself tells what has become of the answers.
         if (failure instanceof ConversationChatSupersededError) return;
         console.error("[Chat] Failed to send question answers:", failure);
-        draft.setState({ failure: questionCardSendErrorMessage(failure) });
+        const reason = questionCardSendErrorMessage(failure);
+        draft.setState({ failure: reason });
+        tellIfLeft(useChatStore.getState(), ref, "Your answer", reason);
       }
     },
     [ref, key],

@@ -2,6 +2,9 @@ import { HQ_CREATION_FAILURE as FAILURE } from "../../shared/hq-creation-failure
 import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
 import { api } from "../lib/bridge.ts";
 
+const DATA_UNREADABLE = "The HQ can't read its data.";
+const FOLDER_GONE = "The HQ's folder is gone.";
+
 const IF_AGAIN = "If it fails again, send us the log.";
 const STOP_HQ =
   "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.";
@@ -14,8 +17,8 @@ const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
   // The HQ of this folder goes on with a key that the keychain has lost.
   ["Another HQ already runs in this folder", STOP_HQ],
   ["Another orvanta HQ uses this folder", STOP_HQ],
-  ["The HQ can't read its data.", IF_AGAIN],
-  ["The HQ's folder is gone.", IF_AGAIN],
+  [DATA_UNREADABLE, IF_AGAIN],
+  [FOLDER_GONE, "If it is lost, reset the HQ to begin with a new one."],
   [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],
   [FAILURE.trustedDeviceRequired, "When your phone approves this Mac, click Try again."],
   [
@@ -38,8 +41,12 @@ export interface RecoveryAction {
   readonly run: () => Promise<unknown>;
 }
 
-const RECOVERY_ACTIONS = new Map<string, RecoveryAction>([
-  [FAILURE.idTaken, { label: "Reset HQ…", run: () => api().hqReset() }],
+const RESET: RecoveryAction = { label: "Reset HQ…", run: () => api().hqReset() };
+
+const RECOVERY_ACTIONS: readonly (readonly [beginning: string, action: RecoveryAction])[] = [
+  [DATA_UNREADABLE, RESET],
+  [FOLDER_GONE, RESET],
+  [FAILURE.idTaken, RESET],
   [FAILURE.otherAccount, { label: "Set up a new HQ", run: () => api().hqUseNewHq() }],
   [
     FAILURE.trustedDeviceRequired,
@@ -58,10 +65,10 @@ const RECOVERY_ACTIONS = new Map<string, RecoveryAction>([
       run: () => api().openExternal(`mailto:${PRODUCT_ADDRESSES.support}`),
     },
   ],
-]);
+];
 
 export const recoveryFor = (error: string): RecoveryAction | undefined =>
-  RECOVERY_ACTIONS.get(error);
+  RECOVERY_ACTIONS.find(([beginning]) => error.startsWith(beginning))?.[1];
 
 const DIFFERENT_ACCOUNT = "Sign in with a different account";
 

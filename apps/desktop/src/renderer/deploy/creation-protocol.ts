@@ -14,6 +14,7 @@ import {
 import { isSameHq, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { inTime } from "../lib/in-time.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
@@ -75,19 +76,13 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
   }
 }
 
-const patiently = <Answer>(answer: Promise<Answer>, orElse: Error): Promise<Answer> =>
-  Promise.race([
-    answer,
-    new Promise<never>((_, giveUp) => setTimeout(giveUp, PATIENCE_MS, orElse)),
-  ]);
-
 /** Where it isn't known in time whether there is a new agent, the page goes on as soon as it is. */
 async function confirm<Agent extends { id: string }>(
   page: CreationPage,
   created: Promise<Agent>,
 ): Promise<Agent> {
   try {
-    return await patiently(created, new OutcomeUnknownError(created));
+    return await inTime(created, PATIENCE_MS, new OutcomeUnknownError(created));
   } catch (failure) {
     if (failure instanceof OutcomeUnknownError) goOnOnceKnown(page, created);
     throw failure;
@@ -131,7 +126,7 @@ async function openFirstChat(page: CreationPage, operation: Operation, agentId: 
     await operation.fenceOnPage();
     const conversationId =
       getState().conversationId ??
-      (await patiently(createChat(operation, agentId), new Error("HQ did not answer.")));
+      (await inTime(createChat(operation, agentId), PATIENCE_MS, new Error("HQ did not answer.")));
     await page.showChat(agentId, conversationId);
     if (operation.owns()) resetCreationDraft();
   } catch (failure) {

@@ -3,7 +3,6 @@ import { useId } from "react";
 import { useStore } from "zustand";
 import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { NO_HQ_IDENTITY } from "../agent-parts/creation/creation-target.ts";
-import { onFirstClick } from "../lib/first-click.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { cx } from "../ui/cx.ts";
 import { FailureNotice } from "../ui/failure-notice.tsx";
@@ -41,7 +40,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
           aria-label="Change model"
           aria-expanded={picker}
           data-focus="model"
-          onClick={onFirstClick(() => creation.view.setState({ picker: !picker }))}
+          onClick={() => creation.view.setState({ picker: !picker })}
         >
           Change
         </Button>

@@ -56,3 +56,9 @@ test("a quit can't be left, and its refusal closes the sheet", async () => {
   expect(isOpen()).toBe(false);
   expect(bridge.calls.at(-1)).toEqual(["appQuitWithHq", { remember: false }]);
 });
+
+test("a quit from the tray or the menu says why the window is still there", () => {
+  pressEscape();
+  act(() => bridge.emit("onHqStopping"));
+  expect(screen.getByRole("dialog", { name: "Stopping the HQ…" })).toBeTruthy();
+});

@@ -10,7 +10,7 @@ import { HqAtNight } from "../ui/pixel-scenes.tsx";
 /** The length of the animation "window-leaving". */
 const LEAVE_MS = 650;
 
-/** Tells, when the window is about to close, that the HQ stays on without it. */
+/** Tells, when the window is about to close, that the HQ stays on without it, or that it is being stopped. */
 export function CloseSheet() {
   const [open, setOpen] = useState(false);
   const [remember, setRemember] = useState(false);
@@ -61,7 +61,7 @@ export function CloseSheet() {
 
   return (
     <Dialog
-      open={open}
+      open={open || stopping}
       onOpenChange={() => !busy && setOpen(false)}
       art={
         <div className="flex items-end justify-between gap-4">
@@ -71,25 +71,28 @@ export function CloseSheet() {
           </div>
         </div>
       }
-      title="Your HQ keeps running"
-      description="When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta stops it."
+      title={stopping ? <span role="status">Stopping the HQ…</span> : "Your HQ keeps running"}
+      description={
+        stopping
+          ? "orvanta quits as soon as it has stopped."
+          : "When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta stops it."
+      }
     >
-      <div className="flex flex-col gap-2">
-        <Button look="primary" size="large" disabled={busy} onClick={leave}>
-          Close the window, keep the HQ running
-        </Button>
-        <Button size="large" disabled={busy} onClick={quit}>
-          Quit and stop HQ…
-        </Button>
-      </div>
-      {stopping && (
-        <p role="status" className="text-ink-muted">
-          Stopping the HQ…
-        </p>
+      {!stopping && (
+        <>
+          <div className="flex flex-col gap-2">
+            <Button look="primary" size="large" disabled={busy} onClick={leave}>
+              Close the window, keep the HQ running
+            </Button>
+            <Button size="large" disabled={busy} onClick={quit}>
+              Quit and stop HQ…
+            </Button>
+          </div>
+          <Checkbox checked={remember} disabled={busy} onChange={setRemember}>
+            Do not show this again
+          </Checkbox>
+        </>
       )}
-      <Checkbox checked={remember} disabled={busy} onChange={setRemember}>
-        Do not show this again
-      </Checkbox>
     </Dialog>
   );
 }

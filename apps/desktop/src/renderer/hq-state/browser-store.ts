@@ -17,6 +17,8 @@ interface BrowserStore {
   readonly profilesError: Readonly<Record<string, string | null>>;
   /** With `refresh` the HQ starts the browsers to check them: only when the user asks for it. */
   loadStatus(options?: { refresh?: boolean }): Promise<void>;
+  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
+  refreshStatus(): Promise<void>;
   /** Resolves when the HQ has taken the request; the poll brings the progress. */
   install(): Promise<void>;
   /** Follows an install that the held status shows under way. */
@@ -110,6 +112,15 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
 
     async loadStatus(options) {
       await fetchStatus(options);
+    },
+    async refreshStatus() {
+      const before = get();
+      if (pollTimer || before.statusError !== null) return;
+      const status = await api()
+        .browserStatus()
+        .catch(() => null);
+      // Meanwhile the user may have asked for an install or a check.
+      if (status && get() === before) set({ status: reuse(before.status, status) });
     },
     async install() {
       const before = pollGeneration;

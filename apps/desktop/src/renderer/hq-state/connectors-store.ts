@@ -31,6 +31,7 @@ interface ConnectorsStore {
   cancelAuthorization(name: string): Promise<unknown>;
   getConnector(name: string): Promise<ConnectorRecord>;
   loadAllowlist(): Promise<void>;
+  refreshAllowlist(): Promise<void>;
   /** Changes the list as it stands at the HQ by then. */
   changeAllowlist(patternsFrom: (patterns: readonly string[]) => readonly string[]): Promise<void>;
   /** Follows what the HQ tells of its connectors; the answer ends it. */
@@ -134,6 +135,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     getConnector: (name) => api().mcpGetConnector(name),
 
     loadAllowlist: patterns.load,
+    refreshAllowlist: patterns.refresh,
     changeAllowlist(patternsFrom) {
       set({ allowlistError: null });
       return patterns

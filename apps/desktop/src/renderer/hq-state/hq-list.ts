@@ -54,6 +54,7 @@ export function holdList<Item>({
   let newestRead = Promise.resolve();
   let isRead = false;
   let isLoading = false;
+  let hasFailed = false;
 
   function load(): Promise<void> {
     newestRead = readAndShow();
@@ -66,7 +67,9 @@ export function holdList<Item>({
     const items = await read().catch(() => null);
     if (!items || !reading.isNews()) return;
     isRead = true;
-    show({ items, error: null });
+    // A store may say there also why a change failed, and that stays.
+    show({ items, ...(hasFailed && { error: null }) });
+    hasFailed = false;
   }
 
   async function readAndShow(): Promise<void> {
@@ -83,7 +86,10 @@ export function holdList<Item>({
     } catch (failure) {
       if (reading.isLast()) shown = { error: errorText(failure) };
     }
-    if (reading.isLast()) isLoading = false;
+    if (reading.isLast()) {
+      isLoading = false;
+      hasFailed = shown.error !== undefined;
+    }
     show({ ...shown, ...(reading.isLast() && { loading: false }) });
     if (!reading.isLast()) await newestRead;
   }

@@ -21,6 +21,7 @@ interface PluginsStore {
   /** Why the last read failed. */
   readonly error: string | null;
   loadPlugins(): Promise<void>;
+  refreshPlugins(): Promise<void>;
   setState(name: string, patch: PluginPatch): Promise<PluginRecord>;
   /** Only what the user has seen: it may have been installed anew meanwhile. */
   trust(seen: PluginRecord): Promise<void>;
@@ -36,7 +37,7 @@ const UNKNOWN_SCAN = {
 };
 
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
-  const { load, change, remove, rewrite } = holdList<PluginRecord>({
+  const { load, refresh, change, remove, rewrite } = holdList<PluginRecord>({
     read: () => api().plugins.list(),
     held: () => get().records,
     show: ({ items, ...state }) =>
@@ -56,6 +57,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     installing: false,
     error: null,
     loadPlugins: load,
+    refreshPlugins: refresh,
 
     setState: (name, patch) =>
       change({

@@ -4,7 +4,6 @@ import { flushSync } from "react-dom";
 import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
-import { onFirstClick } from "../lib/first-click.ts";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { Button } from "../ui/button.tsx";
@@ -160,7 +159,7 @@ function HeldActions({
           size="small"
           className="-ml-2 self-start"
           aria-expanded={showsAll}
-          onClick={onFirstClick(() => setShowsAll(!showsAll))}
+          onClick={() => setShowsAll(!showsAll)}
         >
           {showsAll ? "Show fewer" : `Show all (${actions.length})`}
         </Button>

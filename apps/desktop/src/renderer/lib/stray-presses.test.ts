@@ -1,9 +1,22 @@
 // @vitest-environment happy-dom
+import { fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { ignoreStrayPresses, isSlidUnder, pressMovedAway } from "./stray-presses.ts";
 
+ignoreStrayPresses(window);
+
+test("a double click leaves open what it opens", () => {
+  document.body.innerHTML = `<button aria-expanded="false">Robin</button><button>Next</button>`;
+  const clicks = [...document.querySelectorAll("button")].map((button) => {
+    const act = vi.fn();
+    button.addEventListener("click", act);
+    for (const detail of [1, 2]) fireEvent.click(button, { detail });
+    return act.mock.calls.length;
+  });
+  expect(clicks).toEqual([1, 2]);
+});
+
 test("a click means the row that was under the resting pointer, and the buttons that came up there", () => {
-  ignoreStrayPresses(window);
   document.body.innerHTML = `<ul>
     <li data-row><button>First</button><button>Archive first</button></li>
     <li data-row><button>Second</button><button>Archive second</button></li>

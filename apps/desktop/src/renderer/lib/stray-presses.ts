@@ -16,7 +16,8 @@ let underBefore: HTMLElement | null = null;
 
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
- * place of "Disable". The rest of a double click and the repeats of a held Enter must not press that.
+ * place of "Disable". The rest of a double click and the repeats of a held Enter must not press that,
+ * nor may the second click fold up again what the first has unfolded.
  * Nor must a finger press a button that comes up under it, as a row's own do: it means what it saw.
  */
 export function ignoreStrayPresses(page: Window): void {
@@ -40,7 +41,9 @@ export function ignoreStrayPresses(page: Window): void {
     }
     const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
     if (clicks === 1 && type === "click") first = control && { control, event };
-    else if (clicks > 1 && first && first.control !== control) swallow(event);
+    else if (clicks > 1 && first) {
+      if (first.control !== control || control.hasAttribute("aria-expanded")) swallow(event);
+    }
   };
 
   const onPress = (event: PointerEvent) => {

@@ -10,7 +10,8 @@ export const plainDigits = (text: string): string =>
 
 /**
  * The number that was typed, with either decimal separator; NaN for anything else. A field of the
- * browser's own for numbers drops a comma where the system's language has a point.
+ * browser's own for numbers drops a comma where the system's language has a point, and counts up and
+ * down under a wheel that is to scroll the page.
  */
 export function typedNumber(text: string): number {
   const typed = plainDigits(text);

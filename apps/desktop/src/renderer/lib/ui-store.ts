@@ -46,3 +46,10 @@ export const useUIStore = create<UIStore>()(
     { name: "orvanta.ui" },
   ),
 );
+
+const ROOM_FOR_BOTH = 640;
+
+/** Beside the screen that a link opens. In a zoomed window that needs all the room itself. */
+export function expandSidebarBesideScreen(): void {
+  if (innerWidth >= ROOM_FOR_BOTH) useUIStore.getState().expandSidebar();
+}

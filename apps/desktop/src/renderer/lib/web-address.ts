@@ -1,12 +1,19 @@
 import { api } from "./bridge.ts";
 
+const DOUBLE_CLICK_MS = 500;
+
 /** Only such addresses, taken from what agents write, are ever handed to the system. */
 const isWebAddress = (address: string): boolean => /^https?:\/\//.test(address);
 
-/** Opens a web address in the system's browser; with any other nothing happens. */
+let last = { address: "", at: 0 };
+
+/** Opens a web address in the system's browser, once for a double click; with any other nothing happens. */
 export function openWebAddress(address: string | undefined): void {
-  if (address && isWebAddress(address))
-    void api()
-      .openExternal(address)
-      .catch(() => {});
+  if (!address || !isWebAddress(address)) return;
+  const isSecondClick = address === last.address && performance.now() - last.at < DOUBLE_CLICK_MS;
+  last = { address, at: performance.now() };
+  if (isSecondClick) return;
+  void api()
+    .openExternal(address)
+    .catch(() => {});
 }

@@ -26,8 +26,12 @@ test("only a slot's newest check counts, in whatever order the answers come", as
     stored?.resolve({ result: "not_accepted", checkedAt: null });
     other?.reject(new Error("refused"));
   });
-  expect(Object.fromEntries(result.current.checks)).toMatchObject({
-    a: { result: "accepted" },
-    b: { result: "not_checked" },
+  const known = { a: { result: "accepted" }, b: { result: "not_checked" } };
+  expect(Object.fromEntries(result.current.checks)).toMatchObject(known);
+
+  await act(async () => {
+    readStoredCheck("a", "openai", "work");
+    asked.at(-1)?.reject(new Error("HQ is not reachable."));
   });
+  expect(Object.fromEntries(result.current.checks)).toMatchObject(known);
 });

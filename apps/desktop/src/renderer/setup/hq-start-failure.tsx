@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { hintFor, type RecoveryAction } from "../connection/creation-failure.ts";
+import { hintFor, type RecoveryAction, recoveryFor } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { useWrite } from "../lib/use-write.ts";
@@ -12,8 +12,8 @@ interface HqStartFailureProps {
   readonly onRetry: () => void;
   readonly retrying?: boolean;
   readonly title?: string;
-  /** What else may help. */
-  readonly extraActions?: readonly RecoveryAction[];
+  /** What else may help, besides the way out that the reason itself has. */
+  readonly extraAction?: RecoveryAction | undefined;
   /** The way to another HQ. */
   readonly onEditConnection?: (() => void) | undefined;
   readonly showQuit?: boolean;
@@ -24,13 +24,14 @@ export function HqStartFailure({
   onRetry,
   retrying = false,
   title = "Your HQ did not start",
-  extraActions = [],
+  extraAction,
   onEditConnection,
   showQuit = true,
 }: HqStartFailureProps) {
   const showingLog = useWrite("The log could not be shown");
   // One way at a time: each leads away from here.
   const leaving = useWrite("Your HQ could not be set up");
+  const waysOut = [recoveryFor(reason), extraAction].filter((way) => !!way);
   return (
     <Screen>
       <TriangleAlert aria-hidden="true" className="mx-auto size-8 text-warn" />
@@ -57,7 +58,7 @@ export function HqStartFailure({
       </div>
       <Alert>{showingLog.failure}</Alert>
       <div className="flex flex-wrap justify-center gap-2 empty:hidden">
-        {extraActions.map(({ label, run }) => (
+        {waysOut.map(({ label, run }) => (
           <Button key={label} size="large" disabled={leaving.busy} onClick={() => leaving.run(run)}>
             {label}
           </Button>

@@ -6,6 +6,7 @@ import {
   providerSecretKey,
 } from "../../../shared/provider-credentials.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 
 type TrialHq = Pick<GatewayManagementClient, "setCredential" | "removeCredential">;
 
@@ -15,19 +16,24 @@ type TrialHq = Pick<GatewayManagementClient, "setCredential" | "removeCredential
  */
 export interface KeyTrials {
   refuseWrongKey(hq: TrialHq, provider: string, value: string): Promise<void>;
-  /** A trial that never ended, as when the application was killed, ends with this look. */
+  /**
+   * A trial that never ended, as when the application was killed, ends a while after this look:
+   * another computer may still be at it.
+   */
   leaveOut(hq: TrialHq, keys: readonly string[]): string[];
 }
+
+/** Longer than any trial takes. */
+const LEFT_BEHIND_MS = 60_000;
 
 export function createKeyTrials(
   check: (provider: string, keyName: string) => Promise<ProviderKeyCheck>,
 ): KeyTrials {
-  const running = new Set<string>();
+  const doomed = new Set<string>();
   return {
     async refuseWrongKey(hq, provider, value) {
       const keyName = newTrialKeyName();
       const trial = providerSecretKey(provider, keyName);
-      running.add(trial);
       try {
         await hq.setCredential(trial, value);
         const answer = await check(provider, keyName).catch(() => null);
@@ -36,7 +42,6 @@ export function createKeyTrials(
         }
       } finally {
         await end(hq, trial);
-        running.delete(trial);
       }
     },
 
@@ -44,7 +49,13 @@ export function createKeyTrials(
       const trials = keys.filter((key) =>
         isTrialKeyName(parseProviderSecretKey(key)?.keyName ?? ""),
       );
-      for (const trial of trials.filter((key) => !running.has(key))) void end(hq, trial);
+      for (const trial of trials.filter((key) => !doomed.has(key))) {
+        doomed.add(trial);
+        quietTimeout(() => {
+          doomed.delete(trial);
+          void end(hq, trial);
+        }, LEFT_BEHIND_MS);
+      }
       return keys.filter((key) => !trials.includes(key));
     },
   };

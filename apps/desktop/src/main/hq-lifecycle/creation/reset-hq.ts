@@ -1,7 +1,6 @@
 import type { MessageBoxOptions } from "electron";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "../../account/last-hq-guard.ts";
-import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { hqStopped } from "../process/running-files.ts";
@@ -82,11 +81,7 @@ async function mayLockOut(deps: ResetDeps): Promise<boolean> {
 
 async function removeFromAccount(deps: ResetDeps): Promise<void> {
   const issued = await deps.supervisor.getIssuedGateway();
-  if (!issued) return;
-  await deps.controlPlane.deleteGateway(issued.gatewayId).catch((error: unknown) => {
-    const isGone = error instanceof ControlPlaneError && error.status === 404;
-    if (!isGone) throw error;
-  });
+  if (issued) await deps.controlPlane.deleteGateway(issued.gatewayId);
 }
 
 async function stopForGood({ folder, gate, supervisor, keychain }: ResetDeps): Promise<void> {

@@ -1,13 +1,15 @@
 import { mkdir } from "node:fs/promises";
-import {
-  type DesktopSettings,
-  isLocalHqInUse,
-  type SettingsPatch,
-} from "../../../shared/settings.ts";
+import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { newHqId } from "../../lib/hq-id.ts";
 import { troubleIn } from "../supervisor/troubles.ts";
-import { type HqListing, listHqs, resolveActiveHqId } from "./hq-folders.ts";
+import {
+  type HqListing,
+  holdsHq,
+  isLocalHqSetUp,
+  listHqs,
+  resolveActiveHqId,
+} from "./hq-folders.ts";
 import { thisMacHqLabel } from "./hq-label.ts";
 import { createHqFolder, ensureHqMeta, readHqMeta } from "./hq-meta.ts";
 import { hqDir, orvantaHome } from "./paths.ts";
@@ -32,13 +34,10 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
     const saved = damaged === null ? await settings.get() : await recoverChoice(damaged, listed);
     const hqId = resolveActiveHqId(saved, listed, () => fresh);
     dir = hqDir(hqId);
-    if (hqId === fresh) {
-      await createHqFolder(dir, hqId, await thisMacHqLabel());
-      // The last one's folder is gone, and with it what its set-up had brought.
-      const isReplaced = saved.activeHqId !== undefined && isLocalHqInUse(saved);
-      if (isReplaced) await settings.set({ setupCompletedAt: undefined });
-    }
-    await prepareHqFolder({ hqId, dir }, settings);
+    if (hqId === fresh) await createHqFolder(dir, hqId, await thisMacHqLabel());
+    // The start of the HQ asks for one that is away.
+    const isAway = isLocalHqSetUp(saved) && !(await holdsHq(dir));
+    if (!isAway) await prepareHqFolder({ hqId, dir }, settings);
     return { hqId, dir };
   } catch (error) {
     const message = errorMessage(error);

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -32,6 +33,7 @@ afterEach(() => {
 
 const A = "0a000000-0000-4000-8000-000000000000";
 const B = "0b000000-0000-4000-8000-000000000000";
+const C = "0c000000-0000-4000-8000-000000000000";
 
 describe("where the data lies", () => {
   test("a blank home counts as none, and no id leaves the home", () => {
@@ -76,6 +78,7 @@ describe("the HQ folders", () => {
     ["the only one", { activeHqId: "gone" }, one, A],
     ["none of several", {}, two, "new"],
     ["none", {}, [], "new"],
+    ["one that was set up and is away", { activeHqId: C, setupCompletedAt: "2026" }, one, C],
   ])("the active HQ: %s", (_case, settings, listed, expected) => {
     expect(
       resolveActiveHqId(
@@ -87,7 +90,7 @@ describe("the HQ folders", () => {
     ).toBe(expected);
   });
 
-  test("a first start makes a folder, the next one finds it, and without it the set-up begins anew", async () => {
+  test("a first start makes a folder, and the next ones go by it, also while it is away", async () => {
     mkdirSync(join(home, "desktop"));
     const settings = createSettingsStore(join(home, "desktop"));
     const active = await prepareActiveHq(settings);
@@ -96,11 +99,11 @@ describe("the HQ folders", () => {
     expect(statSync(join(active.dir, "hq.json")).mode & 0o777).toBe(0o600);
     await settings.set({ setupCompletedAt: "2026-01-01" });
     expect(await prepareActiveHq(settings)).toEqual(active);
-    expect(await settings.get()).toMatchObject({ setupCompletedAt: "2026-01-01" });
 
     rmSync(active.dir, { recursive: true });
-    const { hqId } = await prepareActiveHq(settings);
-    expect(await settings.get()).toEqual({ activeHqId: hqId });
+    expect(await prepareActiveHq(settings)).toEqual(active);
+    // An empty one in its place would pass for the HQ.
+    expect(existsSync(active.dir)).toBe(false);
   });
 
   test("an older folder gets its record and still takes over the older bearers", async () => {

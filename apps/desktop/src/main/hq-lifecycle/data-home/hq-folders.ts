@@ -1,7 +1,8 @@
 import { statSync } from "node:fs";
-import { access, readdir, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import type { DesktopSettings } from "../../../shared/settings.ts";
+import { type DesktopSettings, isLocalHqInUse } from "../../../shared/settings.ts";
+import { exists } from "../../lib/file-errors.ts";
 import { isHqId, newHqId } from "../../lib/hq-id.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
@@ -27,7 +28,7 @@ export async function listHqs(home = orvantaHome()): Promise<HqListing[]> {
 
 async function describe(hqId: string, home: string): Promise<HqListing | null> {
   const dir = join(home, hqId);
-  if (!(await isFolder(dir)) || !(await hasMarker(dir))) return null;
+  if (!(await holdsHq(dir).catch(() => false))) return null;
   const [ports, meta] = await Promise.all([readPortsFile(dir), readHqMeta(dir)]);
   return {
     hqId,
@@ -38,29 +39,32 @@ async function describe(hqId: string, home: string): Promise<HqListing | null> {
   };
 }
 
-const isFolder = (path: string) =>
-  stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
-
-async function hasMarker(dir: string): Promise<boolean> {
-  const present = await Promise.allSettled(MARKERS.map((name) => access(join(dir, name))));
-  return present.some(({ status }) => status === "fulfilled");
+/**
+ * Whether an HQ's data lies here: not while its disk is away, nor in an empty folder that somebody
+ * has made in its place. Fails when nobody can tell.
+ */
+export async function holdsHq(dir: string): Promise<boolean> {
+  return (await Promise.all(MARKERS.map((name) => exists(join(dir, name))))).includes(true);
 }
+
+/** Such an HQ is never given up unasked: its folder may come back. */
+export const isLocalHqSetUp = (saved: DesktopSettings): boolean =>
+  Boolean(saved.setupCompletedAt) && isLocalHqInUse(saved);
 
 /**
  * The saved choice, else the only HQ there is. Of several none is picked: the user gets a new one
  * rather than someone else's.
  */
 export function resolveActiveHqId(
-  { activeHqId }: DesktopSettings,
+  saved: DesktopSettings,
   listed: readonly Pick<HqListing, "hqId">[],
   makeId: () => string = newHqId,
   hasFolder: (hqId: string) => boolean = folderExists,
 ): string {
-  const isThere = (id: string) => listed.some(({ hqId }) => hqId === id) || hasFolder(id);
-  if (activeHqId && isHqId(activeHqId) && isThere(activeHqId)) return activeHqId;
+  const { activeHqId } = saved;
+  const isKept = (id: string) =>
+    isLocalHqSetUp(saved) || listed.some(({ hqId }) => hqId === id) || hasFolder(id);
+  if (activeHqId && isHqId(activeHqId) && isKept(activeHqId)) return activeHqId;
   const [only, ...others] = listed;
   return only && others.length === 0 ? only.hqId : makeId();
 }

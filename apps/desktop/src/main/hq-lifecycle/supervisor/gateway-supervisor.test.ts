@@ -214,7 +214,9 @@ test("an HQ older than the shipped one is replaced once it is idle, and keeps it
   const app = install();
   const isOlder = { route: "GET /health", change: { version: "0.0.9" } };
   const execution = { activeCanonicalTurns: 1, activeLegacyTurns: 0 };
-  app.play({ http: [isOlder, { route: "GET /runtime/status", change: { execution } }] });
+  const isAtWork = { route: "GET /runtime/status", change: { execution } };
+  // The computer may be busy too.
+  app.play({ http: [isOlder, { ...isAtWork, delayMs: 2500, times: 1 }, isAtWork] });
   await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
   const older = await app.running();
   await (await app.launch().ensureRunning()).listAgents();

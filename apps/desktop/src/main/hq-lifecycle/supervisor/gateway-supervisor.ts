@@ -1,8 +1,8 @@
 import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { exists } from "../../lib/file-errors.ts";
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
+import { holdsHq } from "../data-home/hq-folders.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { servingHq } from "../process/running-files.ts";
@@ -101,7 +101,7 @@ export class GatewaySupervisor {
   /** Whether the HQ ended or lost its folder while nobody here was at work on it. */
   async localHqGone(): Promise<boolean> {
     if (this.#slot || this.#stop.running()) return false;
-    if (!(await exists(this.#hq.folder.dir))) return true;
+    if (!(await holdsHq(this.#hq.folder.dir))) return true;
     return !this.#hq.child && recordedHqGone(this.#hq);
   }
 

@@ -6,7 +6,7 @@ import { readDesktopState } from "../data-home/desktop-state.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { PortOwnerAnswer } from "../process/port-probes.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
-import { answerOfLockedHq, askHealth, proveBearer } from "./hq-client.ts";
+import { answerOfLockedHq, askHealth, lockedHqHealth, proveBearer } from "./hq-client.ts";
 import {
   type HqContext,
   type HqProcess,
@@ -42,7 +42,7 @@ export async function replaceOlderHq(
   }
   if (!previousVersion) return client;
   // An update that nobody asked for would cut off their replies, and what they ask the user.
-  if (await run.wait(agentsAtWork(client))) {
+  if (await agentsAtWork(hq, run, client)) {
     noteFailedUpdate(hq, older, true);
     return client;
   }
@@ -64,8 +64,14 @@ export async function replaceOlderHq(
 }
 
 /** Only a clear answer counts: an HQ that never gives one would stay for ever. */
-const agentsAtWork = (client: GatewayManagementClient): Promise<boolean> =>
-  client.runtimeStatus().then(isAtWork, () => false);
+async function agentsAtWork(
+  hq: HqContext,
+  run: Operation,
+  client: GatewayManagementClient,
+): Promise<boolean> {
+  const asked = await lockedHqHealth(hq, run, client.runtimeStatus);
+  return asked.type === "answer" && isAtWork(asked.value);
+}
 
 /** Answers the version that will be replaced, or null when the HQ isn't older after all. */
 async function confirmOlderHq(

@@ -2,10 +2,10 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
-import { exists } from "../../lib/file-errors.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
+import { holdsHq } from "../data-home/hq-folders.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "../process/instance-id.ts";
 import { defaultChannelPortFree } from "../process/port-probes.ts";
@@ -125,7 +125,7 @@ function failUnproven(name: string, cause: unknown): never {
 
 /** Its HQ may still run elsewhere, and would lose its key to a new one. */
 async function assertFolderThere({ folder: { dir } }: HqContext, run: Operation): Promise<void> {
-  if (await run.wait(exists(dir))) return;
+  if (await run.wait(holdsHq(dir))) return;
   throw new Error(`The HQ's folder is gone. Put it back at ${dir}, then try again.`);
 }
 

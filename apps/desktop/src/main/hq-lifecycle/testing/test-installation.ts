@@ -41,6 +41,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
   const program = join(home, "program", "apps", "hq", "dist");
   const source = pathToFileURL(join(import.meta.dirname, "../../../../../hq/src/index.ts")).href;
   mkdirSync(dir);
+  writeFileSync(join(dir, "hq.json"), "{}");
   mkdirSync(program, { recursive: true });
   writeFileSync(join(program, "index.js"), `${prelude}\nawait import(${JSON.stringify(source)});`);
 

@@ -20,7 +20,6 @@ const SHOWN_CHARACTERS = 2000;
 export interface VpsDeployer {
   /** Installs an HQ on the user's server, and answers once it can be used. */
   deploy(request: VpsDeployRequest): Promise<RemoteHq>;
-  isRunning(): boolean;
   /** An HQ is being installed, or waits to be taken: its keys are known only here, and only now. */
   hasNewHq(): boolean;
   /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
@@ -90,7 +89,6 @@ export function createVpsDeployer(
       last = { name: deployment.name, hq: install(deployment, running.signal) };
       return last.hq;
     },
-    isRunning: () => running !== null,
     hasNewHq: () => running !== null || ready !== null,
     async status() {
       if (running && last) return { name: last.name, state: "running" };

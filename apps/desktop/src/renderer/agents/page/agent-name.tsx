@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
+import { selectName } from "../../lib/name-field.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -71,12 +72,12 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           <input
             aria-label="Agent name"
             dir="auto"
+            ref={selectName}
             // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
             autoFocus
             size={1}
             value={typed}
             readOnly={isSaving}
-            onFocus={(event) => event.target.select()}
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={onKeyDown}
             className={cx(inputClass, "h-8 min-w-20")}

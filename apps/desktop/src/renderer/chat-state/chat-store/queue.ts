@@ -1,5 +1,6 @@
 import type { MobileImage, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { inTime } from "../../lib/in-time.ts";
 import { isRevisionConflict } from "../chat-errors.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -7,6 +8,11 @@ import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import { trackSent } from "./sending.ts";
 import type { ChatActions } from "./state.ts";
+
+/** An HQ may never answer. */
+export const COMMAND_PATIENCE_MS = 30_000;
+
+const UNCONFIRMED = "Your HQ has not confirmed this change yet. You can try again.";
 
 /** Messages that steer a running reply or wait for its end. */
 export function queue(context: ChatContext) {
@@ -37,6 +43,12 @@ export function queue(context: ChatContext) {
       throw error;
     }
   }
+
+  /** What the HQ does later, its frames still tell. */
+  const change = <Frame extends MobileSequencedFrame>(
+    ref: ConversationRef,
+    send: () => Promise<Frame>,
+  ): Promise<Frame> => inTime(command(ref, send), COMMAND_PATIENCE_MS, new Error(UNCONFIRMED));
 
   return {
     async enqueueInput(ref, { behavior, text, images, ...known }) {
@@ -71,17 +83,17 @@ export function queue(context: ChatContext) {
         text,
         ...withImages(images),
       };
-      return (await command(ref, () => chat.chatEditFollowUp(ref, request))).input;
+      return (await change(ref, () => chat.chatEditFollowUp(ref, request))).input;
     },
 
     async removeFollowUp(ref, inputId, expectedRevision) {
       queueOf(ref);
-      await command(ref, () => chat.chatRemoveFollowUp(ref, randomId(), inputId, expectedRevision));
+      await change(ref, () => chat.chatRemoveFollowUp(ref, randomId(), inputId, expectedRevision));
     },
 
     async resumeFollowUps(ref) {
       try {
-        await command(ref, () =>
+        await change(ref, () =>
           chat.chatResumeFollowUps(ref, randomId(), queueOf(ref).queueRevision),
         );
       } catch (error) {

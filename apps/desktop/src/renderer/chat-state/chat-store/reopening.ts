@@ -122,15 +122,9 @@ export function reopening(context: ChatContext) {
 
   async function resume(key: ConversationKey): Promise<void> {
     const ref = conversationRefFromKey(key);
+    if (await inner.reopenForOwners(ref)) return;
     try {
-      await get().openingPromiseByConversation[key]?.catch(() => {});
-      const owner = firstOwner(key);
-      if (!owner) return;
-      if (isSubscribed(key)) {
-        await inner.refreshProjection(ref, { resubscribe: true });
-      } else {
-        await get().openConversation(ref, owner);
-      }
+      await inner.refreshProjection(ref, { resubscribe: true });
     } catch (error) {
       if (!firstOwner(key)) return;
       change(key, { subscribedConversations: undefined });

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ConversationMessage, SubagentEntry } from "../../../shared/conversations.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
 import { concerns } from "./reopening.ts";
@@ -178,6 +179,18 @@ it.each([
   expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
 });
 
+it("tells whoever has left the chat that its sub-agent goes on", async () => {
+  const chat = await watchingChat({ subagentStop: () => Promise.reject(new Error("Busy.")) });
+  const told = () => useUndoToastStore.getState().toast?.message;
+  const leave = chat.get().retainMainChatSurface();
+  await chat.get().stopSubagent("s1");
+  expect(told()).toBeUndefined();
+  const stopped = chat.get().stopSubagent("s1");
+  leave();
+  await stopped;
+  expect(told()).toBe("Stopping a sub-agent in “New Conversation”: Busy.");
+});
+
 it("sends and stops once when the first answer is lost, and keeps what was written meanwhile", async () => {
   const lost = new Error("Error invoking remote method 'x': HqAnswerLostError: Try again");
   const requests: (string | undefined)[] = [];
@@ -315,6 +328,9 @@ it("still tells of a message on its way, and why it failed, when its chat is sel
   await chat.get().selectConversation(c2);
   answer.resolve({ ok: false, reason: "It has finished" });
   await resumed;
+  expect(useUndoToastStore.getState().toast?.message).toMatch(
+    /^Your message to a sub-agent in “.*”: It has finished$/,
+  );
   await chat.get().selectConversation(c1);
   expect(chat.get().subagentUi.s1).toMatchObject({ sending: false, notice: "It has finished" });
 });

@@ -1,4 +1,5 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { SubagentActionResult } from "../../../shared/conversations.ts";
 import { createLatest, type Latest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { settle, settleBySending } from "../../hq-state/settle.ts";
@@ -8,6 +9,7 @@ import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
 import { subagentDraft, subagentSent } from "../subagent-rows.ts";
+import { tellIfLeft } from "../tell-if-left.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import {
   type ChatActions,
@@ -42,6 +44,9 @@ const CLOSED_CARD: SubagentUiState = {
 const LIVE_SUBAGENT_POLL_MS = 20_000;
 
 const STOPPED = { ok: true } as const;
+
+const refusalOf = (answer: SubagentActionResult): string | null =>
+  answer.ok ? null : answer.reason;
 
 /** A message whose answer was still awaited when its page ended. */
 const NONE_SENT = { message: "", requestId: "" };
@@ -200,19 +205,17 @@ export function subagents(context: ChatContext) {
     },
 
     async stopSubagent(id) {
-      const parentId = get().selectedConversationRef?.id ?? "";
+      const { selectedConversationRef: selected } = get();
       const isStopped = async () => {
-        const entry = (await subagentApi().subagentsList(parentId)).find((one) => one.id === id);
+        const list = await subagentApi().subagentsList(selected?.id ?? "");
+        const entry = list.find((one) => one.id === id);
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
       change(id, { notice: null });
-      try {
-        const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
-        const answer = await untilKnown(stopping, sayOn(id));
-        change(id, { notice: answer.ok ? null : answer.reason });
-      } catch (error) {
-        change(id, { notice: ipcErrorMessage(error) });
-      }
+      const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+      const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, ipcErrorMessage);
+      change(id, { notice });
+      if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);
       await get().refreshSubagents();
     },
 
@@ -252,9 +255,10 @@ export function subagents(context: ChatContext) {
       const request = () => subagentApi().subagentResume(id, message, requestId);
       const notice = await untilKnown(settleBySending(request), sayOn(id)).then((answer) => {
         keepDraft(sent, undefined);
-        return answer.ok ? null : answer.reason;
+        return refusalOf(answer);
       }, ipcErrorMessage);
       if (notice !== null) {
+        tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
         localRowsOf(id).delete(rowId);
         change(id, {
           sending: false,

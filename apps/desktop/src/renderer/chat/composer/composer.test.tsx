@@ -205,6 +205,18 @@ test("a refused message stays where it was written, with the reason", async () =
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("a refused message is told also to whoever has gone on to another chat", async () => {
+  let refuse = (_: unknown) => {};
+  await openChat({ chatSend: () => new Promise((_, reject) => (refuse = reject)) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await show(dates);
+  refuse(refusal("unavailable"));
+  await after(20);
+  screen.getByText("Your message in “Plans”: Refused");
+});
+
 test("a message that comes after the beginning of a reply elsewhere is left to the HQ", async () => {
   const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
   await openChat({

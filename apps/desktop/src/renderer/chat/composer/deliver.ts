@@ -1,13 +1,16 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
 import { isBusy, isRefusal } from "../../chat-state/chat-errors.ts";
+import { COMMAND_PATIENCE_MS } from "../../chat-state/chat-store/queue.ts";
 import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
+import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
+import { inTime } from "../../lib/in-time.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { TYPING_PAUSE_MS } from "../../lib/watch-typing.ts";
 import { comingChatKey, handOver } from "./conversation-drafts.ts";
@@ -26,9 +29,6 @@ import {
   takeSent,
 } from "./draft.ts";
 import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
-
-/** An HQ may never answer. What comes later still counts. */
-const PATIENCE_MS = 30_000;
 
 const UNANSWERED = "Your HQ has not confirmed this message yet. You can send it again.";
 
@@ -81,12 +81,12 @@ async function deliverTo(
         : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
     // On its way it needs no open chat.
     letGo();
-    return inTime(sending);
+    return confirmed(sending);
   };
 
   /** Whether an earlier try comes in that is still on its way; it goes out again if that takes long. */
   const arrival = (earlier: SentMessage): Promise<boolean> =>
-    inTime(chatApi.chatArrives(earlier.command.inputId)).catch(async () => {
+    confirmed(chatApi.chatArrives(earlier.command.inputId)).catch(async () => {
       await send(earlier, earlier.command);
       return true;
     });
@@ -148,6 +148,7 @@ async function deliverTo(
   });
   if (outcome.ok) return takeSent(draft);
   const failure = ipcErrorMessage(outcome.failure) || "Unable to send this message.";
+  tellIfLeft(useChatStore.getState(), conversation, "Your message", failure);
   if (isRefusal(outcome.failure)) {
     const choice = sent?.command.behavior === "auto" ? readDeliveryChoice(outcome.failure) : null;
     draft.setState({ sent: null, ...(choice ? { choice } : { failure }) });
@@ -161,10 +162,9 @@ async function deliverTo(
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
-async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  const tooLate = pause(PATIENCE_MS).then(() => Promise.reject(new Error(UNANSWERED)));
-  return Promise.race([answer, tooLate]);
-}
+/** What comes later still counts. */
+const confirmed = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
+  inTime(answer, COMMAND_PATIENCE_MS, new Error(UNANSWERED));
 
 const isCutOff = (failure: unknown): boolean => failure instanceof ConversationChatSupersededError;
 

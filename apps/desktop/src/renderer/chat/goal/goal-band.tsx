@@ -2,12 +2,14 @@ import { Link } from "@tanstack/react-router";
 import { ChevronUp, X } from "lucide-react";
 import { type RefObject, useEffect, useId, useRef } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
+import type { GoalOperation } from "../../../shared/work.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
+import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -42,6 +44,12 @@ export function GoalBand(props: GoalBandProps) {
   const isExpanded = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
   const isMissing = useGoalStore(({ missing }) => id in missing);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
+  const sayIfLeft = useToastIfLeft();
+  const act = async (operation: GoalOperation) => {
+    await command(id, operation);
+    const failure = useGoalStore.getState().errors[id];
+    sayIfLeft(failure ? `The goal could not be changed: ${failure}` : null);
+  };
   const detailsId = useId();
   const mainButton = useRef<HTMLButtonElement>(null);
 
@@ -95,7 +103,7 @@ export function GoalBand(props: GoalBandProps) {
             ref={mainButton}
             size="small"
             disabled={pending !== undefined}
-            onClick={onFirstClick(() => command(id, { type: main }))}
+            onClick={onFirstClick(() => act({ type: main }))}
           >
             {commandWord(main === "pause" ? "Pause" : "Resume", main, pending)}
           </Button>
@@ -158,8 +166,8 @@ export function GoalBand(props: GoalBandProps) {
               objective={record.objective}
               editable={editable}
               pending={pending}
-              onEdit={(text) => command(id, { type: "edit", objective: text })}
-              onClear={() => command(id, { type: "clear" })}
+              onEdit={(text) => act({ type: "edit", objective: text })}
+              onClear={() => act({ type: "clear" })}
             />
           )}
         </div>

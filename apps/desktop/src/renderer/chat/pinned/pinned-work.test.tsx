@@ -14,6 +14,7 @@ import {
 } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { GoalControls } from "../goal/goal-controls.tsx";
@@ -147,6 +148,18 @@ test("an open edit or question doesn't follow to the goal of another chat", asyn
   await show(plans);
   expect(screen.queryByText(/Clear this goal\?/)).toBeNull();
   expect(screen.getByRole("button", { name: "Edit" })).toBeTruthy();
+});
+
+test("whoever has left a goal's chat is told that it could not be paused", async () => {
+  const pausing = Promise.withResolvers<never>();
+  await openGoals({ status: "active" }, { goalCommand: () => pausing.promise });
+  click("Pause");
+  await after(0);
+  await show(plans);
+  pausing.reject(new Error("Busy."));
+  await after(20);
+  const { toast } = useUndoToastStore.getState();
+  expect(toast?.message).toBe("The goal could not be changed: Busy.");
 });
 
 test("what was typed for one goal doesn't stand in the editor of the chat's next one", () => {

@@ -193,6 +193,27 @@ test("a removal can't be asked for twice, and one that failed is told also in an
   expect(screen.getByText("Changing a Follow Up: Busy")).toBeTruthy();
 });
 
+test.each(["Save Follow Up", "Remove Follow Up, position 2 of 2", "Resume Follow Ups"])(
+  "'%s' can be pressed again where the HQ never answers",
+  async (name) => {
+    const change = vi.fn(() => new Promise<never>(() => {}));
+    const chat = await openQueue({
+      chatEditFollowUp: change,
+      chatRemoveFollowUp: change,
+      chatResumeFollowUps: change,
+    });
+    chat.hq.c1 = bootstrap({ pendingInputs: [first, second], queuePaused: true }, plans);
+    await show(dates);
+    await show(plans);
+    await click("Edit Follow Up, position 1 of 2");
+    await click(name);
+    await after(30_000);
+    expect(screen.getByRole("alert").textContent).toContain("has not confirmed this change yet");
+    await click(name);
+    expect(change).toHaveBeenCalledTimes(2);
+  },
+);
+
 test("why a change failed goes with its queue, and doesn't stand over the next one", async () => {
   await openQueue({ chatRemoveFollowUp: () => Promise.reject(new Error("It was sent.")) });
   await click("Remove Follow Up, position 1 of 2");

@@ -97,9 +97,4 @@ function Queue({ items, isPaused, chat: { key, ref }, messageBox }: QueueProps) 
 }
 
 const followUps = (projection: ConversationProjection | undefined): readonly PendingInput[] =>
-  (projection?.queueOrder ?? [])
-    .flatMap((id) => projection?.inputs.get(id) ?? [])
-    .filter(
-      ({ kind, state }) => kind === "follow_up" && (state === "queued" || state === "delivering"),
-    )
-    .toSorted((a, b) => a.enqueueOrder - b.enqueueOrder);
+  projection?.queueOrder.flatMap((id) => projection.inputs.get(id) ?? []) ?? [];

@@ -25,7 +25,7 @@ export function ChatModelPicker({ value, pending, onChange }: ModelPickerProps) 
   const providerLabel = useProviderLabel();
   const [isOpen, setOpen] = useState(false);
   const current = models.find((model) => model.value === value);
-  const name = current?.label || value || "model";
+  const name = modelLabel(models, value);
   const label = current?.available === false ? `${name} (${NO_KEY_NOTE})` : name;
 
   const toggle = (opens: boolean) => {

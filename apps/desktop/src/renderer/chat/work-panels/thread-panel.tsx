@@ -29,7 +29,7 @@ const STATE_WORD = {
 /** Everything that two agents wrote to each other. */
 export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: () => void }) {
   const panel = useRef<HTMLElement>(null);
-  const { detail, agentNames, isMissing, error, pending } = useThread(threadId);
+  const { detail, agentNames, isMissing, error, pending, act } = useThread(threadId);
   const { load, retry } = useThreadStore.getState();
   useEffect(() => void load(threadId), [load, threadId]);
 
@@ -39,10 +39,10 @@ export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: 
   );
   const title = names?.join(" and ") || "Thread";
   const state = thread && STATE_WORD[thread.state];
-  const act = (action: ThreadAction) => {
+  const onAct = (action: ThreadAction) => {
     // A button that is disabled would take the keyboard with it.
     panel.current?.focus();
-    void useThreadStore.getState().act(threadId, action);
+    void act(action);
   };
 
   return (
@@ -71,7 +71,7 @@ export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: 
             <p>{THREAD_CLOSED_SENTENCE}</p>
           ) : (
             <div className="flex gap-2">
-              <ThreadButtons thread={thread} pending={pending} onAct={act} />
+              <ThreadButtons thread={thread} pending={pending} onAct={onAct} />
             </div>
           )}
         </footer>

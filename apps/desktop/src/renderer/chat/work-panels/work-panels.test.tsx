@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { closeSheetFocusables } from "../../lib/focusables.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 
@@ -71,6 +72,23 @@ test("a thread that can't be read isn't one that is gone, and its panel is left 
   expect(screen.getByText("This thread is not on this HQ any more.")).toBeTruthy();
   await show(dates);
   expect(screen.queryByRole("complementary", { name: /^Thread/ })).toBeNull();
+});
+
+test("whoever has left a thread is told that it could not be paused", async () => {
+  const acting = Promise.withResolvers<never>();
+  const thread = { id: "t1", state: "open", participants: [] };
+  await openChat({
+    threadGet: async () => ({ thread, messages: [] }) as never,
+    threadAction: () => acting.promise,
+  });
+  act(() => useThreadStore.getState().openPanel("t1"));
+  await after(20);
+  await click("Pause thread");
+  await click("Close thread panel");
+  acting.reject(new Error("Busy."));
+  await after(20);
+  const { toast } = useUndoToastStore.getState();
+  expect(toast?.message).toBe("The thread could not be paused: Busy.");
 });
 
 test("a panel gives the focus back to what opened it, if that is still there", () => {

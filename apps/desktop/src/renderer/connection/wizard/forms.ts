@@ -1,4 +1,5 @@
 import type { GatewayRelayInput, VpsDeployRequest } from "../../../shared/hq.ts";
+import { plainDigits } from "../../lib/typed.ts";
 
 export const emptyRelayForm = {
   name: "",
@@ -36,7 +37,7 @@ export const relayPayload = (form: RelayForm): GatewayRelayInput => ({
 export const vpsPayload = (form: VpsForm): VpsDeployRequest => ({
   ...form,
   user: cleanOptional(form.user),
-  sshPort: form.sshPort ? Number(form.sshPort) : undefined,
+  sshPort: form.sshPort ? Number(plainDigits(form.sshPort)) : undefined,
   sshKeyPath: cleanOptional(form.sshKeyPath),
   relayCredential: cleanOptional(form.relayCredential),
   repoUrl: cleanOptional(form.repoUrl),

@@ -9,7 +9,7 @@ import { type FormField, WizardForm } from "./wizard-form.tsx";
 const FIELDS: readonly FormField<VpsForm>[] = [
   { field: "host", label: "Host", placeholder: "203.0.113.10" },
   { field: "user", label: "User", placeholder: "zelk" },
-  { field: "sshPort", label: "SSH port", placeholder: "22", type: "number", min: 1 },
+  { field: "sshPort", label: "SSH port", placeholder: "22", inputMode: "numeric" },
   { field: "sshKeyPath", label: "SSH key", placeholder: "~/.ssh/id_ed25519" },
   { field: "gatewayId", label: "HQ id", placeholder: "vps-1" },
   { field: "relayUrl", label: "Relay URL", placeholder: "wss://relay.example" },

@@ -3,7 +3,10 @@ import type { ComponentProps, ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 
-export type FormField<Form> = Pick<ComponentProps<"input">, "type" | "placeholder" | "min"> & {
+export type FormField<Form> = Pick<
+  ComponentProps<"input">,
+  "type" | "placeholder" | "inputMode"
+> & {
   readonly field: keyof Form & string;
   readonly label: string;
 };

@@ -34,4 +34,8 @@ export function AgentInitial({ agent, selected }: { agent: AgentRecord; selected
   );
 }
 
-const initial = (name: string): string => [...name.trim()][0]?.toUpperCase() ?? "?";
+/** A flag is written with two signs, and an accent may be one of its own. */
+const FIRST_CHARACTER = /^(?:\p{RI}{2}|.\p{M}*)/u;
+
+const initial = (name: string): string =>
+  FIRST_CHARACTER.exec(name.trim())?.[0].toUpperCase() ?? "?";

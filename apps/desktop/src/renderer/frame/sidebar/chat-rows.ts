@@ -7,10 +7,10 @@ import {
   conversationKey,
   refFor,
 } from "../../chat-state/conversation-keys.ts";
+import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 
 interface ChatRows {
   /** The one row whose name field is open. */
@@ -71,14 +71,7 @@ export async function archiveChat(chat: ConversationSummary, source: ArchiveSour
   const isSameHq = holdHq();
   const archive = (store: ChatStore) => store.archiveConversation(refFor(chat), source);
   const archived = await attempt(chat, archive, isArchived);
-  if (!archived || !isSameHq()) return;
-  const { show } = useUndoToastStore.getState();
-  show(`Archived "${chat.title}".`, async () => {
-    const { restoreConversation } = useChatStore.getState();
-    const failure = await restoreConversation(refFor(chat), "undo").catch(ipcErrorMessage);
-    // Its row lies in a folded list, or is gone.
-    if (failure) show(failure);
-  });
+  if (archived && isSameHq()) tellArchived(chat);
 }
 
 export async function restoreChat(chat: ConversationSummary, source: RestoreSource): Promise<void> {

@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
-import { useUIStore } from "../../lib/ui-store.ts";
+import { expandSidebarBesideScreen } from "../../lib/ui-store.ts";
 import { navRowClass } from "../../ui/nav-row.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
@@ -13,9 +13,8 @@ interface NavLinkProps {
 }
 
 export function NavLink({ to, label, icon, collapsed, beta = false }: NavLinkProps) {
-  const expandSidebar = useUIStore((state) => state.expandSidebar);
   const link = (
-    <Link to={to} onClick={expandSidebar} className={navRowClass(collapsed)}>
+    <Link to={to} onClick={expandSidebarBesideScreen} className={navRowClass(collapsed)}>
       {icon}
       <span className={collapsed ? "sr-only" : undefined}>
         {label}

@@ -11,7 +11,7 @@ import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-stor
 import { isChord } from "../../lib/is-chord.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { plural } from "../../lib/plural.ts";
-import { useUIStore } from "../../lib/ui-store.ts";
+import { expandSidebarBesideScreen } from "../../lib/ui-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
 import { cx } from "../../ui/cx.ts";
 import { navRowClass } from "../../ui/nav-row.ts";
@@ -34,7 +34,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   useFreshNeedsYou();
 
   const open = () => {
-    useUIStore.getState().expandSidebar();
+    expandSidebarBesideScreen();
     navigate({ to: "/needs-you" });
   };
 

@@ -3,6 +3,7 @@ import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { isComposing } from "../../lib/is-composing.ts";
+import { onLeave, selectName } from "../../lib/name-field.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { closeNameField, renameChat } from "./chat-rows.ts";
 import { focusNext } from "./focus-next.ts";
@@ -34,15 +35,11 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
       dir="auto"
       value={draft.value}
       onChange={({ target }) => draft.write(target.value)}
+      ref={selectName}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
-      onFocus={({ currentTarget: field }) => {
-        field.select();
-        // A long name shows its beginning.
-        field.scrollLeft = 0;
-      }}
       onKeyDown={onKeyDown}
-      onBlur={({ currentTarget: { value } }) => close(() => renameChat(chat, value))}
+      onBlur={onLeave(({ value }) => close(() => renameChat(chat, value)))}
       className={`${inputClass} h-8 text-ui`}
     />
   );

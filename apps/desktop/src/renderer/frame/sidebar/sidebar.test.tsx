@@ -89,6 +89,26 @@ test("a name field that nobody touched follows the chat's name, and what is type
   expect(rename).not.toHaveBeenCalled();
 });
 
+test("a look at another window leaves a half-written name as it is", async () => {
+  const rename = vi.fn(async () => ({ ...plans, title: "Plans for May", revision: 2 }));
+  await openSidebar({ chatRenameConversation: rename });
+  await choose(/Rename/);
+  const field = screen.getByLabelText<HTMLInputElement>("Chat name");
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, "Plans".length]);
+  fireEvent.change(field, { target: { value: "Plans for " } });
+  field.setSelectionRange(10, 10);
+
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  fireEvent.blur(field);
+  hasFocus.mockRestore();
+  fireEvent.focus(field);
+  expect([field.isConnected, field.selectionStart]).toEqual([true, 10]);
+  fireEvent.change(field, { target: { value: "Plans for May" } });
+  fireEvent.blur(field);
+  await after(0);
+  expect(rename.mock.calls).toEqual([[{ id: "c1", origin: "gateway" }, 1, "Plans for May"]]);
+});
+
 test("the keyboard stays at a chat whose name field or question closes", async () => {
   await openSidebar();
   await choose(/Rename/);
@@ -256,6 +276,27 @@ test("a refusal stands under the chat's row", async () => {
   expect(screen.getByRole("alert").textContent).toBe("Pause or clear the goal first.");
 });
 
+test("the list follows to the selected chat, and stays where its agent is unfolded", async () => {
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
+  onTestFinished(() => void scroll.mockRestore());
+  await openSidebar();
+  const dates = summary({ id: "c2", agentId: "a2", title: "Dates", lastSeq: 4 });
+  act(() => useChatStore.setState({ conversations: [plans, dates] }));
+  const press = (name: RegExp) => {
+    act(() => button(name).focus());
+    click(name);
+  };
+  press(/Scribe/);
+  scroll.mockClear();
+  act(() => useChatStore.setState({ selectedConversationRef: { id: "c1", origin: "gateway" } }));
+  expect(scroll).toHaveBeenCalledOnce();
+
+  press(/^Ada/);
+  press(/^Ada/);
+  expect(button("Plans")).toBeTruthy();
+  expect(scroll).toHaveBeenCalledOnce();
+});
+
 test("the narrow sidebar opens at the agent that was pressed", async () => {
   await openSidebar();
   act(() => useUIStore.getState().toggleSidebar());
@@ -279,6 +320,18 @@ test("a narrow window shows less of the sidebar's width without forgetting it", 
   Object.assign(window, { innerWidth });
   fireEvent(window, new Event("resize"));
   expect(width()).toBe(widest);
+});
+
+test("a link opens the sidebar beside its screen only where both have room", async () => {
+  await openSidebar();
+  const { innerWidth } = window;
+  onTestFinished(() => void Object.assign(window, { innerWidth }));
+  act(useUIStore.getState().toggleSidebar);
+  for (const width of [400, 800]) {
+    Object.assign(window, { innerWidth: width });
+    act(() => screen.getByRole("link", { name: "Settings" }).click());
+    expect(useUIStore.getState().sidebarCollapsed).toBe(width === 400);
+  }
 });
 
 test("a list of chats that the HQ refuses is no empty one, and is asked for until it comes", async () => {

@@ -42,7 +42,7 @@ export function UndoToast() {
     >
       {toast && (
         <div key={toast.id} className={toastClass}>
-          <p className="line-clamp-3 min-w-0 flex-1 break-words">{toast.message}</p>
+          <p className="line-clamp-10 min-w-0 flex-1 break-words">{toast.message}</p>
           {toast.onUndo && (
             <Button
               ref={lendFocus}

@@ -5,9 +5,9 @@ import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 export function useScrollIntoView<T extends Element>(selected: boolean): RefObject<T | null> {
   const row = useRef<T>(null);
   useEffect(() => {
-    // Whoever has just unfolded the rows would lose what was pressed from sight.
-    const isUnfolded = document.activeElement?.matches("nav [aria-expanded=true]");
-    if (!selected || isUnfolded) return;
+    // Whoever has just unfolded its list would lose what was pressed from sight.
+    const unfolded = document.activeElement?.closest("[aria-expanded=true]")?.closest("li");
+    if (!selected || unfolded?.contains(row.current)) return;
     const behavior = prefersReducedMotion() ? "instant" : "smooth";
     row.current?.scrollIntoView({ block: "nearest", behavior });
   }, [selected]);

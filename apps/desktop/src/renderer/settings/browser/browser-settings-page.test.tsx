@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -44,4 +44,22 @@ test.each<[Partial<BrowserStatus>, string | RegExp, string[]]>([
   await screen.findByText(text);
   const buttons = screen.getAllByRole("button").map(({ textContent }) => textContent);
   expect(buttons).toEqual(["Check again", ...offers]);
+});
+
+test("the browsers that agents open and close are counted while the page is in sight", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  resetHqStores();
+  const browserStatus = vi.fn(async () => NOTHING_FOUND);
+  installFakeBridge({ browserStatus });
+  render(<BrowserSettingsPage />);
+  const wait = () => act(() => vi.advanceTimersByTimeAsync(10_000));
+  await wait();
+  browserStatus.mockResolvedValueOnce({ ...NOTHING_FOUND, liveSessions: 2 });
+  browserStatus.mockRejectedValue(new Error("HQ is not reachable."));
+  for (let reads = 0; reads < 2; reads += 1) {
+    await wait();
+    screen.getByText("Agent browsers open right now: 2");
+    expect(screen.queryByRole("alert")).toBeNull();
+  }
 });

@@ -3,6 +3,7 @@ import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
 import { useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -12,8 +13,9 @@ import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { ManagedBrowserPanel } from "./managed-browser-panel.tsx";
 
 export function BrowserSettingsPage() {
-  const { status, statusError, loadStatus } = useFollowedBrowser();
+  const { status, statusError, loadStatus, refreshStatus } = useFollowedBrowser();
   useEffect(() => void loadStatus(), [loadStatus]);
+  useKeptFresh(refreshStatus);
 
   return (
     <Page level={2} title="Browser" description="The browser your agents use to browse the web.">

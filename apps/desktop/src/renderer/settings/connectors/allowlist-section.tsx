@@ -3,8 +3,10 @@ import { type FormEvent, useEffect, useRef } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { entryKeys } from "../../lib/entry-keys.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
@@ -13,13 +15,15 @@ import { IconButton } from "../../ui/icon-button.tsx";
 
 /** The addresses that connectors may have. Failures stand in the page's alert, which `onWrite` empties. */
 export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
-  const { allowlist, loadAllowlist, changeAllowlist } = useConnectorsStore();
+  const { allowlist, loadAllowlist, refreshAllowlist, changeAllowlist } = useConnectorsStore();
   const { busy, run } = useWrite("The URL Allowlist could not be saved");
   const draft = useDraft("hq", "URL pattern", "");
   const field = useRef<HTMLInputElement>(null);
   const pattern = draft.value.trim();
+  const keys = entryKeys(allowlist ?? []);
 
   useEffect(() => void loadAllowlist(), [loadAllowlist]);
+  useKeptFresh(refreshAllowlist);
 
   /** The button that asked is switched off meanwhile, and would lose the focus. */
   function write(change: () => Promise<unknown>) {
@@ -51,14 +55,13 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
           ) : (
             <ul aria-label="URL patterns">
               {allowlist.map((entry, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: a pattern may be listed twice
-                <li key={index} className="flex items-center justify-between gap-3">
+                <li key={keys[index]} className="flex items-center justify-between gap-3">
                   <span className="wrap-anywhere font-mono text-small">{visibleText(entry)}</span>
                   <IconButton
                     label={`Remove ${visibleText(entry)}`}
                     tooltip={null}
                     disabled={busy}
-                    onClick={onFirstClick(() =>
+                    onClick={onAimedClick(() =>
                       write(() => changeAllowlist((patterns) => without(patterns, entry))),
                     )}
                   >

@@ -6,7 +6,7 @@ import {
   RouterProvider,
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
@@ -169,6 +169,8 @@ test("the page's alert tells the newest failure, whatever the last one was about
     mcpGetAllowlist: async () => ["a"],
     mcpSetAllowlist: () => Promise.reject(new Error("The disk is full.")),
   });
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
   const routeTree = createRootRoute({ component: ConnectorsPage });
   const router = createRouter({ routeTree, history: createMemoryHistory() });
   render(<RouterProvider router={router as never} />, { wrapper: TooltipProvider });
@@ -181,4 +183,7 @@ test("the page's alert tells the newest failure, whatever the last one was about
     fireEvent.click(await screen.findByRole("button", { name }));
     await screen.findByText(told);
   }
+  // The list is read again by itself, and has nothing to say about that.
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  screen.getByText(/^The disk is full/);
 });

@@ -3,7 +3,6 @@ import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { Button } from "../../ui/button.tsx";
@@ -25,11 +24,7 @@ export function MessagingApps() {
   useKeptFresh(refreshChannels);
 
   const connect = (
-    <Button
-      look="primary"
-      aria-expanded={isChoosing}
-      onClick={onFirstClick(() => setChoosing(!isChoosing))}
-    >
+    <Button look="primary" aria-expanded={isChoosing} onClick={() => setChoosing(!isChoosing)}>
       <Plus />
       Connect app
     </Button>

@@ -3,7 +3,7 @@ import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts"
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -73,7 +73,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
               size="small"
               busy={busy && "enabled" in asked}
               disabled={busy}
-              onClick={onFirstClick(() => change({ enabled: !enabled }))}
+              onClick={onAimedClick(() => change({ enabled: !enabled }))}
             >
               {enabled ? "Disable" : "Enable"}
             </Button>

@@ -1,14 +1,16 @@
 import { useEffect } from "react";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { InstallPanel } from "./install-panel.tsx";
 import { PluginCard } from "./plugin-card.tsx";
 
 export function PluginsScreen() {
-  const { records, loaded, loading, error, loadPlugins } = usePluginsStore();
+  const { records, loaded, loading, error, loadPlugins, refreshPlugins } = usePluginsStore();
   useEffect(() => void loadPlugins(), [loadPlugins]);
+  useKeptFresh(refreshPlugins);
 
   return (
     <Page level={2} title="Plugins" description="Manage installed plugins and contributions">

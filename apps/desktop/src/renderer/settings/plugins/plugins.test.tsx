@@ -147,3 +147,22 @@ test("a plugin's trust isn't asked for over another question", async () => {
     expect.stringMatching(/^Remove plugin\?notes/),
   ]);
 });
+
+test("what another device does to a plugin shows by itself, but not under an open question", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const untrusted = { ...plugin, trusted: false };
+  const list = vi.fn(async () => [untrusted]);
+  installFakeBridge({ plugins: { ...fakeBridge().api.plugins, list } });
+  render(<PluginsScreen />);
+  const wait = () => act(() => vi.advanceTimersByTimeAsync(10_000));
+  await wait();
+  fireEvent.click(screen.getByRole("button", { name: "Trust" }));
+  list.mockResolvedValue([{ ...untrusted, activated: ["hooks", "mcp"] }]);
+  await wait();
+  const question = screen.getByRole("dialog");
+  expect(question.textContent).not.toContain("mcp");
+  fireEvent.keyDown(question, { key: "Escape" });
+  await wait();
+  screen.getByText("mcp");
+});

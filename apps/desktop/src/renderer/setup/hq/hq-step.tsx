@@ -1,6 +1,6 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
-import { recoveryFor, signInLabelFor } from "../../connection/creation-failure.ts";
+import { signInLabelFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
@@ -135,7 +135,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       title={isRegistration ? "We could not register your HQ" : undefined}
       onRetry={create.start}
       onEditConnection={props.onEditConnection}
-      extraActions={[recoveryFor(error), signInAgain].filter((action) => !!action)}
+      extraAction={signInAgain || undefined}
       showQuit={false}
     />
   );

@@ -53,11 +53,14 @@ parser.normalizeLinkText = (address) => address;
 
 /** The blocks of a text that stands at `offset` in a longer one. */
 export function parseBlocks(written: string, offset: number, isGrowing: boolean): Parsed {
-  const env: Env = {};
+  let env: Env = {};
   let tokens = parser.parse(written, env);
   const isInCode = tokens.findLast(({ nesting }) => nesting >= 0)?.tag === "code";
   const text = isGrowing && !isInCode ? withLastLineClosed(written) : written;
-  if (text !== written) tokens = parser.parse(text, env);
+  if (text !== written) {
+    env = {};
+    tokens = parser.parse(text, env);
+  }
   const starts = lineStarts(text);
   const startOf = (line = 0) => offset + (starts[line] ?? text.length);
 

@@ -76,6 +76,11 @@ test.each([
   expect(content(readMarkdown(whole, grown))).toEqual(content(readMarkdown(whole)));
 });
 
+test("a footnote stands there once, also while a phrase is half written", () => {
+  const { blocks } = readMarkdown("See[^1].\n\n[^1]: Note.\n\nA **half", undefined, true);
+  expect(JSON.stringify(blocks).match(/"footnote_open"/g)).toHaveLength(1);
+});
+
 test("only the end of a growing text is read anew", () => {
   const before = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThr", undefined, true);
   const after = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThree.", before, true);

@@ -19,13 +19,13 @@ function withEndClosed(text: string): string {
   const line = text.slice(start);
   // The first signs of a list's next item would make a heading of the line above it, or be its end.
   const isOnlyBegun =
-    /^\s*(?:-{1,2}|`{1,2}|\| ?|[-*+] \[[ x]?\]? ?)$/.test(line) || /\S\n *\d+[.)]?$/.test(text);
+    /^\s*(?:-{1,2} ?|`{1,2}|\| ?|[-*+] \[[ x]?\]? ?)$/.test(line) || /\S\n *\d+[.)]?$/.test(text);
   return withTableBegun(isOnlyBegun ? above : above + withMarksClosed(withoutOpenLink(line)));
 }
 
 /** Of a link that is still being written only its words are there yet. */
 function withoutOpenLink(line: string): string {
-  const words = line.replace(/(?<!\w)!?\[(?=\p{L}[^[\]]*$)/u, "");
+  const words = line.replace(/(?<!\w)!?\[(?=(?:\p{L}[^[\]]*)?$)/u, "");
   if (words !== line) return words;
   const end = line.lastIndexOf("](");
   const start = line.lastIndexOf("[", end);

@@ -10,7 +10,7 @@ export function listedLines(parser: MarkdownIt): void {
   parser.core.ruler.push("listed_lines", ({ tokens }) => {
     for (const { children } of tokens) {
       children?.forEach((token, index) => {
-        if (token.type === "softbreak" && isListed(children.slice(index + 1, index + 6)))
+        if (token.type === "softbreak" && isListed(children.slice(index + 1, index + 12)))
           token.type = "hardbreak";
       });
     }
@@ -20,7 +20,8 @@ export function listedLines(parser: MarkdownIt): void {
 /** A name in bold has a colon at its end, or right behind it. Others are words of a sentence. */
 function isListed(line: readonly Token[]): boolean {
   if (BULLET.test(line[0]?.content ?? "")) return true;
-  // The parser may leave an empty text before what is bold.
-  const [strong, name, , next] = line[0]?.content === "" ? line.slice(1) : line;
-  return strong?.type === "strong_open" && /:$|^:/m.test(`${name?.content}\n${next?.content}`);
+  // The parser leaves an empty text before what is bold.
+  if (line[1]?.type !== "strong_open") return false;
+  const end = line.findIndex(({ type }) => type === "strong_close");
+  return line[end - 1]?.content.endsWith(":") || line[end + 1]?.content.startsWith(":") || false;
 }

@@ -20,7 +20,7 @@ test("only web links open, in the system's browser, and no link is followed in t
   expect(links).toHaveLength(5);
   for (const link of links) {
     // Answers false when the default was cancelled.
-    expect(fireEvent.click(link)).toBe(false);
+    for (const detail of [1, 2]) expect(fireEvent.click(link, { detail })).toBe(false);
     expect(fireEvent(link, new MouseEvent("auxclick", { cancelable: true, bubbles: true }))).toBe(
       false,
     );
@@ -93,10 +93,10 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
 });
 
 test("lines that list something stay lines, whatever they begin with", () => {
-  const text = "To do:\n• one\n✅ two\n**Due:** now\n**By**: me\nand\n**more**";
+  const text = "To do:\n• one\n✅ two\n**`x` due:** now\n**By**: me\nand\n**more** of it:";
   const { container } = render(<Markdown>{text}</Markdown>);
   expect(container.querySelector("p")?.innerHTML).toMatch(
-    /^To do:<br>• one<br>✅ two<br><strong .*>Due:<\/strong> now<br><strong .*>By<\/strong>: me\nand\n<strong/,
+    /^To do:<br>• one<br>✅ two<br><strong .*> due:<\/strong> now<br><strong .*>By<\/strong>: me\nand\n<strong/,
   );
 });
 

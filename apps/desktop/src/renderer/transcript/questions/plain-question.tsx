@@ -4,6 +4,7 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -91,7 +92,7 @@ export function QuestionBlock({
               key={option}
               dir="auto"
               disabled={!onAnswer}
-              onClick={() => onAnswer?.(option)}
+              onClick={onAimedClick(() => onAnswer?.(option))}
               className="h-auto! min-h-8 max-w-full shrink! whitespace-normal! py-1 text-start"
             >
               {visibleText(option)}

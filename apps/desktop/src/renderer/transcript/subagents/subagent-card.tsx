@@ -1,6 +1,7 @@
 import { Users } from "lucide-react";
 import { useEffect } from "react";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 import {
   isOneShotBlocked,
   isTerminalSubagentStatus,
@@ -108,7 +109,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
               dir="auto"
               className="wrap-anywhere whitespace-pre-wrap text-body text-warn"
             >
-              {question ?? subagentStatusLabel("waiting")}
+              {visibleText(question ?? subagentStatusLabel("waiting"))}
             </p>
             {isInteractive && (
               <SubagentComposer

@@ -6,6 +6,7 @@ import {
   sendMessageRecipient,
   sendMessageText,
 } from "../../chat-state/send-message-result.ts";
+import { withoutMarks } from "../../lib/without-marks.ts";
 import { cx } from "../../ui/cx.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
 
@@ -50,6 +51,7 @@ const isSent = ({ result, isError }: ToolCall): boolean =>
 function Sent({ call }: { call: ToolCall }) {
   const { input, result, isError } = call;
   const to = sendMessageRecipient(input);
+  const text = sendMessageText(input);
   const sent = parseSendMessageResult(result);
   const tone = isError ? "text-bad" : sent?.status === "refused" ? "text-warn" : "text-ink-faint";
   return (
@@ -62,7 +64,9 @@ function Sent({ call }: { call: ToolCall }) {
           {isError ? "failed" : sendMessageOutcome(sent, to)}
         </span>
       </p>
-      <p className="truncate text-ink-muted text-small">{sendMessageText(input)}</p>
+      <p title={text} className="truncate text-ink-muted text-small">
+        {withoutMarks(text)}
+      </p>
     </li>
   );
 }

@@ -13,14 +13,14 @@ import { useThread } from "./use-thread.ts";
 
 /** Stands after the last message of a thread that doesn't go on by itself. */
 export function ThreadStateAfter({ threadId }: { threadId: string }) {
-  const { detail, agentNames, pending, error } = useThread(threadId);
+  const { detail, agentNames, pending, error, act } = useThread(threadId);
   const thread = detail?.thread;
   if (thread?.state === "closed") {
     return <MutedRow icon={CircleOff}>{THREAD_CLOSED_SENTENCE}</MutedRow>;
   }
   if (thread?.state !== "paused") return null;
 
-  const { act, retry, openPanel } = useThreadStore.getState();
+  const { retry, openPanel } = useThreadStore.getState();
   const note = threadResumeNote(thread);
   return (
     <article
@@ -34,11 +34,7 @@ export function ThreadStateAfter({ threadId }: { threadId: string }) {
           {note && <p className="text-ink-faint text-small">{note}</p>}
         </div>
         <div className="flex flex-wrap gap-2">
-          <ThreadButtons
-            thread={thread}
-            pending={pending}
-            onAct={(action) => act(threadId, action)}
-          />
+          <ThreadButtons thread={thread} pending={pending} onAct={act} />
           <Button look="quiet" size="small" onClick={() => openPanel(threadId)}>
             Open thread
           </Button>

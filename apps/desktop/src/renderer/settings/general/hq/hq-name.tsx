@@ -2,6 +2,7 @@ import { type FormEvent, type RefObject, useState } from "react";
 import { useDraft } from "../../../hq-state/drafts.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
+import { onLeave } from "../../../lib/name-field.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -50,7 +51,7 @@ export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
             setWasSaved(false);
           }}
           // Kept, a name that can't be saved would pass for the HQ's own.
-          onBlur={() => (name === "" || canRename === false) && draft.letGo()}
+          onBlur={onLeave(() => (name === "" || canRename === false) && draft.letGo())}
         />
         <Button type="submit" disabled={!canSave} busy={busy}>
           Save

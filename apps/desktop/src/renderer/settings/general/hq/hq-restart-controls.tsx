@@ -4,7 +4,7 @@ import { useStore } from "zustand";
 import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { onHqSwitch } from "../../../hq-state/hq-store.ts";
 import { api } from "../../../lib/bridge.ts";
-import { useFocusReturn } from "../../../lib/use-focus-return.ts";
+import { bringIntoView } from "../../../lib/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -39,9 +39,6 @@ export function HqRestartControls() {
     };
   }, [enter, read]);
 
-  // The dialog closes while the button is off, so the focus can come back only at the end.
-  useFocusReturn(restarting, button);
-
   const failure = typeof result === "object" ? result.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
@@ -67,7 +64,11 @@ export function HqRestartControls() {
           {result === "success" && "HQ restarted."}
         </span>
       </div>
-      {failure && <p className="text-ink-muted">{failure}</p>}
+      {failure && (
+        <p ref={bringIntoView} className="text-ink-muted">
+          {failure}
+        </p>
+      )}
       {context && !context.canRestart && (
         <p className="text-ink-muted">
           Restart from Desktop is only available for the selected local HQ.

@@ -2,6 +2,7 @@ import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
+import { entryKeys } from "../../../lib/entry-keys.ts";
 import { plainDigits } from "../../../lib/typed.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
@@ -14,6 +15,7 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const draft = useDraft("hq", `sender to block in ${channel.name}`, "");
   const isPending = attempts.isPending("block-list");
+  const keys = entryKeys(channel.globalDenyList);
 
   const save = (failure: string, change: (list: readonly string[]) => readonly string[]) =>
     attempts.attempt("block-list", failure, () =>
@@ -40,8 +42,7 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
       {channel.globalDenyList.length > 0 && (
         <ul className="flex flex-wrap gap-2">
           {channel.globalDenyList.map((entry, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: an id can be listed twice
-            <li key={index} className="max-w-full font-mono">
+            <li key={keys[index]} className="max-w-full font-mono">
               <Chip
                 remove={{
                   label: `Unblock ${entry}`,

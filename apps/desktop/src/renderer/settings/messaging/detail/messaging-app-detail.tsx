@@ -10,6 +10,7 @@ import { keepFocus } from "../../../lib/keep-focus.ts";
 import { untilKnown } from "../../../lib/outcome-unknown.ts";
 import { localDate } from "../../../lib/times.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
+import { useKeptFresh } from "../../../lib/use-kept-fresh.ts";
 import { buttonClass } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
@@ -31,7 +32,8 @@ export function MessagingAppDetail() {
 }
 
 function ChannelPage({ name }: { name: string }) {
-  const { channels, loading, error, loadChannels, removeChannel } = useChannelsStore();
+  const { channels, loading, error, loadChannels, refreshChannels, removeChannel } =
+    useChannelsStore();
   const loadAgents = useAgentsStore((store) => store.loadAgents);
   const navigate = useNavigate();
   const attempts = useAttempts(name);
@@ -43,6 +45,7 @@ function ChannelPage({ name }: { name: string }) {
     void loadChannels();
     void loadAgents();
   }, [loadChannels, loadAgents]);
+  useKeptFresh(refreshChannels);
 
   async function remove() {
     attempts.clearFailure();

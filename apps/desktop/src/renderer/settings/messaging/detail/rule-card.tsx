@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Trash2, TriangleAlert } from "lucide-react";
 import type { AgentRecord } from "../../../../shared/agents.ts";
 import type { RoutingRule } from "../../../../shared/integrations.ts";
-import { onFirstClick } from "../../../lib/first-click.ts";
+import { onAimedClick } from "../../../lib/first-click.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { IconButton } from "../../../ui/icon-button.tsx";
 import { conditionLine } from "../routing-rules.ts";
@@ -51,23 +51,23 @@ export function RuleCard(props: RuleCardProps) {
       <IconButton
         label={`Move rule ${number} up`}
         disabled={saving || index === 0}
-        data-move="up"
-        onClick={onFirstClick(props.onMoveUp)}
+        data-move
+        onClick={onAimedClick(props.onMoveUp)}
       >
         <ArrowUp />
       </IconButton>
       <IconButton
         label={`Move rule ${number} down`}
         disabled={saving || number === total}
-        data-move="down"
-        onClick={onFirstClick(props.onMoveDown)}
+        data-move
+        onClick={onAimedClick(props.onMoveDown)}
       >
         <ArrowDown />
       </IconButton>
       <IconButton
         label={`Remove rule ${number}`}
         disabled={saving}
-        onClick={onFirstClick(props.onDelete)}
+        onClick={onAimedClick(props.onDelete)}
       >
         <Trash2 />
       </IconButton>

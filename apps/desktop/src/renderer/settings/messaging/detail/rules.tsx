@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { entryKeys } from "../../../lib/entry-keys.ts";
 import { reuse } from "../../../lib/reuse.ts";
 import { isFocusLost } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -14,19 +15,15 @@ import { AddRulePanel } from "./add-rule-panel.tsx";
 import { RuleCard } from "./rule-card.tsx";
 import type { Attempts } from "./use-attempts.ts";
 
-interface Move {
-  readonly to: number;
-  readonly direction: "up" | "down";
-}
-
 export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
   const { name, routing } = channel;
+  const keys = entryKeys(routing);
   const agents = useAgentsStore((store) => store.agents);
   const isListKnown = useAgentsStore(areAgentsKnown);
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const [isAdding, setAdding] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
-  const [list, followMove] = useFocusOnMovedRule();
+  const [list, setMovedTo] = useFocusOnMovedRule();
   // A rule that is being added changes the list under a move, which would then be refused.
   const isSaving = attempts.isPending("rules") || attempts.isPending("add-rule");
 
@@ -40,12 +37,11 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       }),
     );
 
-  async function moveRule(index: number, direction: Move["direction"]) {
-    const other = index + (direction === "up" ? -1 : 1);
+  async function moveRule(index: number, other: number) {
     const [moved, displaced] = [routing[index], routing[other]];
     if (!moved || !displaced) return;
     const swapped = routing.with(index, displaced).with(other, moved);
-    if (await rearrange("Could not move the rule.", swapped)) followMove({ to: other, direction });
+    if (await rearrange("Could not move the rule.", swapped)) setMovedTo({ place: other });
   }
 
   const removeRule = (index: number) =>
@@ -74,16 +70,15 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
         <ol ref={list} className="flex flex-col gap-2">
           {routing.map((rule, index) => (
             <RuleCard
-              // biome-ignore lint/suspicious/noArrayIndexKey: a rule has nothing but its place
-              key={index}
+              key={keys[index]}
               rule={rule}
               index={index}
               total={routing.length}
               agents={agents}
               areAgentsKnown={isListKnown}
               saving={isSaving}
-              onMoveUp={() => moveRule(index, "up")}
-              onMoveDown={() => moveRule(index, "down")}
+              onMoveUp={() => moveRule(index, index - 1)}
+              onMoveDown={() => moveRule(index, index + 1)}
               onDelete={() => removeRule(index)}
             />
           ))}
@@ -117,19 +112,14 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   );
 }
 
-/** The cards keep their places and swap their rules, so the focus has to be carried after its own. */
+/** At either end of the list the arrow that was pressed stays off, and the other one takes its focus. */
 function useFocusOnMovedRule() {
   const list = useRef<HTMLOListElement>(null);
-  const [move, setMove] = useState<Move | null>(null);
-
+  const [moved, setMovedTo] = useState<{ readonly place: number } | null>(null);
   useEffect(() => {
-    const focused = document.activeElement;
-    if (!move || !(focused === document.body || list.current?.contains(focused))) return;
-    const card = list.current?.children[move.to];
-    const arrow = (which: string) => card?.querySelector<HTMLElement>(`${which}:not(:disabled)`);
-    // At either end of the list only the other arrow is on.
-    (arrow(`[data-move=${move.direction}]`) ?? arrow("[data-move]"))?.focus();
-  }, [move]);
-
-  return [list, setMove] as const;
+    if (!moved || !isFocusLost()) return;
+    const card = list.current?.children[moved.place];
+    card?.querySelector<HTMLElement>("[data-move]:not(:disabled)")?.focus();
+  }, [moved]);
+  return [list, setMovedTo] as const;
 }

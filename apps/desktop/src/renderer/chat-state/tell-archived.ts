@@ -1,0 +1,15 @@
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+import { refFor } from "./conversation-keys.ts";
+import { useChatStore } from "./use-chat-store.ts";
+
+/** Offers the way back. Why that fails is said in its place: the chat's row is folded away, or gone. */
+export function tellArchived(chat: ConversationSummary): void {
+  const { show } = useUndoToastStore.getState();
+  show(`Archived "${chat.title}".`, async () => {
+    const { restoreConversation } = useChatStore.getState();
+    const failure = await restoreConversation(refFor(chat), "undo").catch(ipcErrorMessage);
+    if (failure) show(failure);
+  });
+}

@@ -1,0 +1,16 @@
+import type { FocusEvent } from "react";
+
+/** The ref of a field that opens in a name's place: the whole name is selected, once. */
+export function selectName(field: HTMLInputElement | null): void {
+  if (!field) return;
+  field.select();
+  // A long name shows its beginning.
+  field.scrollLeft = 0;
+}
+
+/** Whoever looks a name up in another window comes back to the field, which isn't left by that. */
+export const onLeave =
+  (act: (field: HTMLInputElement) => unknown) =>
+  ({ currentTarget }: FocusEvent<HTMLInputElement>): void => {
+    if (document.hasFocus()) act(currentTarget);
+  };
