@@ -118,7 +118,7 @@ test("an account is connected, sends only what the user has read, expires and is
   await signInAgain.click();
   await button(postbox, "Cancel sign-in: Work (work@postbox.example)").press("Enter");
   await signInAgain.waitFor();
-  await focusReaches(postbox.locator(":focus"));
+  await focusReaches(postbox.getByRole("heading", { name: "Postbox" }));
   await signInAgain.click();
   await allowInBrowser(app, 3);
   await postbox.getByText("Connected", { exact: true }).waitFor();

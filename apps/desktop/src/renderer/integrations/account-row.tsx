@@ -16,7 +16,7 @@ interface AccountRowProps {
   place: string;
   /** "Sign in again" is what the card is about. */
   primary: boolean;
-  /** The row is about to vanish, and the focus with it. */
+  /** The row or its buttons are about to vanish, and the focus with them: not on to a "Send". */
   onGone: () => void;
 }
 
@@ -47,6 +47,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
     if (action === "reconnect") {
       await startSignIn(place, { type: action, accountId, redirect: "loopback" });
     } else if (action === "cancel_sign_in") {
+      onGone();
       if (attemptId) await command(accountId, { type: action, attemptId });
     } else {
       setAsking(false);
