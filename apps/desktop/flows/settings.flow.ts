@@ -154,6 +154,7 @@ test("what agents begin with and what the HQ does for them is set, also after a 
 
 test("the HQ is restarted after a question, and a companion is chosen", async () => {
   const { page, api, home } = await sharedApp();
+  await page.setViewportSize({ width: 800, height: 600 });
   await openSettings(page, "General");
   await page.getByText(/^HQ v\d/).waitFor();
   const before = runningHqs(home.data);
@@ -168,11 +169,16 @@ test("the HQ is restarted after a question, and a companion is chosen", async ()
 
   await page.keyboard.press("Enter");
   await dialog.getByRole("button", { name: "Restart HQ" }).click();
+  // Whoever reads on meanwhile stays there.
+  const about = page.getByRole("heading", { name: "About" });
+  await about.scrollIntoViewIfNeeded();
+  const place = await about.boundingBox();
   await page.getByText("HQ restarted.").waitFor();
   expect(await api.gatewayGetStatus()).toBe("healthy");
   expect(runningHqs(home.data)).toHaveLength(1);
   expect(runningHqs(home.data)).not.toEqual(before);
   await focusReaches(restart);
+  expect(await about.boundingBox()).toEqual(place);
 
   await page.getByLabel("Show the companion").check();
   await page.getByRole("button", { name: "Farmers" }).click();

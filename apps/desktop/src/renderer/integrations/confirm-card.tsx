@@ -37,9 +37,9 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
   const hasHeader = place !== "needs-you";
   const line = accountLine(account, action.title);
 
-  // The button that was pressed is gone by then.
+  // The button that was pressed is gone by then, and its user may be reading elsewhere.
   useEffect(() => {
-    if (isAnswered && !card.asking) offerFocus(status.current);
+    if (isAnswered && !card.asking) offerFocus(status.current, { preventScroll: true });
   }, [isAnswered, card.asking]);
 
   return (

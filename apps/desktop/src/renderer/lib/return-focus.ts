@@ -12,9 +12,7 @@ export function returnFocus(page: Document): void {
     if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
   });
   const goOn = (press: PointerEvent) => {
-    // A dialog only borrows the focus.
-    const isInDialog = press.target instanceof Element && press.target.closest("[role=dialog]");
-    if (!continuesClick(press) && !isInDialog) off = null;
+    if (!continuesClick(press)) off = null;
   };
   page.addEventListener("pointerdown", goOn, true);
   new MutationObserver(() => {

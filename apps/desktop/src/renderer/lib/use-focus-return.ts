@@ -2,14 +2,17 @@ import { type RefObject, useEffect, useRef } from "react";
 
 /**
  * A control that is disabled or taken away drops the keyboard's focus. Once that is over, the focus
- * goes to the given element, unless the user has put it somewhere else.
+ * goes to the given element.
  */
 export function useFocusReturn(isAway: boolean, target: RefObject<HTMLElement | null>): void {
   const wasAway = useRef(false);
   useEffect(() => {
-    if (wasAway.current && !isAway && isFocusLost()) target.current?.focus();
+    if (wasAway.current && !isAway) giveLostFocus(target.current);
     wasAway.current = isAway;
   }, [isAway, target]);
 }
 
-export const isFocusLost = (): boolean => document.activeElement === document.body;
+/** Whoever has gone on to write elsewhere by then, or to read, is not taken from there. */
+export function giveLostFocus(element: HTMLElement | null | undefined): void {
+  if (document.activeElement === document.body) element?.focus({ preventScroll: true });
+}

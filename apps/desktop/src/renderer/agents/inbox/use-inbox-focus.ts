@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { NeedsYouItem } from "../../../shared/work.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { isFocusLost } from "../../lib/use-focus-return.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 
 export interface CardFocus {
   /** The one card that Tab stops at. */
@@ -30,7 +30,7 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
     const card = settling.current;
     if (!card || items.some(({ id }) => id === card.id)) return;
     settling.current = null;
-    if (isFocusLost()) cardsOf(list.current)[Math.min(card.index, items.length - 1)]?.focus();
+    giveLostFocus(cardsOf(list.current)[Math.min(card.index, items.length - 1)]);
   }, [items]);
 
   useEffect(() => {

@@ -6,6 +6,7 @@ import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { selectName } from "../../lib/name-field.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -24,7 +25,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
 
   const close = () => {
     flushSync(() => setTyped(null));
-    if (document.activeElement === document.body) nameButton.current?.focus();
+    giveLostFocus(nameButton.current);
   };
   const cancel = () => {
     // The new name is on its way.

@@ -4,7 +4,7 @@ import type { SkillRecord } from "../../../shared/agents.ts";
 import { skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
-import { isFocusLost } from "../../lib/use-focus-return.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -56,8 +56,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
   const closing = (which: Panel) => () => {
     if (which === "install") closePicker();
     flushSync(() => setPanel(null));
-    // An installation takes its time, and the user may write elsewhere by then.
-    if (isFocusLost()) buttons[which].current?.focus();
+    giveLostFocus(buttons[which].current);
   };
 
   return (

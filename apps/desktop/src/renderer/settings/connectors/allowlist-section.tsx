@@ -13,10 +13,12 @@ import { TextField } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 
+const WHAT = "The URL Allowlist could not be saved";
+
 /** The addresses that connectors may have. Failures stand in the page's alert, which `onWrite` empties. */
 export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
   const { allowlist, loadAllowlist, refreshAllowlist, changeAllowlist } = useConnectorsStore();
-  const { busy, run } = useWrite("The URL Allowlist could not be saved");
+  const { busy, run } = useWrite(WHAT);
   const draft = useDraft("hq", "URL pattern", "");
   const field = useRef<HTMLInputElement>(null);
   const pattern = draft.value.trim();
@@ -25,17 +27,13 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
   useEffect(() => void loadAllowlist(), [loadAllowlist]);
   useKeptFresh(refreshAllowlist);
 
-  /** The button that asked is switched off meanwhile, and would lose the focus. */
-  function write(change: () => Promise<unknown>) {
-    field.current?.focus();
-    onWrite();
-    return run(change);
-  }
-
   async function add(event: FormEvent) {
     event.preventDefault();
     if (!pattern) return;
-    const isAdded = await write(() => changeAllowlist((patterns) => [...patterns, pattern]));
+    // The button stays off once its field is empty, and would lose the focus.
+    field.current?.focus();
+    onWrite();
+    const isAdded = await run(() => changeAllowlist((patterns) => [...patterns, pattern]));
     if (isAdded) draft.letGo();
   }
 
@@ -55,19 +53,7 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
           ) : (
             <ul aria-label="URL patterns">
               {allowlist.map((entry, index) => (
-                <li key={keys[index]} className="flex items-center justify-between gap-3">
-                  <span className="wrap-anywhere font-mono text-small">{visibleText(entry)}</span>
-                  <IconButton
-                    label={`Remove ${visibleText(entry)}`}
-                    tooltip={null}
-                    disabled={busy}
-                    onClick={onAimedClick(() =>
-                      write(() => changeAllowlist((patterns) => without(patterns, entry))),
-                    )}
-                  >
-                    <Trash2 />
-                  </IconButton>
-                </li>
+                <Pattern key={keys[index]} pattern={entry} onWrite={onWrite} />
               ))}
             </ul>
           )}
@@ -94,6 +80,30 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
         </>
       )}
     </FoldingCard>
+  );
+}
+
+/** Each is removed by itself, so that the next one's button can take over the focus. */
+function Pattern({ pattern, onWrite }: { pattern: string; onWrite: () => void }) {
+  const changeAllowlist = useConnectorsStore((store) => store.changeAllowlist);
+  const { busy, run } = useWrite(WHAT);
+  const shown = visibleText(pattern);
+  const remove = () => {
+    onWrite();
+    return run(() => changeAllowlist((patterns) => without(patterns, pattern)));
+  };
+  return (
+    <li className="flex items-center justify-between gap-3">
+      <span className="wrap-anywhere font-mono text-small">{shown}</span>
+      <IconButton
+        label={`Remove ${shown}`}
+        tooltip={null}
+        disabled={busy}
+        onClick={onAimedClick(remove)}
+      >
+        <Trash2 />
+      </IconButton>
+    </li>
   );
 }
 

@@ -3,7 +3,7 @@ import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
-import { isFocusLost } from "../../../lib/use-focus-return.ts";
+import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -33,13 +33,13 @@ export function HqCard({ children }: { children?: ReactNode }) {
   const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
   const isRemote = useIsRemoteHq();
   const [settingUp, setSettingUp] = useState(false);
+  // The set-up's part of the card goes with its end. A new HQ is named next.
   const nameField = useRef<HTMLInputElement>(null);
+  useFocusReturn(settingUp, nameField);
 
   const finishSetup = useCallback(async () => {
     await Promise.all([reloadStatus(), reloadRemoved(), reloadLabel()]);
     setSettingUp(false);
-    // A new HQ is named next. Whoever reads further below by then isn't taken from there.
-    if (isFocusLost()) nameField.current?.focus({ preventScroll: true });
   }, [reloadStatus, reloadRemoved, reloadLabel]);
 
   return (

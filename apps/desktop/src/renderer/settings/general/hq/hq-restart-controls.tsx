@@ -5,6 +5,7 @@ import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { onHqSwitch } from "../../../hq-state/hq-store.ts";
 import { api } from "../../../lib/bridge.ts";
 import { bringIntoView } from "../../../lib/bring-into-view.ts";
+import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -38,6 +39,9 @@ export function HqRestartControls() {
       window.removeEventListener("focus", read);
     };
   }, [enter, read]);
+
+  // The dialog closes while the button is off, so the focus can come back only at the end.
+  useFocusReturn(restarting, button);
 
   const failure = typeof result === "object" ? result.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];

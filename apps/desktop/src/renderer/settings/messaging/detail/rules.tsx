@@ -6,7 +6,7 @@ import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { entryKeys } from "../../../lib/entry-keys.ts";
 import { reuse } from "../../../lib/reuse.ts";
-import { isFocusLost } from "../../../lib/use-focus-return.ts";
+import { giveLostFocus } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -57,8 +57,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
 
   function closePanel() {
     flushSync(() => setAdding(false));
-    // Until the rule is saved the user may have gone on to write elsewhere.
-    if (isFocusLost()) addButton.current?.focus();
+    giveLostFocus(addButton.current);
   }
 
   return (
@@ -117,9 +116,8 @@ function useFocusOnMovedRule() {
   const list = useRef<HTMLOListElement>(null);
   const [moved, setMovedTo] = useState<{ readonly place: number } | null>(null);
   useEffect(() => {
-    if (!moved || !isFocusLost()) return;
-    const card = list.current?.children[moved.place];
-    card?.querySelector<HTMLElement>("[data-move]:not(:disabled)")?.focus();
+    const card = moved && list.current?.children[moved.place];
+    if (card) giveLostFocus(card.querySelector<HTMLElement>("[data-move]:not(:disabled)"));
   }, [moved]);
   return [list, setMovedTo] as const;
 }
