@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { connectControl } from "@orvanta/chromium-shell/client";
@@ -50,25 +51,33 @@ test("an application that starts itself anew is followed, and ended with all its
   expect(runningProcesses().map(({ pid }) => pid)).not.toContain(successor);
 });
 
-test("an application that takes no signal and has no control socket is ended too", async () => {
-  const folder = await mkdtemp(join(tmpdir(), "orvanta start "));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  const stubborn = `#!/bin/sh\ntrap "" TERM INT\necho $$\nwhile :; do sleep 1; done`;
-  await writeFile(join(folder, "electron"), stubborn, { mode: 0o755 });
-  const application = openApplication({
-    args: [],
-    env: {
-      ...process.env,
-      ELECTRON_OVERRIDE_DIST_PATH: folder,
-      CHROMIUM_SHELL_CONTROL: join(folder, "none"),
-    },
-  });
-  await vi.waitFor(() => expect(application.output()).toMatch(/^\d+$/), 10_000);
+test.each(["has no control socket", "hangs"])(
+  "an application that takes no signal and %s is ended too",
+  async (state) => {
+    const folder = await mkdtemp(join(tmpdir(), "orvanta start "));
+    onTestFinished(() => rm(folder, { recursive: true }));
+    const control = join(folder, "control");
+    if (state === "hangs") {
+      const silent = createServer().listen(control);
+      onTestFinished(() => void silent.close());
+    }
+    const stubborn = `#!/bin/sh\ntrap "" TERM INT\necho $$\nwhile :; do sleep 1; done`;
+    await writeFile(join(folder, "electron"), stubborn, { mode: 0o755 });
+    const application = openApplication({
+      args: [],
+      env: {
+        ...process.env,
+        ELECTRON_OVERRIDE_DIST_PATH: folder,
+        CHROMIUM_SHELL_CONTROL: control,
+      },
+    });
+    await vi.waitFor(() => expect(application.output()).toMatch(/^\d+$/), 10_000);
 
-  await application.end();
-  await application.ended;
-  expect(runningProcesses().map(({ pid }) => `${pid}`)).not.toContain(application.output());
-});
+    await application.end();
+    await application.ended;
+    expect(runningProcesses().map(({ pid }) => `${pid}`)).not.toContain(application.output());
+  },
+);
 
 test("an application that prints much runs on, though nobody reads it", async () => {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-start-"));

@@ -46,8 +46,11 @@ export function openApplication(launch: Launch): Application {
     output: () => output.trim(),
     async end() {
       isEnding = true;
-      // So the page can still store what it holds. On Windows this ends everything at once.
-      if (!(await askToExit(launch.env.CHROMIUM_SHELL_CONTROL))) first.kill("SIGINT");
+      // So the page can still store what it holds. One that hangs never answers.
+      void askToExit(launch.env.CHROMIUM_SHELL_CONTROL).then((isAsked) => {
+        // On Windows this ends everything at once.
+        if (!isAsked) first.kill("SIGINT");
+      });
       for (let pause = 0; !isGone() && pause < END_TIMEOUT_MS; pause += PAUSE_MS) {
         await sleep(PAUSE_MS);
       }

@@ -1,16 +1,24 @@
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Readable } from "node:stream";
 
 export interface VirtualDisplay {
   /** Leads programs to the screen, and lets them in. */
   readonly env: { readonly DISPLAY: string; readonly XAUTHORITY: string };
   stop(): void;
 }
+
+/**
+ * The server of a screen. It would start over whenever its last program leaves, and turn away one
+ * that comes just then. It lasts until its input ends, and so no longer than whoever started it.
+ */
+const SERVER = `
+  exec 3<&0
+  { cat <&3; kill $$; rm -r "$0"; } >/dev/null 2>&1 &
+  exec Xvfb -auth "$0/keys" -displayfd 1 -screen 0 "$1x24" -nolisten tcp -noreset`;
 
 /**
  * A screen in memory; the server picks a free number itself. A detached one doesn't hear Ctrl+C, so
@@ -24,27 +32,19 @@ export async function startVirtualDisplay(
   const folder = mkdtempSync(join(tmpdir(), "orvanta-display-"));
   const keys = join(folder, "keys");
   writeFileSync(keys, screenKey(), { mode: 0o600 });
-  const removeKeys = () => rmSync(folder, { recursive: true, force: true });
-  // It would start over whenever its last program leaves, and turn away one that comes just then.
-  const server = spawn(
-    "Xvfb",
-    ["-auth", keys, ...`-displayfd 3 -screen 0 ${size}x24 -nolisten tcp -noreset`.split(" ")],
-    { detached, stdio: ["ignore", "ignore", "ignore", "pipe"] },
-  );
-  const numbers = server.stdio[3] as Readable;
+  const server = spawn("sh", ["-c", SERVER, folder, size], {
+    detached,
+    stdio: ["pipe", "pipe", "ignore"],
+  });
   const [answer] = await Promise.race([
-    once(numbers, "data"),
+    once(server.stdout, "data"),
     once(server, "exit").then(() => {
-      removeKeys();
       throw new Error("The virtual display did not start.");
     }),
   ]);
   return {
     env: { DISPLAY: `:${String(answer).trim()}`, XAUTHORITY: keys },
-    stop() {
-      server.kill();
-      removeKeys();
-    },
+    stop: () => server.stdin.end(),
   };
 }
 
