@@ -67,13 +67,21 @@ test("a page is told one sentence, and the log the rest, but for what the page s
 test("a failure that goes on costs one line, and one that comes back another", async () => {
   const { channels, call } = registry();
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  const isUp = [false, false, true, false];
-  channels.handle(bridge.agentsList, async () => {
-    if (!isUp.shift()) throw new Error("No HQ");
-    return [];
+  let isUp = false;
+  channels.handle(bridge.goalsList, async () => {
+    if (!isUp) throw new Error("No HQ");
+    return null;
   });
-  for (const lines of [1, 1, 1, 2]) {
-    await Promise.allSettled([call(MAIN, "agents:list")]);
+  // Other agents' goals may be read all the while.
+  for (const [agent, isAnswered, lines] of [
+    ["a", false, 1],
+    ["b", true, 1],
+    ["a", false, 1],
+    ["a", true, 1],
+    ["a", false, 2],
+  ] as const) {
+    isUp = isAnswered;
+    await Promise.allSettled([call(MAIN, "goals:list", agent)]);
     expect(warn).toHaveBeenCalledTimes(lines);
   }
 });

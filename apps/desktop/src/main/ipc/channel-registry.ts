@@ -104,7 +104,7 @@ async function answerOf<Value>(
 ): Promise<Value | ChatIpcResult<Value>> {
   try {
     const value = await handle();
-    noteSuccess(channel);
+    noteSuccess(channel, args);
     return kind === "chatRequest" ? { ok: true, value } : value;
   } catch (error) {
     // The page began anew meanwhile, and asks again if it must.

@@ -18,16 +18,17 @@ export function registerCredentialChannels(
   const { hq } = deps;
   const directHq = () => deps.directHq("AI Providers");
 
-  async function checkKey(provider: string, name: string): Promise<ProviderKeyCheck> {
-    assertCheckable(provider, name);
+  /** Whatever keeps a key from being checked, the key itself may still be good. */
+  async function keyCheckOrNotChecked(provider: string, name: string): Promise<ProviderKeyCheck> {
+    requireKeyCheckPart("provider", provider);
+    requireKeyCheckPart("name", name);
     try {
       return await (await directHq()).checkProviderKey(provider, name);
     } catch {
-      // Whatever keeps a key from being checked, the key itself may still be good.
-      return { result: "not_checked", checkedAt: null };
+      return KEY_NOT_CHECKED;
     }
   }
-  const trials = createKeyTrials(checkKey);
+  const trials = createKeyTrials(keyCheckOrNotChecked);
 
   channels.handle(bridge.credentialsSet, async (key, value) => {
     const client = await hq();
@@ -42,17 +43,17 @@ export function registerCredentialChannels(
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
   // Fails where it can't be read, which says nothing against what the page knows of the key.
   channels.handle(bridge.credentialsKeyCheck, async (provider, name) => {
-    assertCheckable(provider, name);
+    requireKeyCheckPart("provider", provider);
+    requireKeyCheckPart("name", name);
     return (await directHq()).providerKeyCheck(provider, name);
   });
-  channels.handle(bridge.credentialsCheckKey, checkKey);
+  channels.handle(bridge.credentialsCheckKey, keyCheckOrNotChecked);
 }
 
+const KEY_NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 const KEY_CHECK_PART = /^[A-Za-z0-9._-]{1,64}$/;
 
-function assertCheckable(provider: unknown, name: unknown): void {
-  for (const [what, value] of Object.entries({ provider, name })) {
-    if (typeof value === "string" && KEY_CHECK_PART.test(value)) continue;
-    throw new Error(`${what} must match ${KEY_CHECK_PART}`);
-  }
+function requireKeyCheckPart(what: string, value: unknown): void {
+  if (typeof value === "string" && KEY_CHECK_PART.test(value)) return;
+  throw new Error(`${what} must match ${KEY_CHECK_PART}`);
 }

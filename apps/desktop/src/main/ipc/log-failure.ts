@@ -1,8 +1,10 @@
+import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "../../shared/records.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 import { formatLogArg } from "../log/format-log-value.ts";
 
-const lastLines = new Map<string, string>();
+/** By channel, with what the failed call was about, such as an agent's id. */
+const last = new Map<string, { readonly line: string; readonly subject: unknown }>();
 
 /**
  * Writes down what a page isn't told. What the page sent may be a key or a private text, and an HQ
@@ -10,14 +12,14 @@ const lastLines = new Map<string, string>();
  */
 export function logFailure(channel: string, args: readonly unknown[], error: unknown): void {
   const line = withoutSecrets(formatLogArg(error), textsIn(args));
-  if (lastLines.get(channel) === line) return;
-  lastLines.set(channel, line);
+  if (last.get(channel)?.line === line) return;
+  last.set(channel, { line, subject: args[0] });
   console.warn(`[page] ${channel} failed: ${line}`);
 }
 
 /** What works again is worth a line when it fails anew. */
-export function noteSuccess(channel: string): void {
-  lastLines.delete(channel);
+export function noteSuccess(channel: string, [subject]: readonly unknown[]): void {
+  if (isDeepStrictEqual(last.get(channel)?.subject, subject)) last.delete(channel);
 }
 
 function textsIn(value: unknown): string[] {

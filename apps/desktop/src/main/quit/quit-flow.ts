@@ -2,9 +2,15 @@ import type { MessageBoxOptions } from "electron";
 import { inBackground } from "../lib/in-background.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
-/** The HQ in use is on this computer. */
-const HQ_STOPS =
-  "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.";
+/** Where the HQ in use is on this computer. */
+const QUIT_HQ_DIALOG = {
+  type: "warning",
+  buttons: ["Cancel", "Quit and stop HQ"],
+  defaultId: 0,
+  cancelId: 0,
+  message: "Quit orvanta?",
+  detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
+} satisfies MessageBoxOptions;
 
 /** The HQ in use is on another computer. */
 export const HQ_STAYS_ON = "Your HQ runs on another computer. It keeps running.";
@@ -17,15 +23,11 @@ const OTHER_HQ_STOPS =
 export const NEW_HQ_IS_LOST =
   "The new HQ on your server isn't in use yet. You would have to deploy it again.";
 
-const quitDialog = (button: string, effects: readonly (string | false)[]) =>
-  ({
-    type: "warning",
-    buttons: ["Cancel", button],
-    defaultId: 0,
-    cancelId: 0,
-    message: "Quit orvanta?",
-    detail: effects.filter((effect) => effect !== false).join(" "),
-  }) satisfies MessageBoxOptions;
+const quitDialog = (button: string, effects: readonly (string | false)[]) => ({
+  ...QUIT_HQ_DIALOG,
+  buttons: ["Cancel", button],
+  detail: effects.filter((effect) => effect !== false).join(" "),
+});
 
 export interface QuitFlow {
   /** The next quit goes ahead without questions. */
@@ -106,7 +108,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     const isHere = deps.isHqHere();
     return quitDialog(isHere ? "Quit and stop HQ" : "Quit", [
       isElsewhere && HQ_STAYS_ON,
-      isHere && (isElsewhere ? OTHER_HQ_STOPS : HQ_STOPS),
+      isHere && (isElsewhere ? OTHER_HQ_STOPS : QUIT_HQ_DIALOG.detail),
       deps.hasNewHq() && NEW_HQ_IS_LOST,
     ]);
   };
