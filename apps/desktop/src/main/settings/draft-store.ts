@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
@@ -8,7 +8,7 @@ import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
 import { unlessMissing } from "../lib/file-errors.ts";
 
 /** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
-const SAVE_AFTER_MS = 500;
+const SAVE_AFTER_MS = 5000;
 /** A disk that was full may have space again, and nobody types on. */
 const SAVE_AGAIN_MS = 10_000;
 
@@ -29,16 +29,26 @@ export function createDraftStore(dataDir: string): DraftStore {
   // Nobody would look for what the user wrote in what a crash has left.
   void inTurn(() => removeTemporaryFiles(path));
 
+  const isSaved = () => Object.keys(unsaved).length === 0;
+
+  /** The first line holds all drafts, and each further one what has changed since. */
   async function read(): Promise<Drafts> {
-    const value = parseJson((await unlessMissing(readFile(path, "utf8"))) ?? "");
-    return isRecord(value) ? value : {};
+    const text = (await unlessMissing(readFile(path, "utf8"))) ?? "";
+    const lines = text.split("\n").map((line) => parseJson(line));
+    return lines.filter(isRecord).reduce(withChanges, {});
   }
+
+  /** What the system has of a file outlives the application, whatever ends that. */
+  const note = () =>
+    inTurn(async () => {
+      if (!isSaved()) await appendFile(path, `\n${JSON.stringify(unsaved)}`, { mode: 0o600 });
+    }).catch(() => {});
 
   function save(): Promise<void> {
     clearTimeout(timer);
     timer = undefined;
     return inTurn(async () => {
-      if (Object.keys(unsaved).length === 0) return;
+      if (isSaved()) return;
       const stored = await read();
       const saved = unsaved;
       await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
@@ -54,6 +64,7 @@ export function createDraftStore(dataDir: string): DraftStore {
     read: () => inTurn(async () => withChanges(await read(), unsaved)),
     write(changes, isUrgent) {
       unsaved = { ...unsaved, ...changes };
+      void note();
       if (isUrgent) void save();
       else timer ??= setTimeout(save, SAVE_AFTER_MS);
     },

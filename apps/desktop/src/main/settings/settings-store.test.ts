@@ -73,6 +73,17 @@ test("what a crash left of the drafts is gone with the next start", async () => 
   expect(readdirSync(dir)).toEqual([]);
 });
 
+test("a killed application leaves the last word that was typed, and nothing of what was sent", async () => {
+  const drafts = createDraftStore(dir);
+  drafts.write({ message: "Hello", pictures: "elsewhere" }, false);
+  await drafts.save();
+  drafts.write({ message: null, pictures: null }, false);
+  for (const message of ["H", "Half", "Half a\nthought"]) drafts.write({ message }, false);
+  // It is read in turn, after what has been written.
+  await drafts.read();
+  expect(await createDraftStore(dir).read()).toEqual({ message: "Half a\nthought" });
+});
+
 test("the end of the application finds everything that was typed, also during a save", async () => {
   const drafts = createDraftStore(dir);
   const stored = () => JSON.parse(readFileSync(join(dir, "drafts.json"), "utf8"));
