@@ -5,7 +5,7 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
-import { createQuitFlow } from "../quit/quit-flow.ts";
+import { createQuitFlow, NEW_HQ_IS_LOST, TYPED_IS_LOST } from "../quit/quit-flow.ts";
 import { stopHqForQuit } from "../quit/stop-hq.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { MainWindow } from "../window/main-window.ts";
@@ -57,7 +57,10 @@ export function createQuitServices(deps: {
     quit: () => app.quit(),
     relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
-    hasNewHq: deps.hqChoice.hasNewHq,
+    losses: () =>
+      [deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST, home.drafts.isStuck() && TYPED_IS_LOST]
+        .filter(Boolean)
+        .join(" "),
     hasTray: tray.exists,
     hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && isHqHere(),
     isHqHere,

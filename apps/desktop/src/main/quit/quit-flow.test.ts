@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCloseAsk } from "./close-ask.ts";
-import { createQuitFlow, type QuitFlowDeps } from "./quit-flow.ts";
+import { createQuitFlow, NEW_HQ_IS_LOST, type QuitFlowDeps } from "./quit-flow.ts";
 import { stopHqForQuit } from "./stop-hq.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -18,7 +18,7 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     quit: vi.fn(),
     relaunch: vi.fn(),
     confirm: vi.fn(async () => true),
-    hasNewHq: () => false,
+    losses: () => "",
     hasTray: () => true,
     hqRuns: () => true,
     isHqHere: () => true,
@@ -73,10 +73,10 @@ test.each([
   }
 });
 
-test("a quit that loses the new HQ on a server is asked about", async () => {
-  const hasNewHq = () => true;
+test("a quit that loses something is asked about", async () => {
+  const losses = () => NEW_HQ_IS_LOST;
   const confirm = vi.fn(async () => true).mockResolvedValueOnce(false);
-  const { flow, deps, askToQuit } = flowWith({ hqRuns: () => false, hasNewHq, confirm });
+  const { flow, deps, askToQuit } = flowWith({ hqRuns: () => false, losses, confirm });
   for (const quits of [0, 1]) {
     expect(askToQuit()).toBe(false);
     await settle();
@@ -84,11 +84,11 @@ test("a quit that loses the new HQ on a server is asked about", async () => {
   }
   expect([askToQuit(), flow.isQuitting()]).toEqual([true, true]);
 
-  const { deps: fromPage, flow: ofPage } = flowWith({ hasNewHq, confirm: async () => false });
+  const { deps: fromPage, flow: ofPage } = flowWith({ losses, confirm: async () => false });
   await ofPage.quitAlone();
   expect(fromPage.quit).not.toHaveBeenCalled();
 
-  const { deps: fromTray, flow: other } = flowWith({ hasNewHq });
+  const { deps: fromTray, flow: other } = flowWith({ losses });
   await other.quitHqFromTray();
   const question = { detail: expect.stringContaining("deploy it again") };
   expect(fromTray.confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));

@@ -23,10 +23,14 @@ const OTHER_HQ_STOPS =
 export const NEW_HQ_IS_LOST =
   "The new HQ on your server isn't in use yet. You would have to deploy it again.";
 
+/** Of whatever ends the application while the disk takes no drafts. */
+export const TYPED_IS_LOST =
+  "The disk is full or can't be written to. Texts that you haven't sent or saved may be lost: copy them, or free some space first.";
+
 const quitDialog = (button: string, effects: readonly (string | false)[]) => ({
   ...QUIT_HQ_DIALOG,
   buttons: ["Cancel", button],
-  detail: effects.filter((effect) => effect !== false).join(" "),
+  detail: effects.filter(Boolean).join(" "),
 });
 
 export interface QuitFlow {
@@ -63,8 +67,8 @@ export interface QuitFlowDeps {
   /** Starts orvanta again once it has quit. */
   readonly relaunch: () => void;
   readonly confirm: (box: MessageBoxOptions) => Promise<boolean>;
-  /** An HQ is being installed on a server, or waits there for its first use. */
-  readonly hasNewHq: () => boolean;
+  /** Says what would end with the application, if anything. */
+  readonly losses: () => string;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
   /** Whether one has been started on this computer, used or not. */
@@ -109,7 +113,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     return quitDialog(isHere ? "Quit and stop HQ" : "Quit", [
       isElsewhere && HQ_STAYS_ON,
       isHere && (isElsewhere ? OTHER_HQ_STOPS : QUIT_HQ_DIALOG.detail),
-      deps.hasNewHq() && NEW_HQ_IS_LOST,
+      deps.losses(),
     ]);
   };
 
@@ -125,7 +129,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const quitAlone = async () => {
     // That ends in a quit too.
     if (stoppingHq) return void quitWithHq();
-    if (deps.hasNewHq() && !(await confirm(quitDialog("Quit", [NEW_HQ_IS_LOST])))) return;
+    const losses = deps.losses();
+    if (losses && !(await confirm(quitDialog("Quit", [losses])))) return;
     nextQuit = "goes ahead";
     deps.quit();
   };
@@ -168,7 +173,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
         answerClose(quitWithHq);
       } else if (nextQuit === "asks" && deps.hqRuns() && deps.hasTray()) {
         answerClose(hideOrAsk);
-      } else if (nextQuit === "asks" && deps.hasNewHq()) {
+      } else if (nextQuit === "asks" && deps.losses()) {
         answerClose(quitAlone);
       } else {
         nextQuit = "goes ahead";

@@ -19,6 +19,8 @@ export interface DraftStore {
   write(changes: Drafts, isUrgent: boolean): void;
   /** Never fails: what could not be written is tried again. */
   save(): Promise<void>;
+  /** Whether the disk takes nothing, so that what was typed would end with the application. */
+  isStuck(): boolean;
 }
 
 export function createDraftStore(dataDir: string): DraftStore {
@@ -26,6 +28,7 @@ export function createDraftStore(dataDir: string): DraftStore {
   const inTurn = createTurns();
   let unsaved: Drafts = {};
   let timer: NodeJS.Timeout | undefined;
+  let isRefused = false;
   // Nobody would look for what the user wrote in what a crash has left.
   void inTurn(() => removeTemporaryFiles(path));
 
@@ -41,8 +44,13 @@ export function createDraftStore(dataDir: string): DraftStore {
   /** What the system has of a file outlives the application, whatever ends that. */
   const note = () =>
     inTurn(async () => {
-      if (!isSaved()) await appendFile(path, `\n${JSON.stringify(unsaved)}`, { mode: 0o600 });
-    }).catch(() => {});
+      if (isSaved()) return;
+      const line = `\n${JSON.stringify(unsaved)}`;
+      isRefused = await appendFile(path, line, { mode: 0o600 }).then(
+        () => false,
+        () => true,
+      );
+    });
 
   function save(): Promise<void> {
     clearTimeout(timer);
@@ -69,6 +77,7 @@ export function createDraftStore(dataDir: string): DraftStore {
       else timer ??= setTimeout(save, SAVE_AFTER_MS);
     },
     save,
+    isStuck: () => isRefused && !isSaved(),
   };
 }
 

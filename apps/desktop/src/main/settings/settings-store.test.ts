@@ -106,9 +106,11 @@ test("what was typed while the disk took nothing is on it soon after, also if no
   const drafts = createDraftStore(dir);
   drafts.write({ message: "Half a thought" }, false);
   await drafts.save();
+  expect(drafts.isStuck()).toBe(true);
   rmSync(file, { recursive: true });
   vi.runOnlyPendingTimers();
   await drafts.read();
+  expect(drafts.isStuck()).toBe(false);
   expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ message: "Half a thought" });
 });
 
