@@ -301,6 +301,13 @@ describe("a stop", () => {
     await next.closed;
   });
 
+  it("goes out also while the HQ's other answers fail or take long", async () => {
+    const socket = await subscribe();
+    find = () => new Promise(() => {});
+    chat.cancel(ref, "turn", "token");
+    expect(await socket.next()).toEqual({ type: "cancel", id: "turn" });
+  });
+
   it("waits until the HQ has taken the message whose reply it is for", async () => {
     const socket = await subscribe();
     const sent = chat.sendMessage(ref, "new turn", "hi");

@@ -170,25 +170,36 @@ export function createChatService(deps: {
     return conversation;
   }
 
-  /** The conversation as it is with no subscription running or starting meanwhile. */
-  async function stableConversation(ref: ConversationRef): Promise<Ready> {
+  /** The line once no subscription is under way on it. */
+  async function settledLine(ref: ConversationRef): Promise<TransportSnapshot> {
     const started = start(ref);
     const { line, watch } = started;
-    for (;;) {
+    while (line.subscribing.has(ref.id)) {
       const { attempt } = watch;
-      const subscribing = line.subscribing.get(ref.id);
-      if (subscribing) {
-        await subscribing.catch((error) => {
-          assertCurrent(ref, started);
-          if (watch.attempt === attempt) throw error;
-        });
+      await line.subscribing.get(ref.id)?.catch((error) => {
         assertCurrent(ref, started);
-        continue;
-      }
+        if (watch.attempt === attempt) throw error;
+      });
+      assertCurrent(ref, started);
+    }
+    return started;
+  }
+
+  /** The conversation as it is with no subscription running or starting meanwhile. */
+  async function stableConversation(ref: ConversationRef): Promise<Ready> {
+    for (;;) {
+      const started = await settledLine(ref);
+      const { attempt } = started.watch;
       const conversation = await requireWritableGatewayConversation(ref);
       assertCurrent(ref, started);
-      if (watch.attempt === attempt) return { ...started, conversation };
+      if (started.watch.attempt === attempt) return { ...started, conversation };
     }
+  }
+
+  async function runningTurn(ref: ConversationRef, turnId: string): Promise<Ready> {
+    const found = await stableConversation(ref);
+    if (found.conversation.activeTurnId === turnId) return found;
+    throw new Error(`Conversation "${ref.id}" does not have active turn "${turnId}"`);
   }
 
   /**
@@ -206,13 +217,13 @@ export function createChatService(deps: {
   }
 
   /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
-  async function readyEventually(ref: ConversationRef): Promise<Ready> {
+  async function eventually<Found>(ref: ConversationRef, find: () => Promise<Found>) {
     const watch = watches.get(ref.id);
     for (;;) {
       const line = current;
       try {
         await onceHeldAgain(ref);
-        return await stableConversation(ref);
+        return await find();
       } catch (error) {
         const isReplaced = line !== current && watch === watches.get(ref.id);
         if (!isReplaced) throw error;
@@ -255,7 +266,7 @@ export function createChatService(deps: {
 
   /** Runs a command on the line it started on; if that changed, no outcome counts. */
   async function onOneLine<Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> {
-    const started = await readyEventually(ref);
+    const started = await eventually(ref, () => stableConversation(ref));
     try {
       return await command(started.line, started.conversation);
     } finally {
@@ -296,12 +307,21 @@ export function createChatService(deps: {
   }
 
   /** For commands whose refusal could only come back over a live socket. */
-  async function subscribed(finding: Promise<Ready>): Promise<Ready> {
+  async function subscribed(
+    { id }: ConversationRef,
+    finding: Promise<TransportSnapshot>,
+  ): Promise<TransportSnapshot> {
     const found = await finding;
-    const socket = found.line.sockets.get(found.conversation.id);
+    const socket = found.line.sockets.get(id);
     if (socket !== "subscribed") throw new NotSubscribedError(socket);
     return found;
   }
+
+  const liveLine = (ref: ConversationRef) =>
+    subscribed(
+      ref,
+      eventually(ref, () => settledLine(ref)),
+    );
 
   async function dispatch(
     context: CommandContext,
@@ -310,25 +330,20 @@ export function createChatService(deps: {
     const { conversation: ref, commandId, kind } = context;
     // Only what the HQ has taken can be stopped.
     await sends.get(commandId)?.catch(() => {});
-    const finding =
-      kind === "cancel"
-        ? subscribed(readyEventually(ref))
-        : subscribed(stableConversation(ref)).catch((error) => {
-            // A page that is still there takes the answer back, and lets the user send it again.
-            if (isOnPage(watches.get(ref.id))) throw error;
-            return subscribed(readyEventually(ref));
-          });
-    const started = await finding;
-    if (started.conversation.activeTurnId !== commandId) {
-      throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
-    }
+    // A stop needs no read, which might fail: the HQ ignores one that comes too late.
+    const find = () => (kind === "cancel" ? settledLine(ref) : runningTurn(ref, commandId));
+    const started = await subscribed(ref, find()).catch((error) => {
+      // A page that is still there takes an answer back, and lets the user send it again.
+      if (kind === "answer" && isOnPage(watches.get(ref.id))) throw error;
+      return subscribed(ref, eventually(ref, find));
+    });
     assertCurrent(ref, started);
     const { transport, dispatches } = started.line;
     write(transport);
     dispatches.add(context);
     if (await transport.whenWritten(ref.id)) return;
     // The next subscription takes it along. A page that is still there sees to that, however late.
-    await subscribed(readyEventually(ref)).catch((error) => {
+    await liveLine(ref).catch((error) => {
       if (!isOnPage(watches.get(ref.id))) throw error;
     });
   }
@@ -355,8 +370,7 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const started = await subscribed(readyEventually(ref));
-    if (started.conversation.activeTurnId !== turnId) return;
+    const started = await liveLine(ref);
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);
   }
