@@ -1,4 +1,5 @@
-import { appendFile, readFile } from "node:fs/promises";
+import { appendFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
@@ -42,15 +43,15 @@ export function createDraftStore(dataDir: string): DraftStore {
   }
 
   /** What the system has of a file outlives the application, whatever ends that. */
-  const note = () =>
-    inTurn(async () => {
-      if (isSaved()) return;
-      const line = `\n${JSON.stringify(unsaved)}`;
-      isRefused = await appendFile(path, line, { mode: 0o600 }).then(
-        () => false,
-        () => true,
-      );
-    });
+  function note(): void {
+    if (isSaved()) return;
+    try {
+      appendFileSync(path, `\n${JSON.stringify(unsaved)}`, { mode: 0o600 });
+      isRefused = false;
+    } catch {
+      isRefused = true;
+    }
+  }
 
   function save(): Promise<void> {
     clearTimeout(timer);
@@ -62,6 +63,7 @@ export function createDraftStore(dataDir: string): DraftStore {
       await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
       const isNewer = ([key, draft]: [string, unknown]) => draft !== saved[key];
       unsaved = Object.fromEntries(Object.entries(unsaved).filter(isNewer));
+      note();
     }).catch((error: unknown) => {
       console.error("[drafts] could not be written:", error);
       timer ??= setTimeout(save, SAVE_AGAIN_MS);
@@ -72,7 +74,7 @@ export function createDraftStore(dataDir: string): DraftStore {
     read: () => inTurn(async () => withChanges(await read(), unsaved)),
     write(changes, isUrgent) {
       unsaved = { ...unsaved, ...changes };
-      void note();
+      note();
       if (isUrgent) void save();
       else timer ??= setTimeout(save, SAVE_AFTER_MS);
     },

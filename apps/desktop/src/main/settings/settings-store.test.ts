@@ -79,8 +79,6 @@ test("a killed application leaves the last word that was typed, and nothing of w
   await drafts.save();
   drafts.write({ message: null, pictures: null }, false);
   for (const message of ["H", "Half", "Half a\nthought"]) drafts.write({ message }, false);
-  // It is read in turn, after what has been written.
-  await drafts.read();
   expect(await createDraftStore(dir).read()).toEqual({ message: "Half a\nthought" });
 });
 
@@ -92,7 +90,7 @@ test("the end of the application finds everything that was typed, also during a 
   await vi.waitFor(() => expect(readdirSync(dir)).not.toEqual([]));
   drafts.write({ message: "Half a thought", sent: null }, false);
   await saving;
-  expect(await drafts.read()).toEqual({ message: "Half a thought" });
+  expect(await createDraftStore(dir).read()).toEqual({ message: "Half a thought" });
   await drafts.save();
   expect(stored()).toEqual({ message: "Half a thought" });
 });
