@@ -81,15 +81,21 @@ test("a picture from elsewhere is asked for only by a click", async () => {
   expect(await app.control.opened()).toEqual([]);
 });
 
-test("a picture that an agent drew in its text can be kept, also from within a link", async () => {
+test("a picture that an agent drew in its text can be kept, also one that is never done", async () => {
   const app = await openChat();
-  const svg = btoa('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>');
+  const tenfold = (n: number) => `<g id="g${n}">${`<use href="#g${n - 1}"/>`.repeat(10)}</g>`;
+  const shapes = `<g id="g0"><path d="M0 0h9v9"/></g>${[1, 2, 3, 4, 5, 6, 7].map(tenfold).join("")}`;
+  const svg = btoa(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60">${shapes}</svg>`,
+  );
   const say = `[![A sketch](data:image/svg+xml;base64,${svg})](https://example.com)`;
   playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
   await send(app, "Hi");
   await endOfReply(app);
   await conversation(app).getByRole("button", { name: "Show picture A sketch" }).click();
-  await conversation(app).getByRole("img", { name: "A sketch", exact: true }).hover();
+  const sketch = conversation(app).getByRole("img", { name: "A sketch", exact: true });
+  expect(await sketch.boundingBox()).toMatchObject({ width: 90, height: 60 });
+  await sketch.hover({ force: true });
   const download = app.page.waitForEvent("download");
   await conversation(app).getByRole("button", { name: "Download image" }).click();
   expect((await download).suggestedFilename()).toBe("image.svg");

@@ -3,11 +3,12 @@ import { type MouseEvent, useState } from "react";
 import { IMAGE_MEDIA_TYPES } from "../../../shared/chat-frames.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { Drawing } from "./drawing.tsx";
 
 /**
  * A picture that an agent put into its text. Merely to load it tells its server whatever the address
  * holds, and the agent may have been talked into that: one from elsewhere waits for a click. So does
- * a drawing: a few lines of it can keep the browser busy for ever, whenever the chat is opened.
+ * a drawing: a few lines of it can keep a processor busy for as long as they are shown.
  */
 export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: string }) {
   const [wanted, setWanted] = useState<string>();
@@ -43,13 +44,17 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
   }
   return (
     <span className="group/image relative my-2 inline-block max-w-full">
-      <img
-        src={src}
-        alt={alt}
-        referrerPolicy="no-referrer"
-        onError={() => setMissing(src)}
-        className="max-w-full rounded-control"
-      />
+      {src && URL.parse(src)?.protocol === "data:" && !isInline(src) ? (
+        <Drawing src={src} alt={alt} />
+      ) : (
+        <img
+          src={src}
+          alt={alt}
+          referrerPolicy="no-referrer"
+          onError={() => setMissing(src)}
+          className="max-w-full rounded-control"
+        />
+      )}
       <IconButton
         label="Download image"
         title="Download image"

@@ -80,7 +80,10 @@ test("a picture that comes with the text is there at once, and a drawing after a
   const sources = () => [...container.querySelectorAll("img")].map(({ src }) => src);
   expect(sources()).toEqual([picture]);
   fireEvent.click(screen.getByRole("button", { name: "Show picture Drawing" }));
-  expect(sources()).toEqual([picture, drawing]);
+  expect(sources()).toEqual([picture]);
+  const frame = container.querySelector("iframe");
+  expect(frame?.getAttribute("sandbox")).toBe("");
+  expect(frame?.srcdoc).toContain(`<img src="${drawing}">`);
   expect(screen.getByRole("button", { name: "Show picture sales.png" })).toBeTruthy();
 });
 

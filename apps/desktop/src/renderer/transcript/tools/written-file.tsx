@@ -1,3 +1,4 @@
+import { Drawing } from "../markdown/drawing.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { CodeArea } from "./code-area.tsx";
 import type { WrittenFilePreview } from "./written-file-preview.ts";
@@ -8,8 +9,8 @@ export function WrittenFile({ file }: { file: WrittenFilePreview }) {
       return <Markdown className="max-h-64 overflow-y-auto">{file.content}</Markdown>;
     case "image":
       return (
-        <div className="max-h-64 overflow-auto">
-          <img src={file.src} alt="SVG preview" className="max-h-60 max-w-full" />
+        <div className="max-h-64 overflow-auto *:max-h-60">
+          <Drawing src={file.src} alt="SVG preview" />
         </div>
       );
     case "code":
