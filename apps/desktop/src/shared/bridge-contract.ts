@@ -390,7 +390,7 @@ export const bridge = {
   settingsSet: request<[patch: DefaultChainPatch], void>("settings:set"),
   draftsRead: request<[], KeptDrafts>("drafts:read"),
   /** A draft that is null goes. */
-  draftsWrite: oneWay<[changes: Drafts, isUrgent: boolean]>("drafts:write"),
+  draftsWrite: oneWay<[changes: Drafts]>("drafts:write"),
   controlPlaneStatus: request<[], ControlPlaneStatus>("controlPlane:status"),
   controlPlaneSignIn: request<[], void>("controlPlane:signIn"),
   controlPlaneSignOut: request<[], void>("controlPlane:signOut"),

@@ -16,8 +16,8 @@ const SAVE_AGAIN_MS = 10_000;
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export interface DraftStore {
   read(): Promise<Drafts>;
-  /** A draft that is null goes. What is urgent is on its way to the disk at once. */
-  write(changes: Drafts, isUrgent: boolean): void;
+  /** A draft that is null goes. */
+  write(changes: Drafts): void;
   /** Never fails: what could not be written is tried again. */
   save(): Promise<void>;
   /** Whether the disk takes nothing, so that what was typed would end with the application. */
@@ -43,10 +43,9 @@ export function createDraftStore(dataDir: string): DraftStore {
   }
 
   /** What the system has of a file outlives the application, whatever ends that. */
-  function note(): void {
-    if (isSaved()) return;
+  function note(changes: Drafts): void {
     try {
-      appendFileSync(path, `\n${JSON.stringify(unsaved)}`, { mode: 0o600 });
+      appendFileSync(path, `\n${JSON.stringify(changes)}`, { mode: 0o600 });
       isRefused = false;
     } catch {
       isRefused = true;
@@ -63,7 +62,7 @@ export function createDraftStore(dataDir: string): DraftStore {
       await replaceFile(path, JSON.stringify(withChanges(stored, saved)), { mode: 0o600 });
       const isNewer = ([key, draft]: [string, unknown]) => draft !== saved[key];
       unsaved = Object.fromEntries(Object.entries(unsaved).filter(isNewer));
-      note();
+      if (!isSaved()) note(unsaved);
     }).catch((error: unknown) => {
       console.error("[drafts] could not be written:", error);
       timer ??= setTimeout(save, SAVE_AGAIN_MS);
@@ -72,11 +71,10 @@ export function createDraftStore(dataDir: string): DraftStore {
 
   return {
     read: () => inTurn(async () => withChanges(await read(), unsaved)),
-    write(changes, isUrgent) {
+    write(changes) {
       unsaved = { ...unsaved, ...changes };
-      note();
-      if (isUrgent) void save();
-      else timer ??= setTimeout(save, SAVE_AFTER_MS);
+      note(isRefused ? unsaved : changes);
+      timer ??= setTimeout(save, SAVE_AFTER_MS);
     },
     save,
     isStuck: () => isRefused && !isSaved(),

@@ -75,20 +75,20 @@ test("what a crash left of the drafts is gone with the next start", async () => 
 
 test("a killed application leaves the last word that was typed, and nothing of what was sent", async () => {
   const drafts = createDraftStore(dir);
-  drafts.write({ message: "Hello", pictures: "elsewhere" }, false);
+  drafts.write({ message: "Hello", pictures: "elsewhere" });
   await drafts.save();
-  drafts.write({ message: null, pictures: null }, false);
-  for (const message of ["H", "Half", "Half a\nthought"]) drafts.write({ message }, false);
+  drafts.write({ message: null, pictures: null });
+  for (const message of ["H", "Half", "Half a\nthought"]) drafts.write({ message });
   expect(await createDraftStore(dir).read()).toEqual({ message: "Half a\nthought" });
 });
 
 test("the end of the application finds everything that was typed, also during a save", async () => {
   const drafts = createDraftStore(dir);
   const stored = () => JSON.parse(readFileSync(join(dir, "drafts.json"), "utf8"));
-  drafts.write({ message: "Half", sent: "Hello" }, false);
+  drafts.write({ message: "Half", sent: "Hello" });
   const saving = drafts.save();
   await vi.waitFor(() => expect(readdirSync(dir)).not.toEqual([]));
-  drafts.write({ message: "Half a thought", sent: null }, false);
+  drafts.write({ message: "Half a thought", sent: null });
   await saving;
   expect(await createDraftStore(dir).read()).toEqual({ message: "Half a thought" });
   await drafts.save();
@@ -102,7 +102,7 @@ test("what was typed while the disk took nothing is on it soon after, also if no
   const file = join(dir, "drafts.json");
   mkdirSync(file);
   const drafts = createDraftStore(dir);
-  drafts.write({ message: "Half a thought" }, false);
+  drafts.write({ message: "Half a thought" });
   await drafts.save();
   expect(drafts.isStuck()).toBe(true);
   rmSync(file, { recursive: true });

@@ -59,14 +59,14 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
     before,
     write(value) {
       const changes = changesOf(saved, value);
-      keepDraft(key, changes, false, partOf(before, changes));
+      keepDraft(key, changes, partOf(before, changes));
     },
     over: (held, ours = value) => layOver(before, ours, held ?? ours),
     letGo() {
       const now = useDrafts.getState()[key];
       if (now !== undefined && now !== stored) {
         // The rest is a change of what was saved, not of what stood there before.
-        keep({ [beforeKey(key)]: partOf(value, now) }, false);
+        keep({ [beforeKey(key)]: partOf(value, now) });
         return false;
       }
       keepDraft(key, undefined);
@@ -93,21 +93,15 @@ export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
 /** `undefined` lets it go, with `before`: what the user saw when he began to change it. */
-export function keepDraft(
-  key: string,
-  draft: unknown,
-  isUrgent = draft === undefined,
-  before?: unknown,
-): void {
+export function keepDraft(key: string, draft: unknown, before?: unknown): void {
   if (useDrafts.getState()[key] === draft) return;
-  // What was sent must not stand in its box again after a crash.
-  keep({ [beforeKey(key)]: before, [key]: draft }, isUrgent);
+  keep({ [beforeKey(key)]: before, [key]: draft });
 }
 
 const beforeKey = (key: string): string => `${key} before`;
 
 /** On its way at once: the page may end at any time. The main process is what lets the disk rest. */
-function keep(entries: Drafts, isUrgent: boolean): void {
+function keep(entries: Drafts): void {
   const drafts = Object.entries({ ...useDrafts.getState(), ...entries });
   useDrafts.setState(Object.fromEntries(drafts.filter(([, draft]) => draft !== undefined)), true);
   const stored = Object.entries(entries)
@@ -116,7 +110,7 @@ function keep(entries: Drafts, isUrgent: boolean): void {
   if (stored.length === 0) return;
   const large = stored.filter(([key]) => isLarge(key));
   const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
-  api().draftsWrite({ ...Object.fromEntries(stored), ...Object.fromEntries(names) }, isUrgent);
+  api().draftsWrite({ ...Object.fromEntries(stored), ...Object.fromEntries(names) });
   writeLargeDrafts(Object.fromEntries(large)).catch((error: unknown) =>
     console.error("[drafts] pictures could not be written:", error),
   );

@@ -307,21 +307,15 @@ export function createChatService(deps: {
   }
 
   /** For commands whose refusal could only come back over a live socket. */
-  async function subscribed(
+  async function subscribed<Found extends TransportSnapshot>(
     { id }: ConversationRef,
-    finding: Promise<TransportSnapshot>,
-  ): Promise<TransportSnapshot> {
+    finding: Promise<Found>,
+  ): Promise<Found> {
     const found = await finding;
     const socket = found.line.sockets.get(id);
     if (socket !== "subscribed") throw new NotSubscribedError(socket);
     return found;
   }
-
-  const liveLine = (ref: ConversationRef) =>
-    subscribed(
-      ref,
-      eventually(ref, () => settledLine(ref)),
-    );
 
   async function dispatch(
     context: CommandContext,
@@ -343,7 +337,8 @@ export function createChatService(deps: {
     dispatches.add(context);
     if (await transport.whenWritten(ref.id)) return;
     // The next subscription takes it along. A page that is still there sees to that, however late.
-    await liveLine(ref).catch((error) => {
+    const next = eventually(ref, () => settledLine(ref));
+    await subscribed(ref, next).catch((error) => {
       if (!isOnPage(watches.get(ref.id))) throw error;
     });
   }
@@ -370,7 +365,9 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const started = await liveLine(ref);
+    const finding = eventually(ref, () => stableConversation(ref));
+    const started = await subscribed(ref, finding);
+    if (started.conversation.activeTurnId !== turnId) return;
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);
   }

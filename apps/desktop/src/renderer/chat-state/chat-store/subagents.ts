@@ -228,7 +228,7 @@ export function subagents(context: ChatContext) {
       const isRepeated = last.message === message;
       const requestId = isRepeated ? last.requestId : randomId();
       const rowId = pendingRowId(requestId);
-      keepDraft(sent, { message, requestId }, true);
+      keepDraft(sent, { message, requestId });
       const entry = get().subagents.find((subagent) => subagent.id === id);
       // A sub-agent that waits for an answer takes it into its running turn.
       const isParked = answering || entry?.status === "waiting_input";

@@ -93,12 +93,10 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
   if (!place || drafts.get(place.message) !== draft) return;
   // First, so that a message that is over leaves with them in one go.
   if (images !== before?.images) {
-    const hasSome = images.length > 0;
-    keepDraft(place.pictures, hasSome ? images.map(mobileImage) : undefined, hasSome);
+    keepDraft(place.pictures, images.length > 0 ? images.map(mobileImage) : undefined);
   }
   if (text === before?.text && sent === before.sent) return;
-  if (sent) keepDraft(place.message, keptDraft(now, sent), sent !== before?.sent);
-  else keepDraft(place.message, text || undefined);
+  keepDraft(place.message, sent ? keptDraft(now, sent) : text || undefined);
 }
 
 const nextChatWith = (agentId: string): ConversationKey => `gateway:next-with-${agentId}`;
@@ -130,7 +128,7 @@ export function handOver(chat: ConversationSummary): void {
   keep(draft, draft.getState());
   const { message, pictures } = placeOf(coming);
   drafts.delete(message);
-  keepDraft(pictures, undefined, false);
+  keepDraft(pictures, undefined);
   keepDraft(message, undefined);
 }
 
