@@ -28,6 +28,7 @@ export async function askBox(content: BoxContent, signal?: AbortSignal): Promise
   signal?.addEventListener("abort", cancel, { once: true });
 
   const shown = showBox(content, answer, cancel);
+  shown.catch(cancel);
   try {
     return await promise;
   } finally {

@@ -99,7 +99,8 @@ export async function startBrowser(
       if (!request.show) return page;
       page.window.show();
       page.window.focus();
-      await page.session.send("Page.bringToFront");
+      // Whoever closes it at once isn't waited for.
+      page.session.send("Page.bringToFront").catch(() => {});
       return page;
     },
     devtools() {
