@@ -4,7 +4,7 @@ import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
-import { isFocusLost } from "../../lib/use-focus-return.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -44,7 +44,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const closeForm = () => {
     flushSync(() => form.setOpen(false));
     // Its neighbours, "Remove" and "Retire", act at once: the next press must not be theirs.
-    if (isFocusLost()) editButton.current?.focus();
+    giveLostFocus(editButton.current);
   };
   const remove = () =>
     attempt(async () => {
