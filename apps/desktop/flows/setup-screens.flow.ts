@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { type AddressInfo, createServer } from "node:net";
+import { createServer } from "node:net";
 import { onTestFinished } from "vitest";
 import { accountWithHqAndPhone, signIn } from "./support/first-run.ts";
 import { keychainMayAsk } from "./support/main-process-preload.ts";
@@ -63,10 +63,11 @@ walk("first run", async () => ({
 
 /** The account has an HQ and a trusted phone, and another program has the new HQ's port at first. */
 walk("a second computer", async () => {
-  const other = createServer().listen(0, "127.0.0.1");
+  // The system gives those above to whoever asks next, also once this one is free again.
+  const port = 20_000 + (process.pid % 10_000);
+  const other = createServer().listen(port, "127.0.0.1");
   onTestFinished(() => void other.close());
   await once(other, "listening");
-  const { port } = other.address() as AddressInfo;
   const env = { ...keychainMayAsk, KM_GATEWAY_CHANNEL_PORT: String(port) };
   const freePort: Step = () => once(other.close(), "close");
 

@@ -78,7 +78,7 @@ walk("failed reads", async () => ({
       reload,
       see("region", "Conversation"),
     ],
-    "its models": [pressButton(/^anthropic\/claude/), read("The models did not load.")],
+    "its models": [pressButton(/^claude/), read("The models did not load.")],
     "its keys": [leave, pressButton("Replace API key"), read("could not be read.")],
     "needs you": [leave, go("/needs-you", /^Needs you/), alert],
     "a new agent": [go("/deploy", "Create agent"), read("Model catalog check failed.")],

@@ -174,6 +174,7 @@ export async function homeWithHq(): Promise<{ home: AppHome; hqFolder: string }>
   const activeHqId = randomUUID();
   const hqFolder = join(home.data, "orvanta", activeHqId);
   await mkdir(hqFolder, { recursive: true });
+  await writeFile(join(hqFolder, "hq.json"), "{}");
   await writeSettings(home, { ...AFTER_SETUP, activeHqId });
   return { home, hqFolder };
 }
