@@ -52,10 +52,9 @@ test("what was typed outlives a reload, a lost page and a killed application", a
   await again.page.reload();
   await holds(again, "");
   expect(await picture(again).count()).toBe(0);
-  await again.end();
 
-  const drafts = readFileSync(join(app.home.data, "drafts.json"), "utf8");
-  expect(drafts).not.toMatch(/verse|thought/);
+  const drafts = () => readFileSync(join(app.home.data, "drafts.json"), "utf8");
+  await expect.poll(drafts).not.toMatch(/verse|thought/);
 });
 
 test("each HQ has its own, and gives it back", async () => {

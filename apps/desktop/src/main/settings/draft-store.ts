@@ -9,7 +9,7 @@ import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
 import { unlessMissing } from "../lib/file-errors.ts";
 
 /** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
-const SAVE_AFTER_MS = 5000;
+const SAVE_AFTER_MS = 2000;
 /** A disk that was full may have space again, and nobody types on. */
 const SAVE_AGAIN_MS = 10_000;
 
