@@ -65,8 +65,8 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
   });
 
   /** Until its page is drawn the window has the application's colour, if it is to be seen at all. */
-  const findWindow = async ({ marker, background, show }: Placeholder) => {
-    const window = await desktop.findWindow(marker, ended);
+  const findWindow = async ({ marker, background, show }: Placeholder, closed: Promise<void>) => {
+    const window = await desktop.findWindow(marker, closed);
     if (/^#[\da-f]{6}$/i.test(background))
       window.setBackground(Number.parseInt(background.slice(1), 16));
     if (!show) window.hide(false);
@@ -75,21 +75,25 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
 
   return async (placeholder: Placeholder): Promise<PageTarget> => {
     const { marker, file } = placeholder;
-    const found = findWindow(placeholder);
+    const { promise: closed, resolve: close } = Promise.withResolvers<void>();
+    ended.then(close);
+    const found = findWindow(placeholder, closed);
     // A browser that ends at once is started anew, and nobody waits for its window.
     found.catch(() => {});
-    const targetId = await new Promise<string>((resolve) => waiting.set(marker, resolve));
+    const targetId = await new Promise<string>((resolve) => {
+      waiting.set(marker, (targetId) => {
+        // Its user may close it before anything else is known of it.
+        connection.on("Target.targetDestroyed", (event) => {
+          if (event.targetId === targetId) close();
+        });
+        resolve(targetId);
+      });
+    });
     const [{ sessionId }, { windowId }, window] = await Promise.all([
       connection.send("Target.attachToTarget", { targetId, flatten: true }),
       connection.send("Browser.getWindowForTarget", { targetId }),
       found,
     ]);
-    const closed = new Promise<void>((resolve) => {
-      connection.on("Target.targetDestroyed", (event) => {
-        if (event.targetId === targetId) resolve();
-      });
-      ended.then(resolve);
-    });
     const session = connection.page(sessionId);
     await placeholderLoaded(session, marker, closed);
     rmSync(file, { force: true });
@@ -133,5 +137,6 @@ async function placeholderLoaded(page: Session, marker: string, closed: Promise<
   closed.then(() => {
     isClosed = true;
   });
-  while (!isClosed && !(await isLoaded())) await sleep(10);
+  // Chromium leaves open what a page was asked that has been closed.
+  while (!isClosed && !(await Promise.race([isLoaded(), closed]))) await sleep(10);
 }

@@ -6,8 +6,8 @@ import { openProperties, words } from "./properties.ts";
 export interface Desktop {
   /** Whether a window manager runs: a bare virtual display has none, and no programs of a desktop. */
   managed: boolean;
-  /** Waits for the window whose class holds the given text, until `ended`. */
-  findWindow(className: string, ended: Promise<void>): Promise<DesktopWindow>;
+  /** Waits for the window whose class holds the given text, until it is `closed`. */
+  findWindow(className: string, closed: Promise<void>): Promise<DesktopWindow>;
   /** What the screen shows now: four bytes for each pixel, blue first. */
   picture(): Promise<{ width: number; height: number; bitmap: Buffer }>;
   readonly ended: Promise<unknown>;
@@ -37,9 +37,9 @@ export async function openDesktop(display: string): Promise<Desktop> {
   return {
     managed,
     ended: x.ended,
-    async findWindow(className, ended) {
+    async findWindow(className, closed) {
       let isOver = false;
-      ended.then(() => {
+      closed.then(() => {
         isOver = true;
       });
       while (!isOver) {
@@ -51,7 +51,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
         }
         await sleep(FIND_PAUSE_MS);
       }
-      throw new Error("The window's browser has ended");
+      throw new Error("The window has been closed");
     },
     async picture() {
       const { width, height } = x.screen;
