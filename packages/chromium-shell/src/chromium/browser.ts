@@ -67,6 +67,8 @@ export async function startBrowser(
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const awaitPage = awaitPages(connection, desktop, ended);
   const page = awaitPage(placeholder);
+  // Told below, unless the browser has ended before.
+  page.catch(() => {});
   await Promise.race([connection.send("Target.setDiscoverTargets", { discover: true }), failed]);
 
   for (const [permission, names] of Object.entries(PERMISSIONS)) {

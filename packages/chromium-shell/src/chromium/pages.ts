@@ -78,9 +78,7 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
     const { promise: closed, resolve: close } = Promise.withResolvers<void>();
     ended.then(close);
     const found = findWindow(placeholder, closed);
-    // A browser that ends at once is started anew, and nobody waits for its window.
-    found.catch(() => {});
-    const targetId = await new Promise<string>((resolve) => {
+    const created = new Promise<string>((resolve) => {
       waiting.set(marker, (targetId) => {
         // Its user may close it before anything else is known of it.
         connection.on("Target.targetDestroyed", (event) => {
@@ -89,6 +87,8 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
         resolve(targetId);
       });
     });
+    // A browser that ends at once creates no page. It is started anew.
+    const targetId = await Promise.race([created, found.then(() => created)]);
     const [{ sessionId }, { windowId }, window] = await Promise.all([
       connection.send("Target.attachToTarget", { targetId, flatten: true }),
       connection.send("Browser.getWindowForTarget", { targetId }),
