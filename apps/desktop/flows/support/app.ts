@@ -4,10 +4,9 @@ import { once } from "node:events";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join, resolve } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
-import { onTestFinished } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import { ownBusName } from "../../../../tools/system/bus-name.ts";
 import { startKeyring } from "../../../../tools/system/keyring-session.ts";
 import { hasInEnvironment, runningProcesses } from "../../../../tools/system/processes.ts";
@@ -83,7 +82,9 @@ export async function startedAnew(before: RunningApp): Promise<RunningApp> {
 async function openPage(started: AppProcess): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
   whenDone(() => control.disconnect());
-  const { pathname } = await mainPageAddress(control);
+  const { pathname } = await mainPageAddress(control).catch((cause) => {
+    throw new Error(`The application opened no page.\n${started.output()}`, { cause });
+  });
   const browser = await chromium.connectOverCDP(await control.devtools());
   // The browser lists its pages in no particular order.
   const pages = browser.contexts()[0]?.pages() ?? [];
@@ -96,13 +97,14 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
 }
 
 /** Once its page has loaded. The main window is the first to open, and has no address at first. */
-async function mainPageAddress(control: Control): Promise<URL> {
-  while (true) {
-    const [window] = await control.windows();
-    if (window?.url && !window.loading) return new URL(window.url);
-    await sleep(25);
-  }
-}
+const mainPageAddress = (control: Control): Promise<URL> =>
+  vi.waitUntil(
+    async () => {
+      const [window] = await control.windows();
+      return window?.url && !window.loading && new URL(window.url);
+    },
+    { timeout: 60_000, interval: 25 },
+  );
 
 /** Prints what a failed test leaves behind, since a rare failure may not come again. */
 export function describeIfTestFails(app: RunningApp): void {
