@@ -92,15 +92,16 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
 
   /** The words that the next ones go on from, while nothing else stands after them. */
   let prose: Prose | null = null;
+  /** Many agents write an empty line before each tool call, which would part the calls. */
+  const emptyLines = new Set<ReplyBlock>();
   function addProse(kind: Prose["kind"], text: string): void {
-    if (text) closeQuestions();
-    if (prose && prose === blocks.at(-1) && prose.kind === kind) {
-      prose = { key: prose.key, kind, text: prose.text + text };
-      blocks[blocks.length - 1] = prose;
-    } else if (text) {
-      prose = { key: nextKey(kind), kind, text };
-      blocks.push(prose);
-    }
+    if (!text) return;
+    closeQuestions();
+    const before = prose && prose === blocks.at(-1) && prose.kind === kind ? prose : null;
+    prose = { key: before?.key ?? nextKey(kind), kind, text: (before?.text ?? "") + text };
+    blocks[blocks.length - (before ? 1 : 0)] = prose;
+    const isEmpty = (!before || emptyLines.has(before)) && !/\S/.test(text);
+    if (isEmpty) emptyLines.add(prose);
   }
 
   let hasOpenQuestions = false;
@@ -187,7 +188,8 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
 
     /** What stands at the end of a live reply is still going on. */
     shown(end: MobileAgentEvent | undefined): ReplyBlock[] {
-      const seen = blocks.length > 1 ? blocks.filter(isSeen) : [...blocks];
+      const hidesLines = emptyLines.size > 0 && blocks.length > 1;
+      const seen = hidesLines ? blocks.filter((block) => !emptyLines.has(block)) : [...blocks];
       const shown = hasSends ? groupCrewletSends(seen) : seen;
       const last = shown.at(-1);
       if (!isLive || !last) return shown;
@@ -198,9 +200,6 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
     },
   };
 }
-
-/** Many agents write an empty line before each tool call, which would part the calls. */
-const isSeen = (block: ReplyBlock): boolean => !("text" in block) || /\S/.test(block.text);
 
 const finishedCalls = new WeakMap<MobileAgentEvent, ToolCall>();
 
