@@ -171,10 +171,13 @@ describe("in the system's keychain", () => {
     expect(await store.getChatToken(winner)).toBe("own");
     expect(await store.getGatewayToken(other)).toBeNull();
     expect(await open().getGatewayToken("")).toBeNull();
-    expect(statSync(join(dir, "owners")).mode & 0o777).toBe(0o700);
+    const { mode, mtimeMs } = statSync(join(dir, "owners"));
+    expect(mode & 0o777).toBe(0o700);
 
     await store.setGatewayToken("", "left again");
     expect(await open().migrateLegacyBearers(other)).toBe(false);
+    // A write that isn't needed would fail on a full disk.
+    expect(statSync(join(dir, "owners")).mtimeMs).toBe(mtimeMs);
     expect(await store.getGatewayToken("")).toBe("left again");
     await store.setGatewayToken("", "");
   });

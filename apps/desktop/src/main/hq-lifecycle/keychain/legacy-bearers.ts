@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { createFileOnce, flushFolder } from "../../lib/atomic-file.ts";
+import { exists } from "../../lib/file-errors.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import type { KeychainCalls } from "./keychain-calls.ts";
 
@@ -37,12 +38,15 @@ async function claimLegacyBearers(
   hqId: string,
   { service, dir }: { readonly service: string; readonly dir: string },
 ): Promise<string> {
-  await mkdir(dir, { recursive: true, mode: 0o700 });
-  await chmod(dir, 0o700);
   const name = createHash("sha256").update(service).digest("hex");
   const path = join(dir, `${name}-legacy-bearers.json`);
-  await createFileOnce(path, JSON.stringify({ hqId }), { mode: 0o600 });
-  await flushFolder(dir);
+  // A full disk must not keep anybody from an HQ that runs.
+  if (!(await exists(path))) {
+    await mkdir(dir, { recursive: true, mode: 0o700 });
+    await chmod(dir, 0o700);
+    await createFileOnce(path, JSON.stringify({ hqId }), { mode: 0o600 });
+    await flushFolder(dir);
+  }
   const record = parseJson(await readFile(path, "utf8"));
   if (!isRecord(record) || !isNonemptyString(record.hqId)) {
     throw new Error("Invalid legacy bearer migration owner record");
