@@ -129,6 +129,7 @@ test.each([
   write("Hello");
   if (isSent) await press("Enter");
   if (isSent) write("Hello again");
+  const field = messageBox();
   if (isLeft) await show(dates);
   const next = { ...plans, id: "c3", title: "New Conversation", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, next);
@@ -136,6 +137,8 @@ test.each([
   await after(20);
   if (isLeft) await begin();
   expect(messageBox().value).toBe(isSent ? "again" : "Hello");
+  // An input method may be in the middle of a word.
+  if (!isLeft) expect(messageBox()).toBe(field);
   expect(chat.sent()).toEqual(isSent ? ["Hello"] : []);
   await show(plans);
   expect(messageBox().value).toBe("To the old one");

@@ -43,6 +43,7 @@ export interface OlderTwins {
 
 /** A message that is being written: in the message box, or once more in the queue. */
 export interface ComposerDraft extends Message {
+  readonly id: string;
   /** Grows with every change, so that an answer from the HQ can tell what it is about. */
   readonly revision: number;
   /** How many files are being read. */
@@ -67,6 +68,7 @@ export interface Payload {
 
 export const createDraft = (text = "", images: readonly ImageAttachment[] = []): DraftStore =>
   createStore<ComposerDraft>()(() => ({
+    id: crypto.randomUUID(),
     text,
     images,
     revision: 0,
