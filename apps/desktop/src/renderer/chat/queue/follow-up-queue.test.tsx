@@ -116,6 +116,7 @@ test("a change that wasn't saved before a reload is open again, or moves on when
   await show(dates);
   await show(plans);
   expect(editor().value).toBe("with the right date");
+  expect(document.activeElement).toBe(messageBox());
 
   rewrite(first.text);
   attach();
