@@ -8,6 +8,7 @@ import {
   accepted,
   bootstrap,
   done,
+  listOf,
   pendingInput,
   storedRun,
 } from "../../chat-state/testing/fixtures.ts";
@@ -142,6 +143,18 @@ test.each([
   expect(chat.sent()).toEqual(isSent ? ["Hello"] : []);
   await show(plans);
   expect(messageBox().value).toBe("To the old one");
+});
+
+test("a coming chat gets what is typed also while the list of chats is still read", async () => {
+  let read: BridgeApi["chatListConversations"] = async () => listOf([plans, dates]);
+  await openChat({ chatListConversations: (...page) => read(...page) });
+  read = () => new Promise(() => {});
+  const { loadConversations, createConversation } = useChatStore.getState();
+  act(() => void loadConversations());
+  act(() => void createConversation("a1"));
+  write("Hello");
+  await show(plans);
+  expect(messageBox().value).toBe("");
 });
 
 test("what is typed for a coming chat leaves alone what stands in an older unused one", async () => {
