@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
@@ -119,6 +120,11 @@ test("text and images wait in their chat, and the limits of images are explained
   await page.getByRole("button", { name: "First", exact: true }).click();
   await expect.poll(() => messageBox(app).inputValue()).toBe("half a thought");
   expect(await page.getByRole("img", { name: /^Attachment/ }).count()).toBe(2);
+
+  await page.setViewportSize({ width: 800, height: 300 });
+  await messageBox(app).fill("A line\n".repeat(9));
+  const { y = 0, height = 0 } = (await button(page, "Send message").boundingBox()) ?? {};
+  expect(y + height).toBeLessThan(300);
 });
 
 const toEndOf = (app: RunningApp): Promise<number> =>

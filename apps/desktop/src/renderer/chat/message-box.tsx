@@ -1,10 +1,11 @@
 import type { RefObject } from "react";
+import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
 import { ChatComposer } from "./composer/composer.tsx";
-import { comingChatKey, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
+import { comingChatKey, draftFor, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
@@ -19,7 +20,7 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
   if (comingKey) {
     return (
       <ChatComposer
-        key="coming"
+        key={fieldKey(comingKey)}
         conversationKey={comingKey}
         isReplying={false}
         isEditable
@@ -35,13 +36,14 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
     return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
   }
   const isReplying = Boolean(chat?.activeTurnId);
+  const conversationKey = chat?.key ?? NO_CONVERSATION;
   // After a start the list, which tells whether the HQ is there, may come later than the chat itself.
   const isListed = chat?.row !== undefined;
   const isAway = isListed && (!isOnline || chat.row.offline);
   return (
     <ChatComposer
-      key={chat?.key}
-      conversationKey={chat?.key ?? NO_CONVERSATION}
+      key={fieldKey(conversationKey)}
+      conversationKey={conversationKey}
       isReplying={isReplying}
       // Whoever is in the middle of a sentence when the line drops goes on writing it.
       isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
@@ -53,6 +55,12 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
     />
   );
 }
+
+/**
+ * What is written for a coming chat goes over to it, and its field with it: in another one an input
+ * method would begin the word anew in its middle.
+ */
+const fieldKey = (conversation: ConversationKey): string => draftFor(conversation).getState().id;
 
 function placeholderFor(chat: SelectedChat | null, isAway: boolean): string {
   if (!chat) return "Select a conversation first";

@@ -17,14 +17,19 @@ export function TextBox({ value, ref, ...rest }: TextBoxProps) {
   return <textarea ref={box} dir="auto" {...rest} />;
 }
 
-/** What is taken away at the beginning, as it was sent, leaves the caret where the user writes on. */
+/**
+ * Whoever writes goes on in the same place when what stands before it is taken away, as it was sent,
+ * or when something is added behind it.
+ */
 function replaceText(box: HTMLTextAreaElement, text: string): void {
   const { value: before, selectionStart, selectionEnd } = box;
-  if (document.activeElement === box) editText(box, text);
+  const isWriting = document.activeElement === box;
+  if (isWriting) editText(box, text);
   box.value = text;
-  if (!before.endsWith(text)) return;
-  const taken = before.length - text.length;
-  box.setSelectionRange(Math.max(selectionStart - taken, 0), Math.max(selectionEnd - taken, 0));
+  const keepCaret = (taken: number) =>
+    box.setSelectionRange(Math.max(selectionStart - taken, 0), Math.max(selectionEnd - taken, 0));
+  if (before.endsWith(text)) keepCaret(before.length - text.length);
+  else if (isWriting && before !== "" && text.startsWith(before)) keepCaret(0);
 }
 
 /**

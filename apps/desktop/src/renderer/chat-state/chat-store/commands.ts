@@ -82,10 +82,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return created;
   }
 
-  async function unusedOrNew(
-    agentId: string,
-    reservation: MainChatReservation,
-  ): Promise<ConversationSummary> {
+  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
     if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
     const { conversations, projections } = get();
@@ -97,10 +94,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );
-    if (unused) return unused;
-    const made = createOnce(agentId);
-    set({ comingChat: { agentId, reservation, made } });
-    return made;
+    return unused ?? createOnce(agentId);
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
@@ -132,7 +126,10 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
-      const conversation = await unusedOrNew(agentId, reservation).catch((error) => {
+      const made = unusedOrNew(agentId);
+      // At once: the list may be long in coming, and the last chat would get what is typed meanwhile.
+      set({ comingChat: { agentId, reservation, made } });
+      const conversation = await made.catch((error) => {
         if (reservation === get().mainChatSelectionGeneration) {
           set({
             comingChat: null,

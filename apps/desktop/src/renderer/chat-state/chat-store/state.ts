@@ -42,7 +42,7 @@ export interface ChatState extends ConversationRecords {
   readonly mainChatSurfaceActive: boolean;
   /** Grows with every claim to the selection, and as the chat screen comes and goes. */
   readonly mainChatSelectionGeneration: MainChatReservation;
-  /** The chat that the HQ is making, with its claim. */
+  /** The new chat that was asked for and isn't there yet, with its claim. */
   readonly comingChat: {
     readonly agentId: string;
     readonly reservation: MainChatReservation;

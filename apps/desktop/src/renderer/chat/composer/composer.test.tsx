@@ -8,6 +8,7 @@ import {
   accepted,
   bootstrap,
   done,
+  listOf,
   pendingInput,
   storedRun,
 } from "../../chat-state/testing/fixtures.ts";
@@ -129,6 +130,7 @@ test.each([
   write("Hello");
   if (isSent) await press("Enter");
   if (isSent) write("Hello again");
+  const field = messageBox();
   if (isLeft) await show(dates);
   const next = { ...plans, id: "c3", title: "New Conversation", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, next);
@@ -136,9 +138,23 @@ test.each([
   await after(20);
   if (isLeft) await begin();
   expect(messageBox().value).toBe(isSent ? "again" : "Hello");
+  // An input method may be in the middle of a word.
+  if (!isLeft) expect(messageBox()).toBe(field);
   expect(chat.sent()).toEqual(isSent ? ["Hello"] : []);
   await show(plans);
   expect(messageBox().value).toBe("To the old one");
+});
+
+test("a coming chat gets what is typed also while the list of chats is still read", async () => {
+  let read: BridgeApi["chatListConversations"] = async () => listOf([plans, dates]);
+  await openChat({ chatListConversations: (...page) => read(...page) });
+  read = () => new Promise(() => {});
+  const { loadConversations, createConversation } = useChatStore.getState();
+  act(() => void loadConversations());
+  act(() => void createConversation("a1"));
+  write("Hello");
+  await show(plans);
+  expect(messageBox().value).toBe("");
 });
 
 test("what is typed for a coming chat leaves alone what stands in an older unused one", async () => {

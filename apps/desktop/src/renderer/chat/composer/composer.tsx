@@ -107,7 +107,7 @@ export function ChatComposer({
   };
 
   return (
-    <div className="flex shrink-0 flex-col gap-2">
+    <div className="contents">
       <Thumbnails
         images={draft.images}
         name="Attachment"
@@ -133,7 +133,7 @@ export function ChatComposer({
         }}
         data-takes-files
         onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
-        className="flex items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
+        className="flex min-h-11 items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
       >
         <AttachButton
           label="Choose image attachments"
@@ -151,7 +151,7 @@ export function ChatComposer({
           onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
           onKeyDown={onKeyDown}
           onPaste={({ clipboardData }) => attach(pastedFiles(clipboardData))}
-          className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
+          className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none self-stretch bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
         />
         {isReplying && (
           <IconButton label="Cancel response" onClick={onStop} className="bg-overlay text-ink">

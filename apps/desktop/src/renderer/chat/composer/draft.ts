@@ -43,6 +43,7 @@ export interface OlderTwins {
 
 /** A message that is being written: in the message box, or once more in the queue. */
 export interface ComposerDraft extends Message {
+  readonly id: string;
   /** Grows with every change, so that an answer from the HQ can tell what it is about. */
   readonly revision: number;
   /** How many files are being read. */
@@ -67,6 +68,7 @@ export interface Payload {
 
 export const createDraft = (text = "", images: readonly ImageAttachment[] = []): DraftStore =>
   createStore<ComposerDraft>()(() => ({
+    id: crypto.randomUUID(),
     text,
     images,
     revision: 0,
@@ -107,27 +109,34 @@ export const restBehind = (sent: Message, { text, images }: Message): Message | 
 /** Takes out what has arrived. What was written behind it stays. */
 export function takeSent(draft: DraftStore, sent = draft.getState().sent): void {
   if (!sent) return;
-  const now = draft.getState();
-  if (!now.isComposing) {
-    const rest = restBehind(sent, now);
+  if (draft.getState().isComposing) draft.setState({ sent: null });
+  onceWordIsWritten(draft, () => {
+    const rest = restBehind(sent, draft.getState());
     if (rest) updateDraft(draft, { ...rest, sent: null, imageProblem: null, failure: null });
     else draft.setState({ sent: null });
-    return;
-  }
-  draft.setState({ sent: null });
-  const stop = draft.subscribe(({ isComposing }) => {
-    if (isComposing) return;
-    stop();
-    takeSent(draft, sent);
   });
 }
 
-/** Puts one draft behind what another one holds already. */
-export function addDraft(draft: DraftStore, other: DraftStore): void {
-  const [first, second] = [draft.getState(), other.getState()];
-  updateDraft(draft, {
-    text: [first.text, second.text].filter(Boolean).join("\n\n"),
-    images: [...first.images, ...second.images],
+/** Puts a message behind what a draft holds already. */
+export function addMessage(draft: DraftStore, { text, images }: Message): void {
+  onceWordIsWritten(draft, () => {
+    const first = draft.getState();
+    updateDraft(draft, {
+      text: [first.text, text].filter(Boolean).join("\n\n"),
+      images: [...first.images, ...images],
+    });
+  });
+}
+
+function onceWordIsWritten(draft: DraftStore, change: () => void): void {
+  if (!draft.getState().isComposing) {
+    change();
+    return;
+  }
+  const stop = draft.subscribe(({ isComposing }) => {
+    if (isComposing) return;
+    stop();
+    change();
   });
 }
 

@@ -16,7 +16,7 @@ export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps
   return (
     <ul
       onWheel={wheelSideways}
-      className="[scrollbar-width:none] flex gap-2.5 overflow-x-auto pt-1.5"
+      className="[scrollbar-width:none] flex shrink-0 gap-2.5 overflow-x-auto pt-1.5"
     >
       {images.map(({ id, preview }, index) => (
         <li key={id} className="relative shrink-0">

@@ -30,7 +30,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <TextBox
-        ref={focusAtEnd}
+        ref={caretToEnd}
         aria-label={`Edit Follow Up text, ${position}`}
         rows={2}
         value={text}
@@ -72,9 +72,4 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
       </div>
     </div>
   );
-}
-
-function focusAtEnd(field: HTMLTextAreaElement | null): void {
-  field?.focus();
-  caretToEnd(field);
 }

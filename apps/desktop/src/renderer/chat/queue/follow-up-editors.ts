@@ -7,7 +7,7 @@ import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
 import {
-  addDraft,
+  addMessage,
   createDraft,
   type DraftStore,
   payloadFromDraft,
@@ -96,7 +96,8 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
       text,
       ...(images && { images }),
     });
-    if (draft.getState().revision > 0 && !isSaved) addDraft(draftFor(conversation), draft);
+    if (draft.getState().revision > 0 && !isSaved)
+      addMessage(draftFor(conversation), draft.getState());
     closeEditor(key);
   }
   return orphans.length > 0;

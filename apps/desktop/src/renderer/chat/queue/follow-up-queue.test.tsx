@@ -6,7 +6,7 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { bootstrap, inputFrame, pendingInput } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { keepDraft } from "../../hq-state/drafts.ts";
-import { dates, messageBox, openChat, plans, show } from "../../testing/open-chat.tsx";
+import { dates, messageBox, openChat, plans, show, write } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { editorKey, useFollowUpEditors } from "./follow-up-editors.ts";
 
@@ -116,6 +116,7 @@ test("a change that wasn't saved before a reload is open again, or moves on when
   await show(dates);
   await show(plans);
   expect(editor().value).toBe("with the right date");
+  expect(document.activeElement).toBe(messageBox());
 
   rewrite(first.text);
   attach();
@@ -145,6 +146,21 @@ test("an edit whose follow-up goes out first moves to the message box", async ()
   expect(screen.getByText("Delivering…")).toBeTruthy();
   expect(messageBox().value).toBe("with the right date");
   expect(document.activeElement).toBe(messageBox());
+});
+
+test("an edit that moves to the message box leaves alone what is being written there", async () => {
+  await openQueue();
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("with the right date");
+  messageBox().focus();
+  write("And にほ");
+  fireEvent.compositionStart(messageBox());
+  await tell("input_updated", 1, { ...first, state: "delivering", revision: 2 });
+  expect(messageBox().value).toBe("And にほ");
+  fireEvent.compositionEnd(messageBox());
+  await after(20);
+  expect(messageBox().value).toBe("And にほ\n\nwith the right date");
+  expect(messageBox().selectionStart).toBe("And にほ".length);
 });
 
 test("an edit that was saved just before its follow-up goes out doesn't move there", async () => {

@@ -55,6 +55,12 @@ export function FollowUpRow({
       }
     });
   };
+  const edit = () => {
+    report(null);
+    flushSync(() => openEditor(conversationKey(conversation), item));
+    // One that opens by itself, as the chat does, leaves the keyboard to whoever writes elsewhere.
+    row.current?.querySelector("textarea")?.focus();
+  };
   const close = () => {
     lastSaved.current = null;
     flushSync(() => closeEditor(editor));
@@ -94,10 +100,7 @@ export function FollowUpRow({
                 label={`Edit Follow Up, ${position}`}
                 tooltip="Edit"
                 disabled={isRemoving}
-                onClick={() => {
-                  report(null);
-                  openEditor(conversationKey(conversation), item);
-                }}
+                onClick={edit}
               >
                 <Pencil />
               </IconButton>
