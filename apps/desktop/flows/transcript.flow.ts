@@ -21,6 +21,19 @@ test("each block of a reply runs in the direction of its script, and code from t
   );
 });
 
+test("a long address or path in a table leaves the other columns their room", async () => {
+  const app = await openChat();
+  const words = "some words of what it says ".repeat(4);
+  const long = "a/very/long/path/".repeat(8);
+  const rows = [`https://a.co/${long}`, `\`${long}\``].map((cell) => `| ${cell} | ${words} |`);
+  const say = ["| Where | What |", "|-|-|", ...rows].join("\n");
+  playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
+  await send(app, "Hi");
+  await endOfReply(app);
+  const what = conversation(app).getByRole("columnheader", { name: "What" });
+  expect((await what.boundingBox())?.width).toBeGreaterThan(250);
+});
+
 test("tool calls open to what they did", async () => {
   const app = await openChat();
   const chat = conversation(app);

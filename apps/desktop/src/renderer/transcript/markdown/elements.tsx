@@ -36,6 +36,10 @@ export const codeBlock = ({ info }: Token, code: string): ReactNode => (
   <CodeBlock code={code.replace(/\n$/, "")} language={info.trim().split(/\s/)[0]} />
 );
 
+/** An address or a path that didn't break would take the room of all the other columns. */
+const WORDS_IN_CELLS =
+  "[&_:is(a,code)]:inline-block [&_:is(a,code)]:max-w-60 [&_:is(a,code)]:wrap-break-word [&_:is(a,code)]:[baseline-source:first]";
+
 const looks: Readonly<Record<string, string>> = {
   h1: "mt-6 mb-3 font-semibold text-heading",
   h2: "mt-6 mb-2 font-semibold text-title",
@@ -49,7 +53,7 @@ const looks: Readonly<Record<string, string>> = {
   li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: "wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui",
+  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui`,
   th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
   td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
