@@ -4,6 +4,7 @@ import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { offerFocus } from "../../lib/offer-focus.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -123,7 +124,7 @@ function Details(props: SkillCardProps & { onClose: () => void }) {
     >
       <TextArea
         mono
-        autoFocus
+        ref={offerFocus}
         labelHidden
         label={`Instructions of ${name}`}
         rows={10}
