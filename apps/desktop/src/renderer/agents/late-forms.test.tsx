@@ -8,6 +8,15 @@ import { SkillsTab } from "./skills/skills-tab.tsx";
 
 afterEach(cleanup);
 
+const memory: MemoryEntry = {
+  name: "tea",
+  description: "Green",
+  content: "Two minutes.",
+  type: "user",
+  source: "agent",
+  updatedAt: "",
+};
+
 const press = async (name: string | RegExp) => {
   const button = await screen.findByRole("button", { name });
   button.focus();
@@ -21,10 +30,7 @@ test.each([
   { tab: "skill", goesOn: true },
 ])("a $tab that is read late takes the keyboard unless the user writes: $goesOn", async (given) => {
   const { tab, goesOn } = given;
-  const texts = { name: "tea", description: "Green", content: "Two minutes." };
-  const memory = { ...texts, type: "user", source: "agent", updatedAt: "" } as MemoryEntry;
-  const skill: SkillRecord = { ...texts, source: "managed", editable: true };
-  const { content: _, ...listed } = skill;
+  const listed: SkillRecord = { name: "", description: "", source: "managed", editable: true };
   const isRead = Promise.withResolvers<void>();
   installFakeBridge({
     memoryList: async () => Array.from("123456", (name) => ({ ...memory, name })),
@@ -32,7 +38,7 @@ test.each([
     memoryGet: () => isRead.promise.then(() => memory),
     skillsList: async () => Array.from("123456", (name) => ({ ...listed, name })),
     skillsGetConfig: async () => ({ paths: [] }),
-    skillsGet: () => isRead.promise.then(() => skill),
+    skillsGet: () => isRead.promise.then(() => ({ ...listed, name: "1", content: "" })),
   });
   render(tab === "memory" ? <MemoryTab agentId="a1" /> : <SkillsTab agentId="a1" />);
   if (tab === "memory") await press(/^1/);
@@ -43,4 +49,24 @@ test.each([
   await act(async () => isRead.resolve());
   expect(document.activeElement === filter).toBe(goesOn);
   expect(document.activeElement?.matches("input, textarea")).toBe(true);
+});
+
+test("a memory's form can be left while the HQ is slow to save it, and loses nothing", async () => {
+  const isSaved = Promise.withResolvers<void>();
+  installFakeBridge({
+    memoryList: async () => [memory],
+    memoryGetConfig: async () => ({ enabled: true, sweep: "auto" }),
+    memoryGet: async () => memory,
+    memoryPut: () => isSaved.promise,
+  });
+  render(<MemoryTab agentId="a1" />);
+  await press(/^tea/);
+  await press("Edit");
+  fireEvent.change(await screen.findByLabelText("Description"), { target: { value: "Black" } });
+  await press("Save");
+  fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
+  expect(screen.queryByRole("dialog")).toBeNull();
+  screen.getByText("Not saved");
+  await act(async () => isSaved.resolve());
+  expect(screen.queryByText("Not saved")).toBeNull();
 });
