@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { MemoryEntry, SkillRecord } from "../../shared/agents.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { MemoryTab } from "./memory/memory-tab.tsx";
@@ -69,4 +69,30 @@ test("a memory's form can be left while the HQ is slow to save it, and loses not
   screen.getByText("Not saved");
   await act(async () => isSaved.resolve());
   expect(screen.queryByText("Not saved")).toBeNull();
+});
+
+test("whoever comes back to a skill that is still being installed can't install it twice", async () => {
+  const isInstalled = Promise.withResolvers<void>();
+  const skillsInstall = vi.fn(() => isInstalled.promise);
+  installFakeBridge({
+    skillsList: async () => [],
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsInstall,
+  });
+  const source = () => screen.getByLabelText<HTMLInputElement>("Skill source");
+  render(<SkillsTab agentId="a1" />);
+  await screen.findByText("No skills yet.");
+  await press("+ Install");
+  fireEvent.change(source(), { target: { value: "git:owner/notes" } });
+  await press("Install");
+  await expect.poll(() => skillsInstall.mock.calls).toHaveLength(1);
+  cleanup();
+
+  render(<SkillsTab agentId="a1" />);
+  await screen.findByText("No skills yet.");
+  await press(/^\+ Install/);
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Install" }).disabled).toBe(true);
+  await act(async () => isInstalled.resolve());
+  expect(source().value).toBe("");
+  expect(source().matches(":disabled")).toBe(false);
 });

@@ -117,6 +117,7 @@ function Details(props: SkillCardProps & { onClose: () => void }) {
   return (
     <SkillForm
       submitLabel="Save"
+      id={`${agentId} ${draftOf(skill)}`}
       draft={draft}
       isGone={form.isGone}
       onSubmit={save}
