@@ -91,8 +91,8 @@ test("whoever comes back to a skill that is still being installed can't install 
   render(<SkillsTab agentId="a1" />);
   await screen.findByText("No skills yet.");
   await press(/^\+ Install/);
-  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Install" }).disabled).toBe(true);
+  const install = screen.getByRole<HTMLButtonElement>("button", { name: "Install" });
+  expect(install.disabled).toBe(true);
   await act(async () => isInstalled.resolve());
-  expect(source().value).toBe("");
-  expect(source().matches(":disabled")).toBe(false);
+  expect([install.disabled, source().value]).toEqual([false, ""]);
 });

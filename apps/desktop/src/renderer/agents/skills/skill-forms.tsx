@@ -109,8 +109,8 @@ interface SkillFormProps {
 
 export function SkillForm(props: SkillFormProps) {
   const { submitLabel, id, draft, note, isGone, onSubmit, onClose, children } = props;
-  const { run: attempt } = useWrite("The skill could not be saved");
-  const busy = useSent((sent) => sent[id] ?? false);
+  const { busy, run: attempt } = useWrite("The skill could not be saved");
+  const isSent = useSent((sent) => sent[id] ?? false);
   const cancel = () => {
     draft.letGo();
     useAgentSkillsStore.getState().clearError();
@@ -133,7 +133,7 @@ export function SkillForm(props: SkillFormProps) {
           <p className="flex-1 text-ink-faint text-small">{note}</p>
           <Button onClick={cancel}>Cancel</Button>
           {!isGone && (
-            <Button type="submit" look="primary" busy={busy}>
+            <Button type="submit" look="primary" busy={isSent}>
               {submitLabel}
             </Button>
           )}
