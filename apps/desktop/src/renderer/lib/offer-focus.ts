@@ -3,10 +3,15 @@
  * interrupted. The message box may just have the focus because nothing else had it.
  */
 export function offerFocus(element: HTMLElement | null | undefined, how?: FocusOptions): void {
+  if (!isOccupied(element)) element?.focus(how);
+}
+
+/** The same for what opens over everything else, or only `within` a dialog. */
+export function isOccupied(within: Element | null = null): boolean {
   const { activeElement } = document;
   const dialog = activeElement?.closest("[role=dialog]");
-  const isBusy =
+  return Boolean(
     activeElement?.matches("input, textarea:not(:placeholder-shown), canvas") ||
-    (dialog && !dialog.contains(element ?? null));
-  if (!isBusy) element?.focus(how);
+      (dialog && !dialog.contains(within)),
+  );
 }

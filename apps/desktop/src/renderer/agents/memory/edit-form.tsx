@@ -55,8 +55,8 @@ export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormPro
       width="wide"
       title={<span className="wrap-anywhere font-mono text-ui">{name}</span>}
       actions={actions}
-      // Who doesn't want to wait for an HQ that is away may leave: the draft stays.
-      onOpenChange={() => (saving && error === null) || onClose()}
+      // Also during a save, which goes on: an HQ that never answers would lock the whole window.
+      onOpenChange={onClose}
       onOpenAutoFocus={(event) => {
         event.preventDefault();
         firstField.current?.focus();

@@ -4,6 +4,7 @@ import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { isOccupied } from "../../lib/offer-focus.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
@@ -23,8 +24,9 @@ export function MemoryTab({ agentId }: { agentId: string }) {
   const open = async (name: string) => {
     lastAsked.current = name;
     const entry = await store.open(agentId, name);
-    // A late answer must not take the place of an entry that is being edited.
-    if (lastAsked.current === name) setEditing((shown) => shown ?? entry);
+    // A late answer must not take the place of an entry that is being edited, nor open over a search:
+    // the rest of its words would go into the entry.
+    if (lastAsked.current === name && !isOccupied()) setEditing(entry);
   };
   const remove = async (name: string) => {
     await store.remove(agentId, name);

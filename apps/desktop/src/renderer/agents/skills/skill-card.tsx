@@ -4,6 +4,7 @@ import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { offerFocus } from "../../lib/offer-focus.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -116,6 +117,7 @@ function Details(props: SkillCardProps & { onClose: () => void }) {
   return (
     <SkillForm
       submitLabel="Save"
+      id={`${agentId} ${draftOf(skill)}`}
       draft={draft}
       isGone={form.isGone}
       onSubmit={save}
@@ -123,7 +125,7 @@ function Details(props: SkillCardProps & { onClose: () => void }) {
     >
       <TextArea
         mono
-        autoFocus
+        ref={offerFocus}
         labelHidden
         label={`Instructions of ${name}`}
         rows={10}

@@ -1,6 +1,7 @@
 import type { ChangeEvent, FormEvent, ReactNode } from "react";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { type Draft, useDraft } from "../../hq-state/drafts.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -11,6 +12,9 @@ import { goneText } from "../use-open-forms.ts";
 
 /** The fields of their drafts. */
 export const SKILL_DRAFTS = { create: "new skill", install: "skill to install" } as const;
+
+/** The forms that wait for an answer. Whoever leaves one and comes back must not send it once more. */
+const useSent = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 
 interface CreateFormProps {
   agentId: string;
@@ -25,6 +29,7 @@ export function CreateForm({ agentId, onCreate, onClose }: CreateFormProps) {
     <Card>
       <SkillForm
         submitLabel="Create"
+        id={`${agentId} ${SKILL_DRAFTS.create}`}
         draft={draft}
         onSubmit={() => onCreate(draft.value)}
         onClose={onClose}
@@ -63,6 +68,7 @@ export function InstallForm({ agentId, onInstall, onClose }: InstallFormProps) {
     <Card>
       <SkillForm
         submitLabel="Install"
+        id={`${agentId} ${SKILL_DRAFTS.install}`}
         draft={draft}
         note="Installs are text-only and security-scanned; dangerous skills are refused."
         onSubmit={() => onInstall(source, name || undefined)}
@@ -89,6 +95,8 @@ export function InstallForm({ agentId, onInstall, onClose }: InstallFormProps) {
 }
 
 interface SkillFormProps {
+  /** The same whenever the form is opened anew. */
+  id: string;
   draft: Pick<Draft<unknown>, "letGo">;
   submitLabel: string;
   note?: string;
@@ -100,8 +108,9 @@ interface SkillFormProps {
 }
 
 export function SkillForm(props: SkillFormProps) {
-  const { submitLabel, draft, note, isGone, onSubmit, onClose, children } = props;
+  const { submitLabel, id, draft, note, isGone, onSubmit, onClose, children } = props;
   const { busy, run: attempt } = useWrite("The skill could not be saved");
+  const isSent = useSent((sent) => sent[id] ?? false);
   const cancel = () => {
     draft.letGo();
     useAgentSkillsStore.getState().clearError();
@@ -109,7 +118,10 @@ export function SkillForm(props: SkillFormProps) {
   };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (await attempt(onSubmit, onClose)) draft.letGo();
+    useSent.setState({ [id]: true });
+    const isDone = await attempt(onSubmit, onClose);
+    useSent.setState({ [id]: false });
+    if (isDone) draft.letGo();
   };
   return (
     <form ref={bringIntoView} onSubmit={submit} className="scroll-my-8">
@@ -121,7 +133,7 @@ export function SkillForm(props: SkillFormProps) {
           <p className="flex-1 text-ink-faint text-small">{note}</p>
           <Button onClick={cancel}>Cancel</Button>
           {!isGone && (
-            <Button type="submit" look="primary" busy={busy}>
+            <Button type="submit" look="primary" busy={isSent}>
               {submitLabel}
             </Button>
           )}

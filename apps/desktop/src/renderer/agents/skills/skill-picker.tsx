@@ -5,6 +5,7 @@ import {
   type SkillInstallResult,
   type SkillPickerState,
 } from "../../hq-state/skill-choices.ts";
+import { offerFocus } from "../../lib/offer-focus.ts";
 import { plural } from "../../lib/plural.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -47,7 +48,7 @@ export function SkillPicker({ picker, onInstall, onClose }: SkillPickerProps) {
           <p className="wrap-anywhere flex-1">
             {label} has {plural(choices.length, "skill")}. Select the skills to install.
           </p>
-          <Button autoFocus look="quiet" size="small" onClick={() => setTicked(open)}>
+          <Button ref={offerFocus} look="quiet" size="small" onClick={() => setTicked(open)}>
             Select all
           </Button>
           <Button look="quiet" size="small" onClick={() => setTicked([])}>

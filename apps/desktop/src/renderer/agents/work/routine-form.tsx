@@ -65,7 +65,7 @@ export function RoutineForm(props: RoutineFormProps) {
   const [everyUnit] = useState(everyUnitOf(state));
   const units = { ...zones, everyUnit };
   const layOver = useLayOver();
-  const { failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   const isSaving = useWorkStore(
     ({ pending }) => pending[routine?.id ?? `create:${agentId}`] !== undefined,
   );
@@ -118,61 +118,64 @@ export function RoutineForm(props: RoutineFormProps) {
       ref={bringIntoView}
       aria-label={routine ? `Edit ${routine.title}` : "New routine"}
       onSubmit={submit}
-      className="relative flex scroll-my-4 flex-col gap-4 rounded-control bg-raised p-4"
+      className="relative scroll-my-4 rounded-control bg-raised p-4"
     >
-      <FailureNotice>{isGone && goneText("routine")}</FailureNotice>
-      <TextField
-        autoFocus
-        compact
-        label="Name"
-        value={state.title}
-        onChange={({ target }) => change({ title: target.value })}
-      />
-      <TextArea
-        label="Instructions"
-        rows={3}
-        value={state.instructions}
-        onChange={({ target }) => change({ instructions: target.value })}
-      />
-      <Choice label="When">
-        {schedule?.kind === "cron" ? (
-          <p>
-            Custom schedule: <code className="font-mono">{schedule.cron}</code> (
-            {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
-          </p>
-        ) : (
-          <ScheduleFields state={state} {...units} onChange={change} />
-        )}
-      </Choice>
-      <Choice label="Results go to">
-        <RadioGroup
-          inline
-          label="Results go to"
-          value={state.destination}
-          options={DESTINATIONS}
-          onChange={(destination) => change({ destination })}
+      {/* What is typed after sending would be left over, and pass for another routine. */}
+      <fieldset disabled={busy} className="flex min-w-0 flex-col gap-4">
+        <FailureNotice>{isGone && goneText("routine")}</FailureNotice>
+        <TextField
+          autoFocus
+          compact
+          label="Name"
+          value={state.title}
+          onChange={({ target }) => change({ title: target.value })}
         />
-      </Choice>
-      <Choice label="Tell me">
-        <RadioGroup
-          inline
-          label="Tell me"
-          value={state.notify}
-          options={NOTIFICATIONS}
-          onChange={(notify) => change({ notify })}
+        <TextArea
+          label="Instructions"
+          rows={3}
+          value={state.instructions}
+          onChange={({ target }) => change({ instructions: target.value })}
         />
-      </Choice>
-      <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
-      <div className="flex gap-2">
-        {!isGone && (
-          <Button type="submit" look="primary" busy={isSaving}>
-            {isSaving ? "Saving…" : routine ? "Save routine" : "Create routine"}
+        <Choice label="When">
+          {schedule?.kind === "cron" ? (
+            <p>
+              Custom schedule: <code className="font-mono">{schedule.cron}</code> (
+              {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
+            </p>
+          ) : (
+            <ScheduleFields state={state} {...units} onChange={change} />
+          )}
+        </Choice>
+        <Choice label="Results go to">
+          <RadioGroup
+            inline
+            label="Results go to"
+            value={state.destination}
+            options={DESTINATIONS}
+            onChange={(destination) => change({ destination })}
+          />
+        </Choice>
+        <Choice label="Tell me">
+          <RadioGroup
+            inline
+            label="Tell me"
+            value={state.notify}
+            options={NOTIFICATIONS}
+            onChange={(notify) => change({ notify })}
+          />
+        </Choice>
+        <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
+        <div className="flex gap-2">
+          {!isGone && (
+            <Button type="submit" look="primary" busy={isSaving}>
+              {isSaving ? "Saving…" : routine ? "Save routine" : "Create routine"}
+            </Button>
+          )}
+          <Button look="quiet" disabled={isSaving} onClick={cancel}>
+            Cancel
           </Button>
-        )}
-        <Button look="quiet" disabled={isSaving} onClick={cancel}>
-          Cancel
-        </Button>
-      </div>
+        </div>
+      </fieldset>
     </form>
   );
 }

@@ -28,6 +28,8 @@ it.each([
   type("Instructions", "Sum up.");
   press("Create routine");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
+  // The routine would lack it, and a second one would be left over.
+  expect(field("Instructions").closest("fieldset")?.disabled).toBe(true);
   cleanup();
   render(<RoutinesCard view={view} routines={[]} />);
   press("New routine Not saved");
