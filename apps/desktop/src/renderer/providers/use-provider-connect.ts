@@ -2,8 +2,8 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
+import { saveCredential } from "../hq-state/credentials.ts";
 import { holdHq } from "../hq-state/hq-store.ts";
-import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { tellLateChange } from "../lib/late-changes.ts";
@@ -109,8 +109,7 @@ export function useProviderConnect(
       // The key is only for the HQ for which it was typed.
       if (!isSameHq()) throw new Error("Another HQ is in use now. The key was not saved.");
       if (fault) return refuse("name", fault);
-      const saving = settleBySending(() => api().credentialsSet(secretKey, key));
-      await untilKnown(saving, (reason) => fail("key", reason));
+      await untilKnown(saveCredential(secretKey, key), (reason) => fail("key", reason));
       if (!isShown()) tellLateChange();
       await onConnected?.();
     } catch (thrown) {
