@@ -178,10 +178,10 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   expect(await sender.inputValue()).toBe("11");
   await sender.press("Enter");
   await button(page, "Unblock 11").waitFor();
-  await sender.fill("12");
+  await sender.fill("12, 13");
   await press(page, "Block");
-  await button(page, "Unblock 12").waitFor();
-  expect((await api.channelsGet(name)).globalDenyList).toEqual(["11", "12"]);
+  await button(page, "Unblock 13").waitFor();
+  expect((await api.channelsGet(name)).globalDenyList).toEqual(["11", "12", "13"]);
 
   await page.getByRole("link", { name: "Manage" }).click();
   await button(page.getByRole("table"), "Robin").click();

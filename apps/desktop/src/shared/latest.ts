@@ -37,3 +37,13 @@ export function createLatest(): Latest {
     },
   };
 }
+
+/** For many things, each told apart by its name. */
+export function createLatestByName(): (name: string) => Latest {
+  const all = new Map<string, Latest>();
+  return (name) => {
+    const latest = all.get(name) ?? createLatest();
+    all.set(name, latest);
+    return latest;
+  };
+}

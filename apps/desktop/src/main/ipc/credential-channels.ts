@@ -1,4 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import { createLatestByName } from "../../shared/latest.ts";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import { createKeyTrials } from "../account/provider-sign-ins/key-trials.ts";
@@ -29,18 +30,24 @@ export function registerCredentialChannels(
     }
   }
   const trials = createKeyTrials(keyCheckOrNotChecked);
+  const changesOf = createLatestByName();
 
   channels.handle(bridge.credentialsSet, async (key, value) => {
+    const change = changesOf(key).begin();
     const client = await hq();
     const provider = parseProviderSecretKey(key)?.provider;
     if (provider !== undefined) await trials.refuseWrongKey(client, provider, value);
-    await deps.saveCredential(client, key, value);
+    // While its provider took its time, the key may have been replaced or removed.
+    if (change.isNews()) await deps.saveCredential(client, key, value);
   });
   channels.handle(bridge.credentialsList, async () => {
     const client = await hq();
     return trials.leaveOut(client, await client.listCredentials());
   });
-  channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
+  channels.handle(bridge.credentialsRemove, async (key) => {
+    changesOf(key).outdate();
+    await (await hq()).removeCredential(key);
+  });
   // Fails where it can't be read, which says nothing against what the page knows of the key.
   channels.handle(bridge.credentialsKeyCheck, async (provider, name) => {
     requireKeyCheckPart("provider", provider);

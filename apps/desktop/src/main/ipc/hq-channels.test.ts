@@ -15,7 +15,7 @@ import { registerHqChannels } from "./hq-channels.ts";
 import { createPageCalls, type PageCalls } from "./testing/page-calls.ts";
 
 let server: AnsweringServer;
-let answer: Answer | ((request: SeenRequest) => Answer);
+let answer: Answer | ((request: SeenRequest) => Answer | Promise<Answer>);
 let page: PageCalls;
 let capabilities: string[] | undefined;
 
@@ -132,6 +132,28 @@ describe("a call", () => {
       ask("credentials:set", "openai-api-key:home", "wrong"),
     ]);
     expect((await saved).map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
+  });
+
+  it.each([
+    ["replaced", ["credentials:set", "openai-api-key:work", "new"], "new"],
+    ["removed", ["credentials:remove", "openai-api-key:work"], undefined],
+  ] as const)("stores no key that was %s while it was tried", async (_what, change, kept) => {
+    const check = Promise.withResolvers<Answer>();
+    let checks = 0;
+    answer = ({ line }) => {
+      const isCheck = line.endsWith("/check");
+      if (isCheck) checks += 1;
+      return isCheck && checks === 1 ? check.promise : { body: { result: "accepted" } };
+    };
+    const old = ask("credentials:set", "openai-api-key:work", "old");
+    await vi.waitFor(() => expect(checks).toBe(1));
+    await ask(...change);
+    check.resolve({ body: { result: "accepted", checkedAt: null } });
+    await old;
+    const stored = server.requests.filter(({ line }) =>
+      line.endsWith("PUT /credentials/provider/openai/work"),
+    );
+    expect(stored.map(({ body }) => body)).toEqual(kept ? [{ value: kept }] : []);
   });
 
   it("leaves no tried key behind when the HQ's answer to it is lost", async () => {

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
-import { createLatest, type Latest } from "../../shared/latest.ts";
+import { createLatestByName } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
@@ -92,11 +92,9 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     });
   const setProfilesError = (agentId: string, error: string | null) =>
     set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
-  const latestOf = new Map<string, Latest>();
+  const latestOf = createLatestByName();
   const listProfiles = async (agentId: string) => {
-    const latest = latestOf.get(agentId) ?? createLatest();
-    latestOf.set(agentId, latest);
-    const reading = latest.begin();
+    const reading = latestOf(agentId).begin();
     const profiles = await api().browserProfilesList(agentId);
     if (reading.isNews()) setProfiles(agentId, profiles);
   };

@@ -68,7 +68,8 @@ export function ProviderConnectModal({
       <ProviderConnectPanel
         provider={provider}
         keyName={name}
-        isNew={isNew}
+        // Whoever writes another name over that of a key doesn't know that one has it already.
+        isNew={isNew || (!keyChoices && name.trim() !== keyName)}
         methods={methods}
         extraFields={nameField}
         onConnected={() => onSaved(name.trim())}

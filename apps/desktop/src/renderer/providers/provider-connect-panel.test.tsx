@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
 import { onLateChange } from "../lib/late-changes.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
@@ -87,7 +88,10 @@ test("one more key takes no other's place", async () => {
   expect(called("credentialsSet")).toEqual([]);
 });
 
-test("a key is saved also for whoever leaves while its name is looked up", async () => {
+test.each([
+  ["saved also for whoever leaves", () => {}, true],
+  ["sent to no other HQ that is chosen", resetHqStores, false],
+])("a key is %s while its name is looked up", async (_what, meanwhile, isSent) => {
   open("google", "work", true);
   const names = Promise.withResolvers<string[]>();
   const { calls } = installFakeBridge({
@@ -99,8 +103,10 @@ test("a key is saved also for whoever leaves while its name is looked up", async
   expect(screen.getByRole("button", { name: "Save the key" })).toHaveProperty("disabled", true);
   expect(screen.getByLabelText("API key")).toHaveProperty("readOnly", true);
   cleanup();
+  meanwhile();
   await act(async () => names.resolve([]));
-  expect(calls.at(-1)).toEqual(["credentialsSet", "google-api-key:work", "secret"]);
+  const sent = calls.filter(([method]) => method === "credentialsSet");
+  expect(sent).toEqual(isSent ? [["credentialsSet", "google-api-key:work", "secret"]] : []);
 });
 
 test("a refused Claude code can be put right", async () => {

@@ -2,7 +2,8 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
-import { settleBySending } from "../hq-state/settle.ts";
+import { saveCredential } from "../hq-state/credentials.ts";
+import { holdHq } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { tellLateChange } from "../lib/late-changes.ts";
@@ -100,13 +101,15 @@ export function useProviderConnect(
       fail(of, text);
       tellIfLeft(text);
     };
+    const isSameHq = holdHq();
     setBusy("key");
     setFailure(null);
     try {
       const fault = await nameFault();
+      // The key is only for the HQ for which it was typed.
+      if (!isSameHq()) throw new Error("Another HQ is in use now. The key was not saved.");
       if (fault) return refuse("name", fault);
-      const saving = settleBySending(() => api().credentialsSet(secretKey, key));
-      await untilKnown(saving, (reason) => fail("key", reason));
+      await untilKnown(saveCredential(secretKey, key), (reason) => fail("key", reason));
       if (!isShown()) tellLateChange();
       await onConnected?.();
     } catch (thrown) {

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from "react";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
-import { settleBySending, settleRemoval } from "../../hq-state/settle.ts";
+import { removeCredential, saveCredential } from "../../hq-state/credentials.ts";
 import { api } from "../../lib/bridge.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -40,17 +40,9 @@ export function WebSearchSettings() {
     });
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (key) write(() => settleBySending(() => api().credentialsSet(CREDENTIAL, key)), mask(key));
+    if (key) write(() => saveCredential(CREDENTIAL, key), mask(key));
   };
-  const remove = () =>
-    write(
-      () =>
-        settleRemoval(
-          () => api().credentialsRemove(CREDENTIAL),
-          async () => (await readMaskedKey()) === null,
-        ),
-      null,
-    );
+  const remove = () => write(() => removeCredential(CREDENTIAL), null);
 
   return (
     <TitledCard

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ProviderKeyCheck } from "../../../shared/models.ts";
 import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -85,6 +85,21 @@ test("a key that is saved while another one is removed stays", async () => {
   await press("Save the key");
   await act(async () => removal.resolve());
   screen.getByText("home");
+});
+
+test("a key that is given another name while it is updated replaces none of that name", async () => {
+  credentialsList.mockResolvedValue(["zeta-api-key:work", "zeta-api-key:home"]);
+  const credentialsSet = vi.fn(async () => {});
+  await open({ credentialsSet });
+  await act(async () => fireEvent.click(screen.getAllByText("Update")[0] as Element));
+  fireEvent.change(screen.getByLabelText("Key name"), { target: { value: "home" } });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  screen.getByText("Zeta has a key named home. Choose another name.");
+  expect(credentialsSet).not.toHaveBeenCalled();
+  fireEvent.change(screen.getByLabelText("Key name"), { target: { value: "work" } });
+  await press("Save the key");
+  expect(credentialsSet).toHaveBeenCalledWith("zeta-api-key:work", "secret");
 });
 
 test("a key of which the HQ tells late that it is removed goes all the same", async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
-import { settleRemoval } from "../../hq-state/settle.ts";
+import { removeCredential } from "../../hq-state/credentials.ts";
 import { api } from "../../lib/bridge.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -69,13 +69,7 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
       reload();
       refreshModels();
     },
-    remove(provider, name) {
-      const key = providerSecretKey(provider, name);
-      return settleRemoval(
-        () => api().credentialsRemove(key),
-        async () => !(await api().credentialsList()).includes(key),
-      );
-    },
+    remove: (provider, name) => removeCredential(providerSecretKey(provider, name)),
     removed(provider, name) {
       const key = providerSecretKey(provider, name);
       // It is gone even if the list can't be read now.

@@ -2,8 +2,8 @@ import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
+import { commaList } from "../../../lib/comma-list.ts";
 import { entryKeys } from "../../../lib/entry-keys.ts";
-import { plainDigits } from "../../../lib/typed.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -24,9 +24,10 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
 
   async function addGlobalDeny(event: SyntheticEvent) {
     event.preventDefault();
-    const id = plainDigits(draft.value).trim();
-    if (id === "") return;
-    const isSaved = await save("Could not block the sender.", (list) => [...list, id]);
+    // Several, as in the page's other fields: as one entry they would block nobody.
+    const ids = commaList(draft.value);
+    if (ids.length === 0) return;
+    const isSaved = await save("Could not block the sender.", (list) => [...list, ...ids]);
     if (isSaved) draft.letGo();
   }
 
