@@ -4,7 +4,6 @@ import { createControlPlaneClient } from "../src/main/account/control-plane-clie
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { card } from "./support/controls.ts";
-import { signIn } from "./support/first-run.ts";
 import { openSettings } from "./support/settings.ts";
 
 test("an HQ joins the account, is renamed and outlives an old one; the user signs out and in", async () => {
@@ -19,16 +18,21 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
     settings: AFTER_SETUP,
     env: cloud.applicationEnv,
   });
-  const signInFromGeneral = async () => {
-    await page.getByText("Not signed in").waitFor();
-    await page.getByRole("link", { name: "Sign in" }).click();
-    await signIn(page, cloud);
-    await page.waitForURL(/#\/chat/);
-    await openSettings(page, "General");
-    await page.getByText("Signed in as ada@example.test").waitFor();
-  };
   await openSettings(page, "General");
-  await signInFromGeneral();
+  await page.getByText("Not signed in").waitFor();
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.keyboard.press("Enter");
+  const codeIsAsked = page.getByRole("heading", { name: "Check your email" });
+  await codeIsAsked.waitFor();
+  // An agent needs a look before the mail is there.
+  await openSettings(page, "General");
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await codeIsAsked.waitFor();
+  await page.keyboard.type(await cloud.mailedCode());
+  await page.waitForURL(/#\/chat/);
+  await openSettings(page, "General");
+  await page.getByText("Signed in as ada@example.test").waitFor();
 
   await page.getByRole("button", { name: "Set up remote access" }).click();
   await page.getByRole("button", { name: "Set up my HQ" }).click();

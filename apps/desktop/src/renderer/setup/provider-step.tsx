@@ -104,7 +104,7 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
             onClick={() => onPick(id)}
             className={cx(choiceClass, "flex flex-col gap-0.5 px-3.5 py-2.5 last:odd:col-span-2")}
           >
-            <span className="flex items-baseline justify-between gap-2">
+            <span className="flex flex-wrap items-baseline justify-between gap-x-2">
               <span className="font-semibold text-body">{label}</span>
               <span className="shrink-0 text-ink-muted text-micro">
                 {keyless ? "No key needed" : oauthConfig(id) ? "Sign-in or API key" : "API key"}

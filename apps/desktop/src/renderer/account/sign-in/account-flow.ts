@@ -55,7 +55,6 @@ export interface AccountFlow {
   update(sdk: AccountSdk): void;
   /** The SDK knows another user or session. */
   sessionChanged(): void;
-  stop(): void;
 }
 
 const TRANSFER_CODE = "sign_up_if_missing_transfer";
@@ -375,11 +374,6 @@ export function createAccountFlow(deps: {
       if (!user || !session || isClaimed(attempt)) return;
       if (attempts.ownsActiveSession()) finish(attempt);
       else attempts.dropStraySession();
-    },
-
-    stop() {
-      clearTimeout(browserTimer);
-      browser.stop();
     },
   };
 }

@@ -31,7 +31,7 @@ export function AccountGate(props: AccountGateProps) {
 function AccountScreens({ onSignedIn, title = "Welcome to orvanta" }: AccountGateProps) {
   const flow = useAccountFlow();
   const { step, fresh } = flow;
-  const [address, setAddress] = useState("");
+  const [address, setAddress] = useState(flow.email);
   const reported = useRef(false);
 
   useEffect(() => {

@@ -41,6 +41,5 @@ export function createBrowserGuard(onBlocked: (until: number | null) => void) {
       block = { attemptId, timer };
       onBlocked(until);
     },
-    stop: () => clearTimeout(block?.timer),
   };
 }

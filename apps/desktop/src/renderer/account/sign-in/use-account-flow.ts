@@ -7,42 +7,36 @@ import { openWebAddress } from "../../lib/web-address.ts";
 import { finishLateLoad } from "../account-recovery.ts";
 import { useAccountAuth } from "../use-account-auth.ts";
 import {
+  type AccountFlow,
   type AccountFlowActions,
   type AccountFlowState,
   createAccountFlow,
 } from "./account-flow.ts";
+import type { AccountSdk } from "./account-sdk.ts";
 import { type PasswordSettings, readPasswordSettings } from "./password-settings.ts";
 
 export interface AccountSignIn extends AccountFlowState, AccountFlowActions {
   readonly passwordSettings: PasswordSettings | null;
 }
 
-/** One sign-in for as long as its screens are shown. */
+/** Whoever looks elsewhere while a code is on its way, or the browser is open, goes on there later. */
+let latest: AccountFlow | undefined;
+
 export function useAccountFlow(): AccountSignIn {
   const clerk = useClerk();
   const { signIn } = useSignIn();
   const { signUp } = useSignUp();
   const { userId, sessionId } = useAccountAuth();
   const sdk = { clerk, signIn, signUp };
-  const [flow] = useState(() =>
-    createAccountFlow({
-      sdk,
-      redirectUrl: RENDERER_CHANNEL.redirectUrl,
-      finishLateLoad,
-      reopenBrowser: openWebAddress,
-      reportSignIn: (email, identity) => {
-        api()
-          .accountSignedIn(email, true, identity)
-          .catch(() => {});
-      },
-    }),
-  );
+  const [flow] = useState(() => {
+    if (!latest || !isUnderWay(latest, sdk)) latest = openFlow(sdk);
+    return latest;
+  });
 
   useLayoutEffect(() => flow.update(sdk));
   useEffect(() => {
     if (userId && sessionId) flow.sessionChanged();
   }, [flow, userId, sessionId]);
-  useEffect(() => flow.stop, [flow]);
 
   return {
     ...useStore(flow.state),
@@ -50,3 +44,21 @@ export function useAccountFlow(): AccountSignIn {
     passwordSettings: readPasswordSettings(clerk),
   };
 }
+
+function isUnderWay({ state }: AccountFlow, { clerk }: AccountSdk): boolean {
+  const { step, busy } = state.getState();
+  return busy || (!clerk.user && ["code", "password", "browser"].includes(step));
+}
+
+const openFlow = (sdk: AccountSdk): AccountFlow =>
+  createAccountFlow({
+    sdk,
+    redirectUrl: RENDERER_CHANNEL.redirectUrl,
+    finishLateLoad,
+    reopenBrowser: openWebAddress,
+    reportSignIn: (email, identity) => {
+      api()
+        .accountSignedIn(email, true, identity)
+        .catch(() => {});
+    },
+  });
