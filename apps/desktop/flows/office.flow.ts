@@ -108,6 +108,26 @@ test("an idle agent walks off, and is back at its desk when work comes", async (
   await expect.poll(() => officeFloor(app).locator("[data-activity=at_desk]").count()).toBe(30);
 });
 
+test("a bubble begins with the first words, also where they are read from the right", async () => {
+  const app = await openWithRobin();
+  const { page, api } = app;
+  const model = (await api.agentsList())[0]?.config?.model ?? "";
+  const name = "העוזרת הוותיקה של צוות המחקר והפיתוח בירושלים";
+  const { id } = await api.agentsCreate({ name, model, systemPrompt: "Help.", tools: [] });
+  await openOffice(app);
+  await giveWork(app, id, "/question");
+  const isFirstLetterShown = (line: Element) => {
+    const letter = document.createRange();
+    letter.setStart(line.firstChild as Node, 0);
+    letter.setEnd(line.firstChild as Node, 1);
+    const { left, right } = letter.getBoundingClientRect();
+    const paper = line.closest("[data-bubble]")?.firstElementChild?.getBoundingClientRect();
+    return !!paper && left > paper.left && right < paper.right;
+  };
+  const line = page.locator("[data-bubble]").getByText(name);
+  expect(await line.evaluate(isFirstLetterShown)).toBe(true);
+});
+
 test("the crew fills the office with work, questions and results", async () => {
   const app = await openWithRobin();
   playTrial(app.home.data, { speed: 4 });

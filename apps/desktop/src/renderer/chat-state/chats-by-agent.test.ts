@@ -41,4 +41,7 @@ test("a preview shows words, whoever wrote them, and however short it was cut", 
   expect(preview("## The plan **Two** steps: run `npm test` for issue #7, then 2 ** 3")).toBe(
     "The plan Two steps: run npm test for issue #7, then 2 ** 3",
   );
+  expect(preview("So: ```ts const a = 1; ``` Then ```b``` too")).toBe(
+    "So:  const a = 1;  Then b too",
+  );
 });

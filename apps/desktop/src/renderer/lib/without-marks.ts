@@ -1,5 +1,5 @@
-/** Of headings, strong words and code. */
-const MARKDOWN_MARKS = /(?<![^\n])#{1,6} |\*\*(?=\S)|(?<=\S)\*\*|`+/g;
+/** Of headings, strong words and code, whose language is a mark too. */
+const MARKDOWN_MARKS = /(?<![^\n])#{1,6} |\*\*(?=\S)|(?<=\S)\*\*|```[\w+#-]*(?!\S)|`+/g;
 
 /** What an agent wrote, for a line that shows no Markdown. */
 export const withoutMarks = (text: string): string => text.replace(MARKDOWN_MARKS, "");

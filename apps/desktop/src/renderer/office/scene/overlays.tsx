@@ -129,14 +129,11 @@ export function OfficeBubble({
         )}
         {bubble.line && (
           <div
-            className={cx(
-              "truncate text-left text-room-outline/80 [unicode-bidi:normal]",
-              bubble.mono && "font-mono",
-            )}
+            className={cx("truncate text-left text-room-outline/80", bubble.mono && "font-mono")}
             // What doesn't fit is cut off on the side where the text begins.
             dir={tellsMostAtEnd ? "rtl" : undefined}
           >
-            <bdi dir="ltr">{bubble.line}</bdi>
+            {tellsMostAtEnd ? <bdi dir="ltr">{bubble.line}</bdi> : bubble.line}
           </div>
         )}
       </div>
