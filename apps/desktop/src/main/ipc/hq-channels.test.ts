@@ -135,9 +135,9 @@ describe("a call", () => {
   });
 
   it.each([
-    ["replaced", ["credentials:set", "openai-api-key:work", "new"], "new"],
-    ["removed", ["credentials:remove", "openai-api-key:work"], undefined],
-  ] as const)("stores no key that was %s while it was tried", async (_what, change, kept) => {
+    { change: "set", args: ["new"], stored: [{ value: "new" }] },
+    { change: "remove", args: [], stored: [] },
+  ])("stores no key that was changed while it was tried: $change", async (given) => {
     const check = Promise.withResolvers<Answer>();
     let checks = 0;
     answer = ({ line }) => {
@@ -147,13 +147,13 @@ describe("a call", () => {
     };
     const old = ask("credentials:set", "openai-api-key:work", "old");
     await vi.waitFor(() => expect(checks).toBe(1));
-    await ask(...change);
+    await ask(`credentials:${given.change}`, "openai-api-key:work", ...given.args);
     check.resolve({ body: { result: "accepted", checkedAt: null } });
     await old;
     const stored = server.requests.filter(({ line }) =>
       line.endsWith("PUT /credentials/provider/openai/work"),
     );
-    expect(stored.map(({ body }) => body)).toEqual(kept ? [{ value: kept }] : []);
+    expect(stored.map(({ body }) => body)).toEqual(given.stored);
   });
 
   it("leaves no tried key behind when the HQ's answer to it is lost", async () => {
