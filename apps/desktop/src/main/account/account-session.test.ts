@@ -88,9 +88,18 @@ test("a sign-out removes the address, unless someone signed in meanwhile, and is
   expect(session.wasSignedIn()).toBe(true);
 });
 
-test("a failure in the background is only logged", async () => {
+test("neither the disk nor the HQ can keep anybody from signing in or out", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  const { session } = createSession({ healChatToken: () => Promise.reject(new Error("no HQ")) });
+  const { session, steps } = createSession({
+    saveEmail: () => Promise.reject(new Error("ENOSPC")),
+    healChatToken: () => Promise.reject(new Error("no HQ")),
+  });
   await session.signedIn("ada@x.test", false, ada);
-  await expect.poll(() => warn).toHaveBeenCalledWith("[km] chat token repair failed:", "no HQ");
+  await session.signedOut();
+  expect(await steps()).toEqual(["drop pending", "restored", "clear token"]);
+  expect(warn.mock.calls).toEqual([
+    ["[km] saving the account's e-mail failed:", "ENOSPC"],
+    ["[km] chat token repair failed:", "no HQ"],
+    ["[km] saving the account's e-mail failed:", "ENOSPC"],
+  ]);
 });

@@ -53,6 +53,10 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
     if (!signal.aborted) await analytics.sessionRestored(signal);
   };
 
+  /** A disk that takes nothing keeps nobody from signing in or out. */
+  const saveEmail = (email: string | undefined) =>
+    deps.saveEmail(email).catch(logFailed("saving the account's e-mail"));
+
   return {
     async signedIn(email, fresh, identity) {
       if (fresh) deps.noteFreshSignIn();
@@ -60,11 +64,11 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
       const signal = analytics.accountSignal();
       if (fresh) analytics.openSession();
       else deps.dropPendingToken();
-      await deps.saveEmail(email);
+      await saveEmail(email);
       if (signal.aborted) return;
-      if (fresh) inBackground("analytics sign-in", analytics.signedIn(signal));
-      else inBackground("analytics restore", resume(signal));
-      inBackground("chat token repair", deps.healChatToken());
+      if (fresh) analytics.signedIn(signal).catch(logFailed("analytics sign-in"));
+      else resume(signal).catch(logFailed("analytics restore"));
+      deps.healChatToken().catch(logFailed("chat token repair"));
     },
 
     async signedOut() {
@@ -74,7 +78,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
       const wasOvertaken = held !== before && held?.sessionId;
       if (wasOvertaken) return;
       held = { sessionId: null, orgId: null };
-      await deps.saveEmail(undefined);
+      await saveEmail(undefined);
     },
 
     tokenChanged: (identity) => adopt(identity, false),
@@ -82,8 +86,5 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
   };
 }
 
-function inBackground(step: string, work: Promise<unknown>): void {
-  work.catch((error: unknown) => {
-    console.warn(`[km] ${step} failed:`, error instanceof Error ? error.message : error);
-  });
-}
+const logFailed = (step: string) => (error: unknown) =>
+  console.warn(`[km] ${step} failed:`, error instanceof Error ? error.message : error);

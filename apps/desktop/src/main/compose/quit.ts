@@ -44,6 +44,12 @@ export function createQuitServices(deps: {
 
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
 
+  /** Says what would end with the application, if anything. */
+  const losses = () =>
+    [deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST, home.drafts.isStuck() && TYPED_IS_LOST]
+      .filter(Boolean)
+      .join(" ");
+
   const closeAsk = createCloseAsk((until) => {
     push(bridge.onCloseRequested, until);
     return mainWindow.live() !== undefined;
@@ -57,10 +63,7 @@ export function createQuitServices(deps: {
     quit: () => app.quit(),
     relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
-    losses: () =>
-      [deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST, home.drafts.isStuck() && TYPED_IS_LOST]
-        .filter(Boolean)
-        .join(" "),
+    losses,
     hasTray: tray.exists,
     hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && isHqHere(),
     isHqHere,
@@ -96,5 +99,5 @@ export function createQuitServices(deps: {
   powerMonitor.on("shutdown", allowSystemEnd);
   autoUpdater.on("before-quit-for-update", allowSystemEnd);
 
-  return { flow, closeAsk, allowSystemEnd };
+  return { flow, closeAsk, allowSystemEnd, losses };
 }

@@ -78,8 +78,7 @@ export async function registerIpcHandlers(deps: {
 
   // What the user asks for now and then.
   const quit = createQuitServices(running);
-  const callsRunning = () => channels.isAnswering() || hqChoice.hasNewHq();
-  const update = offerUpdates({ ...running, quit, callsRunning });
+  const update = offerUpdates({ ...running, quit, callsRunning: () => channels.isAnswering() });
   const ownHq = createOwnHqServices({ ...running, quit });
   const phones = createPhoneServices(running);
   const channels = openChannels({ ...running, quit, update, ownHq, phones });

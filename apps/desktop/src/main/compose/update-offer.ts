@@ -9,7 +9,6 @@ import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import { buildChannel } from "./bundle.ts";
-import type { HqChoiceServices } from "./hq-choice.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { QuitServices } from "./quit.ts";
@@ -19,7 +18,6 @@ export function offerUpdates(deps: {
   localHq: LocalHqServices;
   tray: TrayService;
   quit: QuitServices;
-  hqChoice: HqChoiceServices;
   watch: HqWatch;
   mainWindow: MainWindow;
   push: PushToPage;
@@ -28,13 +26,13 @@ export function offerUpdates(deps: {
   const { hq, supervisor, tellOfUpdate } = deps.localHq;
   const activity: Activity = {
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
-    callsRunning: deps.callsRunning,
+    isBusy: () => deps.callsRunning() || deps.quit.losses() !== "",
     turnsRunning: () => localTurnsRunning(hq.running),
   };
   const update = createReadyUpdate({
     ...activity,
-    hasNewHq: deps.hqChoice.hasNewHq,
     ask: deps.mainWindow.ask,
+    losses: deps.quit.losses,
     allowQuit: deps.quit.allowSystemEnd,
     isHqElsewhere: deps.localHq.isHqElsewhere,
     onReady(version) {

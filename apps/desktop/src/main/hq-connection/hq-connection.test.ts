@@ -272,12 +272,12 @@ describe("the HQ's state", () => {
     await connection.chat.subscribe(conversation, 0, PAGE);
   });
 
-  it("comes about with a known HQ also while the disk is full", async () => {
+  it("comes about also while the disk is full", async () => {
     const settings = memorySettings();
-    connection = connect(hq.local(), settings);
-    await connection.runtime.connect();
     vi.spyOn(settings, "set").mockRejectedValue(new Error("ENOSPC: no space left on device"));
+    connection = connect(hq.local(), settings);
     expect(await connection.runtime.connect()).toBe(true);
+    await openChat();
   });
 
   it("is explained when the HQ can't be used, and the pages read once that it is so", async () => {

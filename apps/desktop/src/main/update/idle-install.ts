@@ -7,8 +7,8 @@ const UPDATE_IDLE_POLL_MS = 60_000;
 
 export interface Activity {
   readonly idleSeconds: () => number;
-  /** Something that the user began is still under way. */
-  readonly callsRunning: () => boolean;
+  /** Something that the user began is still under way, or would be lost. */
+  readonly isBusy: () => boolean;
   readonly turnsRunning: () => Promise<boolean>;
 }
 
@@ -18,7 +18,7 @@ export interface Activity {
  */
 export function installUpdateWhenIdle(activity: Activity, install: () => void): () => void {
   let isStopped = false;
-  const isIdle = () => activity.idleSeconds() >= UPDATE_IDLE_SECONDS && !activity.callsRunning();
+  const isIdle = () => activity.idleSeconds() >= UPDATE_IDLE_SECONDS && !activity.isBusy();
 
   const tick = singleFlight(async () => {
     if (!isIdle() || (await activity.turnsRunning())) return;

@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { HQ_STAYS_ON, NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
+import { HQ_STAYS_ON } from "../quit/quit-flow.ts";
 import { type Activity, installUpdateWhenIdle } from "./idle-install.ts";
 
 const RESTART_UPDATE_DIALOG = {
@@ -37,8 +37,8 @@ export interface ReadyUpdate {
 }
 
 export interface ReadyUpdateDeps extends Activity {
-  /** An HQ is being installed on a server, or waits there for its first use. */
-  readonly hasNewHq: () => boolean;
+  /** Says what would end with the application, if anything. */
+  readonly losses: () => string;
   /** Answers the index of the chosen button. */
   readonly ask: (box: MessageBoxOptions) => Promise<number>;
   /** Lets the next quit pass without questions; the answer takes that back. */
@@ -77,10 +77,11 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
     confirmRestartForUpdate: singleFlight(async () => {
       if (!ready) return false;
       const detail = (await deps.isHqElsewhere()) ? HQ_STAYS_ON : RESTART_UPDATE_DIALOG.detail;
+      const losses = deps.losses();
       const question = {
         ...RESTART_UPDATE_DIALOG,
         detail,
-        ...(deps.hasNewHq() && { detail: `${detail} ${NEW_HQ_IS_LOST}`, defaultId: 0 }),
+        ...(losses && { detail: `${detail} ${losses}`, defaultId: 0 }),
       };
       if ((await deps.ask(question)) !== 1) return false;
       if (restartForUpdate({ silent: false })) return true;

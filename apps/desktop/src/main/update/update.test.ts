@@ -19,9 +19,9 @@ describe("a downloaded update", () => {
   function setUp() {
     const deps = {
       idleSeconds: vi.fn(() => 600),
-      callsRunning: vi.fn(() => false),
+      isBusy: vi.fn(() => false),
       turnsRunning: vi.fn(async () => false),
-      hasNewHq: vi.fn(() => false),
+      losses: vi.fn(() => ""),
       ask: vi.fn(async () => 1),
       allowQuit: () => () => {},
       isHqElsewhere: async () => false,
@@ -34,8 +34,8 @@ describe("a downloaded update", () => {
   }
 
   test("is installed silently, once, when the user is away and nothing is at work", async () => {
-    const { idleSeconds, callsRunning, turnsRunning, install } = setUp();
-    callsRunning.mockReturnValueOnce(true);
+    const { idleSeconds, isBusy, turnsRunning, install } = setUp();
+    isBusy.mockReturnValueOnce(true);
     await minutes(1);
     idleSeconds.mockReturnValueOnce(599);
     await minutes(1);
@@ -73,12 +73,12 @@ describe("a downloaded update", () => {
     expect(install.mock.calls).toEqual([[{ silent: false }]]);
   });
 
-  test("isn't installed over a new HQ on a server before the user has heard what is lost", async () => {
-    const { hasNewHq, ask, install, update } = setUp();
-    hasNewHq.mockReturnValueOnce(true);
+  test("isn't installed before the user has heard what is lost with this run", async () => {
+    const { losses, ask, install, update } = setUp();
+    losses.mockReturnValueOnce("Your words are lost.");
     ask.mockResolvedValueOnce(0);
     expect(await update.confirmRestartForUpdate()).toBe(false);
-    const question = { detail: expect.stringContaining("deploy it again"), defaultId: 0 };
+    const question = { detail: expect.stringContaining("Your words are lost."), defaultId: 0 };
     expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
     expect(install).not.toHaveBeenCalled();
   });

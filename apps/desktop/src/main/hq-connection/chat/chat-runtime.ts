@@ -3,6 +3,7 @@ import { bridge } from "../../../shared/bridge-contract.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { errorMessage } from "../../lib/error-message.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
@@ -176,9 +177,11 @@ export function createChatRuntime(deps: {
     // The user may have chosen another HQ meanwhile, whose own refresh has yet to begin.
     if (!isCurrent() || !isSamePlace(asked, profile)) return false;
     const verified = { ...profile, gatewayId, apiVersion, capabilities };
-    // A full disk keeps nobody from an HQ that is known.
+    // A full disk keeps nobody from an HQ, whatever is new of it.
     if (!isDeepStrictEqual(verified, profile)) {
-      await deps.settings.set({ gatewayConnection: verified });
+      await deps.settings.set({ gatewayConnection: verified }).catch((error: unknown) => {
+        console.warn(`[chat] could not note what the HQ can do: ${errorMessage(error)}`);
+      });
     }
     if (!isCurrent()) return false;
     noticeSwitch(verified);

@@ -8,7 +8,6 @@ export interface KeychainRetry {
   arm(): void;
   /** The user is back, so this is a good moment. */
   poke(): Promise<void>;
-  readonly armed: boolean;
 }
 
 export function createKeychainRetry(deps: {
@@ -48,8 +47,5 @@ export function createKeychainRetry(deps: {
       schedule();
     },
     poke: attempt,
-    get armed() {
-      return armed;
-    },
   };
 }

@@ -240,7 +240,7 @@ describe("a keychain that doesn't answer", () => {
     start.mockRejectedValueOnce(new Error("port taken"));
     waiting = true;
     await retry.poke();
-    expect(retry.armed).toBe(false);
+    expect(vi.getTimerCount()).toBe(0);
   });
 });
 
