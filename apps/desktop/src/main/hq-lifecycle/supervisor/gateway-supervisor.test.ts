@@ -14,7 +14,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
-import { writeDesktopState } from "../data-home/desktop-state.ts";
+import { hasDesktopState, writeDesktopState } from "../data-home/desktop-state.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
@@ -276,6 +276,8 @@ test("an HQ that doesn't come back from an update or a restart is found gone", a
   });
   await expect(supervisor.ensureRunning()).rejects.toThrow("The HQ could not be updated.");
   expect(await supervisor.localHqGone()).toBe(true);
+  // Else an older version's set-up would begin anew.
+  expect(hasDesktopState(app.folder.dir)).toBe(true);
 
   app.play({});
   await supervisor.ensureRunning();

@@ -23,9 +23,6 @@ export const recordRunningHq = (hq: HqContext, run: Operation, ports: PortsFile)
     await writeDesktopState(dir, state);
   });
 
-export const forgetDesktopState = (hq: HqContext, run: Operation): Promise<void> =>
-  change(hq, run, () => clearDesktopState(hq.folder.dir));
-
 export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<void> =>
   change(hq, run, async () => {
     const { dir } = hq.folder;
