@@ -14,7 +14,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
-import { writeDesktopState } from "../data-home/desktop-state.ts";
+import { hasDesktopState, writeDesktopState } from "../data-home/desktop-state.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
@@ -175,10 +175,8 @@ test("a stranger on the recorded port is never signalled", async ({ install }) =
   await writeDesktopState(dir, record);
 
   const supervisor = app.launch();
-  await expect(supervisor.restart()).rejects.toThrow(
-    `The HQ (pid ${process.ppid}) does not answer. Quit orvanta, then try again.`,
-  );
   await supervisor.stop();
+  await supervisor.restart();
   expect(app.signals).toEqual([]);
   stranger.close();
 });
@@ -262,6 +260,31 @@ test("an update that fails holds the HQ back until a restart", async ({ install 
   app.play({});
   await supervisor.restart();
   expect(supervisor.versionStatus).toMatchObject({ relation: "same" });
+});
+
+test("an HQ that doesn't come back from an update or a restart is found gone", async ({
+  install,
+}) => {
+  const app = install();
+  const http = [{ route: "GET /health", change: { version: "0.0.9" } }];
+  app.play({ http });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  app.play({ http, process: { exitCode: 1 } });
+  let program = "node";
+  const supervisor = app.launch({
+    spawn: (_command, args, options) => defaultProcessSpawner(program, args, options),
+  });
+  await expect(supervisor.ensureRunning()).rejects.toThrow("The HQ could not be updated.");
+  expect(await supervisor.localHqGone()).toBe(true);
+  // Else an older version's set-up would begin anew.
+  expect(hasDesktopState(app.folder.dir)).toBe(true);
+
+  app.play({});
+  await supervisor.ensureRunning();
+  expect(await supervisor.localHqGone()).toBe(false);
+  program = "node-that-is-being-installed";
+  await expect(supervisor.restart()).rejects.toThrow("Failed to launch the HQ process");
+  expect(await supervisor.localHqGone()).toBe(true);
 });
 
 test("an older HQ goes on serving while the keychain doesn't answer", async ({ install }) => {

@@ -102,7 +102,8 @@ export class GatewaySupervisor {
   async localHqGone(): Promise<boolean> {
     if (this.#slot || this.#stop.running()) return false;
     if (!(await holdsHq(this.#hq.folder.dir))) return true;
-    return !this.#hq.child && recordedHqGone(this.#hq);
+    // One that could not even be launched has no process id.
+    return !this.#hq.child?.process.pid && recordedHqGone(this.#hq);
   }
 
   /** What the HQ last said of its version. */

@@ -8,7 +8,7 @@ import {
   writeDesktopState,
 } from "../data-home/desktop-state.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
-import { type HqContext, type HqProcess, isSameHq } from "./hq-context.ts";
+import type { HqContext } from "./hq-context.ts";
 import { HqNotReadyError, type Operation } from "./operation.ts";
 
 /** The application's note of the HQ, and the HQ's own. */
@@ -23,17 +23,6 @@ export const recordRunningHq = (hq: HqContext, run: Operation, ports: PortsFile)
     await writeDesktopState(dir, state);
   });
 
-export const forgetDesktopState = (hq: HqContext, run: Operation): Promise<void> =>
-  change(hq, run, () => clearDesktopState(hq.folder.dir));
-
-/** Removes the records that name this process. */
-export const forgetHqProcess = (hq: HqContext, run: Operation, old: HqProcess): Promise<void> =>
-  change(hq, run, async () => {
-    const { dir } = hq.folder;
-    if (isSameHq(await readDesktopState(dir), old)) await clearDesktopState(dir);
-    if (isSameHq(await readPortsFile(dir), old)) await removePortsFile(dir);
-  });
-
 export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<void> =>
   change(hq, run, async () => {
     const { dir } = hq.folder;
@@ -41,10 +30,8 @@ export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<vo
     // A newer start may have written them while the old HQ stopped.
     if (records.some((record) => record && hq.killer.isAlive(record.pid))) return;
     await clearDesktopState(dir);
-    await removePortsFile(dir);
+    await rm(join(dir, "ports.json"), { force: true });
   });
-
-const removePortsFile = (dir: string) => rm(join(dir, "ports.json"), { force: true });
 
 async function change(hq: HqContext, run: Operation, write: () => Promise<void>): Promise<void> {
   const changed = hq.recordTurns(async () => {

@@ -15,7 +15,6 @@ import {
   noteKeychainWait,
 } from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";
-import { forgetHqProcess } from "./records.ts";
 import { shutdownStaleProcess } from "./shut-down.ts";
 import { startHq } from "./start.ts";
 import { readStartSecrets, type StartSecrets } from "./start-secrets.ts";
@@ -122,7 +121,6 @@ async function swapHq(hq: HqContext, run: Operation, older: PortsFile, secrets: 
   if (!(await run.wait(shutdownStaleProcess(hq, pid, graceful)))) {
     throw new HqNotReadyError("The older HQ is still running. Restart HQ to try again.");
   }
-  await forgetHqProcess(hq, run, older);
   const client = await startHq(hq, run, { replacesOlder: false, secrets });
 
   const state = await run.wait(readDesktopState(hq.folder.dir));

@@ -4,7 +4,6 @@ import { isGatewayHttpError } from "../../hq-connection/management/management-er
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { timeLeft } from "../../lib/timers.ts";
-import { readDesktopState } from "../data-home/desktop-state.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "../process/instance-id.ts";
@@ -15,7 +14,7 @@ import { finishChatTokenRotation } from "./chat-token.ts";
 import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, isSameHq, managementToken } from "./hq-context.ts";
 import { HqNotReadyError, HqUpdateFailedError, type Operation } from "./operation.ts";
-import { forgetDesktopState, recordRunningHq } from "./records.ts";
+import { recordRunningHq } from "./records.ts";
 import { replaceOlderHq } from "./replace.ts";
 import {
   readStartSecrets,
@@ -37,14 +36,12 @@ export async function startHq(
     readonly secrets?: StartSecrets;
   },
 ): Promise<GatewayManagementClient> {
-  const recorded = await run.wait(readDesktopState(hq.folder.dir));
   hq.instanceId = (await run.wait(readHqInstanceId(hq.folder.dir))) ?? hq.instanceId;
   const management = options.secrets?.management ?? (await run.wait(managementToken(hq)));
   const adopted = management && (await adoptHq(hq, run, management, options.replacesOlder));
   if (adopted) return adopted;
 
   await assertFolderThere(hq, run);
-  if (recorded) await forgetDesktopState(hq, run);
   await assertFixedPortsFree(hq, run);
   const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
   const bearers = await settleBearers(hq, run, secrets);

@@ -83,7 +83,7 @@ async function findStopTarget(hq: HqContext): Promise<StopTarget | null> {
   return pid && ports ? alive({ pid, port: ports.managementPort }) : null;
 }
 
-/** Whether the HQ ended by itself: an earlier launch started it, so its exit reports nothing here. */
+/** Whether one should run and doesn't: a stop that the user wanted leaves no records. */
 export async function recordedHqGone({ folder, killer }: HqContext): Promise<boolean> {
   const records = [await readPortsFile(folder.dir), await readDesktopState(folder.dir)];
   const pids = records.flatMap((record) => (record ? [record.pid] : []));
