@@ -41,7 +41,7 @@ function whyNotSubscribed(
 ): Pick<ChatTransportError, "kind" | "message" | "retryable"> & { code: MobileApiError["code"] } {
   if (failure && !failure.retryable) {
     const code = failure.kind === "repair_required" ? "unauthorized" : "unavailable";
-    return { kind: failure.kind, message: failureSentence(failure), code, retryable: false };
+    return { kind: failure.kind, message: failure.message, code, retryable: false };
   }
   return {
     kind: "server",
@@ -70,7 +70,7 @@ const SANITIZED_CHAT_COMMAND_ERROR: MobileApiError = {
 function transportRefusal(error: ChatTransportError): MobileApiError {
   return {
     code: isApiErrorCode(error.code) ? error.code : "gateway_offline",
-    error: error.message,
+    error: failureSentence(error),
     retryable: error.retryable,
     ...(error instanceof NotSubscribedError ? { details: error.details } : {}),
   };

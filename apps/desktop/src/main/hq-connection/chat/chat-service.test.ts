@@ -341,6 +341,17 @@ describe("a stop", () => {
     expect(issues()[0]?.apiError.details).toEqual({ reason: "not_subscribed" });
   });
 
+  it("fails like an answer in words for the user when the HQ is too old", async () => {
+    const failed = expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow();
+    chat.answerQuestion(ref, "turn", "q", "yes", "token");
+    (await hq.socket()).close(1002, "unsupported_contract");
+    await failed;
+    await page.until(() => issues().length > 0);
+    expect(issues()[0]?.apiError.error).toBe(
+      "This HQ does not support this version of orvanta. Update the HQ, then try again.",
+    );
+  });
+
   it("of a turn that doesn't run is refused here", async () => {
     await subscribe();
     chat.answerQuestion(ref, "earlier", "q", "yes", "token");
