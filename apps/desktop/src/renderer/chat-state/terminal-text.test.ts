@@ -11,6 +11,7 @@ test.each([
     "a 1\nb 1\n\u001b[2Aa 2\u001b[K\nb 2\u001b[K\nend",
     "a 2\nb 2\nend",
   ],
+  ["what is cleared behind the end of a line", "a\nlonger\u001b[A\u001b[K", "a\nlonger"],
   ["line ends of another system", "a\r\nb\r\n", "a\nb\n"],
   ["a spinner", "|\b/\b-\bDone", "Done"],
   ["a cleared screen", "old\nolder\u001b[H\u001b[2J\u001b[3Jnew", "new\n"],

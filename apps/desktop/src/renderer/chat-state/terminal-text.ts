@@ -30,9 +30,7 @@ export function terminalText(output: string): string {
   /** Clears the line from one column up to another. */
   const clear = (from: number, to = Number.POSITIVE_INFINITY) => {
     const line = lines[row] ?? "";
-    lines[row] =
-      line.slice(0, from) + " ".repeat(Math.min(to, line.length) - from) + line.slice(to);
-    if (to >= line.length) lines[row] = line.slice(0, from);
+    lines[row] = line.slice(0, from).padEnd(Math.min(to, line.length)) + line.slice(to);
   };
   const run = (command: string, numbers: string) => {
     const [first = 0, second = 0] = numbers

@@ -126,14 +126,16 @@ describe("the list", () => {
     chat.bridge.chatListConversations = async (cursor) =>
       cursor ? listOf(pages.later, "oldest") : listOf(pages.first, "later");
     const list = () => [ids(chat.get().conversations).join(""), chat.get().nextConversationCursor];
-    await chat.get().loadConversations();
-    await chat.get().loadMoreConversations();
+    // Whoever asks for older chats while the list is read gets them after it.
+    await Promise.all([chat.get().loadConversations(), chat.get().loadMoreConversations()]);
     pages.first = [dated("f", 6), dated("e", 5)];
     await chat.get().loadConversations();
     expect(list()).toEqual(["fedc", "oldest"]);
     pages.first = [dated("i", 9), dated("h", 8)];
     await chat.get().loadConversations();
     expect(list()).toEqual(["ih", "later"]);
+    await Promise.all([chat.get().loadMoreConversations(), chat.get().loadConversations()]);
+    expect(list()).toEqual(["ihc", "oldest"]);
   });
 
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {

@@ -116,26 +116,26 @@ export function lists(context: ChatContext) {
     },
 
     async loadMoreConversations() {
+      while (reading) await reading;
       const { nextConversationCursor } = get();
-      if (nextConversationCursor === null || reading) return;
+      if (nextConversationCursor === null) return;
       const request = firstPage;
-      try {
-        const page = await readPage(nextConversationCursor);
-        if (request !== firstPage) return;
-        // Older chats are no news: scrolling down to them marks none unread.
-        set((state) => ({
-          conversations: mergeConversations(state.conversations, page.items),
-          ...withRunsSettled(state, page.items),
-          ...listingOf(page),
-          // Only a first page makes all rows writable again.
-          gatewayOnline: state.gatewayOnline && page.gatewayOnline,
-        }));
-        offline.afterPage();
-      } catch (error) {
-        if (request !== firstPage) return;
+      const page = await readPage(nextConversationCursor).catch((error) => {
+        if (request !== firstPage) return null;
         inner.handleApiError(error);
         throw error;
-      }
+      });
+      // The list has begun anew since, and may go on from elsewhere.
+      if (!page || request !== firstPage) return get().loadMoreConversations();
+      // Older chats are no news: scrolling down to them marks none unread.
+      set((state) => ({
+        conversations: mergeConversations(state.conversations, page.items),
+        ...withRunsSettled(state, page.items),
+        ...listingOf(page),
+        // Only a first page makes all rows writable again.
+        gatewayOnline: state.gatewayOnline && page.gatewayOnline,
+      }));
+      offline.afterPage();
     },
 
     async ensureConversation(ref) {

@@ -22,7 +22,8 @@ const byKey = (summaries: Summaries): Map<ConversationKey, ConversationSummary> 
   new Map(summaries.map((summary) => [conversationKey(summary), summary]));
 
 /**
- * Of two copies the newer one stays; of two equally new ones, the one that has just been read. An HQ
+ * Of two copies the newer one stays, also when the other was read after it: an HQ may tell of a run's
+ * end before its list knows of that. Of two equally new ones it is the one that has just been read. An HQ
  * that was away may have lost its last changes, so what it says then counts.
  */
 function newer(

@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { type ConversationBootstrap, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { draftOwner } from "../../chat-state/conversation-keys.ts";
 import {
   accepted,
@@ -316,6 +316,13 @@ const superseded = {
 
 const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
 
+/** What cuts an answer off; the chats are read again after it. */
+async function reachHqAnew(): Promise<void> {
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION }));
+  await after(20);
+}
+
 /** What the HQ knows of the first message sent, although its answer was lost. */
 const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
   bootstrap({ messages: storedRun(mock.calls[0]?.[1] ?? "", 1, "Hello"), throughSeq: 3 }, plans);
@@ -338,9 +345,8 @@ test.each([
   if (given.later) write(given.later);
   await press("Enter");
   expect(chatSend).toHaveBeenCalledOnce();
-  await show(dates);
   chat.hq.c1 = withRunOf(chatSend);
-  await show(plans);
+  await reachHqAnew();
   expect(messageBox().value).toBe(given.left);
   expect(screen.queryByRole("alert")).toBeNull();
 });
@@ -356,6 +362,20 @@ test("so is one that was cut off by a look at another HQ", async () => {
   await after(20);
   await show(plans);
   expect(messageBox().value).toBe("");
+});
+
+test("who has left a chat hears that his message there was cut off and is lost", async () => {
+  const answer = Promise.withResolvers<never>();
+  await openChat({ chatSend: () => answer.promise });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await show(dates);
+  answer.reject(superseded);
+  await reachHqAnew();
+  screen.getByText("Your message in “Plans”: HQ did not confirm this. Try again.");
+  const held = useChatStore.getState().conversationOwnersByConversation;
+  expect(Object.keys(held)).toEqual(["gateway:c2"]);
 });
 
 test("of a message that was on its way at a reload stays what was written behind it", async () => {
@@ -526,8 +546,7 @@ test.each([
       },
       dates,
     );
-    await show(plans);
-    await show(dates);
+    await reachHqAnew();
     expect(messageBox().value).toBe(left);
   },
 );
@@ -558,9 +577,8 @@ test.each([
   await show(dates);
   write("Hello");
   await send(firstWay);
-  await show(plans);
   chat.hq.c2 = bootstrap({}, { ...dates, revision: 2, ...later });
-  await show(dates);
+  await reachHqAnew();
   if (edit) write(edit);
   await send(way);
 
@@ -585,9 +603,8 @@ test("a steer that the HQ turns out never to have taken goes out as a message af
   write("Hello");
   await press("Enter", { ctrlKey: true });
   await press("s");
-  await show(plans);
   chat.hq.c2 = bootstrap({}, { ...dates, revision: 2 });
-  await show(dates);
+  await reachHqAnew();
   messageBox().focus();
   await press("Enter");
   expect(enqueue).toHaveBeenCalledTimes(2);
@@ -602,8 +619,7 @@ test("why a message didn't arrive is told once, and no longer than the link is l
   const readAgain = async (...texts: string[]) => {
     const messages = texts.flatMap((text, index) => storedRun(text, 2 * index + 1, text));
     chat.hq.c1 = bootstrap({ messages, throughSeq: 3 * texts.length }, plans);
-    await show(dates);
-    await show(plans);
+    await reachHqAnew();
   };
   chatSend.mockRejectedValueOnce(closed).mockRejectedValueOnce(superseded);
   messageBox().focus();

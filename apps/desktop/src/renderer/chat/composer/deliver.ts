@@ -62,8 +62,7 @@ async function deliverTo(
   written: ComposerDraft,
 ): Promise<void> {
   const conversation = conversationRefFromKey(key);
-  const { openConversation, closeConversation, invalidateConversation } = useChatStore.getState();
-  const letGo = () => void closeConversation(conversation, "message-box").catch(() => {});
+  const { openConversation, invalidateConversation } = useChatStore.getState();
   /** What left last: an earlier try, until this one does. */
   let { sent } = written;
 
@@ -79,8 +78,6 @@ async function deliverTo(
       behavior === "send"
         ? sendMessage(conversation, text, images, inputId)
         : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
-    // On its way it needs no open chat.
-    letGo();
     return confirmed(sending);
   };
 
@@ -140,10 +137,14 @@ async function deliverTo(
 
   const outcome = await sendDraft(draft, async () => {
     try {
-      await sendWritten().finally(letGo);
+      await sendWritten();
     } catch (failure) {
       // Sent in another way before its arrival is known, the message could stand there twice.
       if (!isCutOff(failure) || (await isMissing(key, draft, sent))) throw failure;
+    } finally {
+      // Until then it stays open wherever the user is: nobody else would ask what became of the message.
+      const { closeConversation } = useChatStore.getState();
+      closeConversation(conversation, "message-box").catch(() => {});
     }
   });
   if (outcome.ok) return takeSent(draft);

@@ -62,7 +62,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       .loadMoreConversations()
       .catch((error) => setSearchFailure(olderChatsFailure(error)));
   };
-  // A first page that comes meanwhile drops the answer, so the page is asked for again.
+  // With a new first page an HQ that has failed answers again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one page after the other
   useEffect(() => {
     if (isSearching && hasMore) loadMore();

@@ -177,15 +177,12 @@ export function beginVisit(
 
   async function loadNextPage(): Promise<void> {
     pageInFlight = true;
-    const { nextConversationCursor: cursor, loadMoreConversations } = useChatStore.getState();
-    // The chat store asks for nothing while it reads a first page. A failure counts, or an HQ that
-    // fails would be asked for ever.
-    const counts = await loadMoreConversations().then(
-      () => useChatStore.getState().nextConversationCursor !== cursor,
-      () => true,
-    );
+    // A failure counts as well, or an HQ that fails would be asked for ever.
+    await useChatStore
+      .getState()
+      .loadMoreConversations()
+      .catch(() => {});
     pageInFlight = false;
-    if (!counts) return;
     pagesLoaded += 1;
     scheduleCommit();
   }
