@@ -46,6 +46,16 @@ test("the commands of the menu go through the tabs", async () => {
   expect(useShortcutStore.getState().pending).toBeNull();
 });
 
+test("the key of the tab on show keeps a new chat that is still being made from its place", async () => {
+  const made = Promise.withResolvers<ConversationSummary>();
+  await openChat({ chatCreateConversation: () => made.promise });
+  act(() => void useChatStore.getState().createConversation(plans.agentId));
+  act(() => useShortcutStore.getState().request("tab-1"));
+  await act(async () => made.resolve(summary({ id: "new", title: "New" })));
+  await after(20);
+  expect(selectedTab()).toBe("Plans");
+});
+
 test("the keys of the chat screen close tabs, go through them and archive", async () => {
   const archive = vi.fn(async () => ({
     ok: false as const,
