@@ -6,6 +6,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import { refFor } from "../chat-state/conversation-keys.ts";
 import {
   bootstrap,
   delivered,
@@ -497,4 +498,9 @@ test("in a chat that was left open one can write before the chats load, and read
   await after(2000);
   screen.getByText("Your chats did not load. Disk full.");
   expect(messageBox().disabled).toBe(false);
+  // News of the open chat alone brings no list.
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: refFor(plans) }));
+  expect(selectedTab()).toBe("Plans");
+  screen.getByText("Your chats did not load. Disk full.");
 });
