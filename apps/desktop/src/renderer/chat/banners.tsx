@@ -56,10 +56,12 @@ function ConnectionBanners({ messageBox }: BannersProps) {
     connectionIssue && concerns(connectionIssue, selectedConversationRef) ? connectionIssue : null,
   );
   const isGone = useChatStore(isOffline);
+  const isUnlisted = useChatStore((state) => state.conversationAuthority === "unresolved");
   const error = useChatStore((state) => state.conversationError);
 
   // A list that was refused has a reason of its own, and without it nothing can be written.
-  if (!chat?.row && error && !isGone) return <Banner tone="warn">{error}</Banner>;
+  const isWithoutList = !chat?.row || (isUnlisted && !issue);
+  if (isWithoutList && error && !isGone) return <Banner tone="warn">{error}</Banner>;
   const isOfHq = issue?.conversation.id === EVERY_CONVERSATION.id;
   const offlineBanner = (
     <OfflineBanner

@@ -6,6 +6,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import { refFor } from "../chat-state/conversation-keys.ts";
 import {
   bootstrap,
   delivered,
@@ -44,6 +45,16 @@ test("the commands of the menu go through the tabs", async () => {
   expect(await run("tab-5")).toBe("Plans");
   expect(await run("tab-9")).toBe("Dates");
   expect(useShortcutStore.getState().pending).toBeNull();
+});
+
+test("the key of the tab on show keeps a new chat that is still being made from its place", async () => {
+  const made = Promise.withResolvers<ConversationSummary>();
+  await openChat({ chatCreateConversation: () => made.promise });
+  act(() => void useChatStore.getState().createConversation(plans.agentId));
+  act(() => useShortcutStore.getState().request("tab-1"));
+  await act(async () => made.resolve(summary({ id: "new", title: "New" })));
+  await after(20);
+  expect(selectedTab()).toBe("Plans");
 });
 
 test("the keys of the chat screen close tabs, go through them and archive", async () => {
@@ -487,4 +498,9 @@ test("in a chat that was left open one can write before the chats load, and read
   await after(2000);
   screen.getByText("Your chats did not load. Disk full.");
   expect(messageBox().disabled).toBe(false);
+  // News of the open chat alone brings no list.
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: refFor(plans) }));
+  expect(selectedTab()).toBe("Plans");
+  screen.getByText("Your chats did not load. Disk full.");
 });

@@ -88,7 +88,7 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
   return isChord(event, CLOSE_TAB) ? () => selected && closeTab(selected) : undefined;
 }
 
+/** Also the one on show: a new chat that is still being made would take its place. */
 function showTab(key: ConversationKey | undefined): void {
-  const selected = keyOrNull(useChatStore.getState().selectedConversationRef);
-  if (key && key !== selected) showChat(conversationRefFromKey(key));
+  if (key) showChat(conversationRefFromKey(key));
 }

@@ -28,7 +28,6 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
 
   return {
     cancelMessage(ref) {
-      if (!rowOf(get(), ref)) return;
       const turnId = activeTurnOf(ref) ?? get().localTurnIds[conversationKey(ref)];
       if (turnId === undefined) return;
       const token = remember(ref, turnId, { kind: "cancel" });

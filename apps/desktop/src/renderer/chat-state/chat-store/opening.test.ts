@@ -90,6 +90,16 @@ describe("holding a conversation open", () => {
     expect(chat.calls.slice(before).map(([name]) => name)).toEqual(calls);
   });
 
+  it("stops a reply that a reload has brought back before the list of chats", async () => {
+    const chat = chatHarness({ chatListConversations: () => Promise.reject(new Error("Busy")) });
+    chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1" })];
+    chat.store.setState({ selectedConversationRef: c1 });
+    chat.get().retainMainChatSurface();
+    await settle();
+    chat.get().cancelMessage(c1);
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+  });
+
   it("keeps why an opening failed until the next one", async () => {
     const chat = chatHarness({ chatGetInitialState: () => Promise.reject(new Error("No route")) });
     await expect(chat.get().openConversation(c1, "main-chat")).rejects.toThrow("No route");

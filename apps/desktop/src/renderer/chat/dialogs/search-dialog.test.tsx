@@ -39,7 +39,12 @@ test("a long list is drawn as far as it is looked at, and reached and searched a
   // An agent begins to work, and its chat goes to the top.
   rerender(dialog(["Chat 300", ...names.filter((name) => name !== "Chat 300")]));
   press("Enter");
-  expect(onChoose.mock.calls).toEqual([["Chat 180"], ["Chat 499"], ["Chat 1"]]);
+  // What is looked for comes with a later page.
+  rerender(dialog([]));
+  press("ArrowDown");
+  rerender(dialog(["Old chat"]));
+  press("Enter");
+  expect(onChoose.mock.calls).toEqual([["Chat 180"], ["Chat 499"], ["Chat 1"], ["Old chat"]]);
 });
 
 test("a click opens the chat that was aimed at, also when the rows have just moved", () => {

@@ -86,7 +86,7 @@ export function SearchDialog({
     onChoose(entry.key);
   };
   const select = (index: number) => {
-    const place = Math.min(Math.max(index, 0), shown.length - 1);
+    const place = Math.max(0, Math.min(index, shown.length - 1));
     setSelection(placeIn(shown, place));
     if (place === shown.length - 1) setReach(shown.length + ROWS_AT_ONCE);
     document.getElementById(rowId(place))?.scrollIntoView({ block: "nearest" });

@@ -48,7 +48,9 @@ export function QuestionBlock({
           {attempt.answer}
         </p>
         <p className="text-ink-faint text-small">
-          {attempt.state === "pending" ? "Answer sent — waiting for response" : "Interaction ended"}
+          {attempt.state === "ended"
+            ? "Interaction ended"
+            : isOpen && "Answer sent — waiting for response"}
         </p>
       </div>
     );

@@ -98,6 +98,25 @@ test("an answer can be written on while none can be sent", () => {
   expect(onAnswer.mock.calls).toEqual([["Ada"]]);
 });
 
+test("an answer that was sent waits only until the agent goes on", () => {
+  const attempt = { runId: "r1", questionId: "q", answer: "Ada", state: "pending" } as const;
+  const block = (isOpen: boolean) => (
+    <QuestionBlock
+      conversation="gateway:c1"
+      id="q"
+      question="Who?"
+      options={[]}
+      attempt={attempt}
+      isOpen={isOpen}
+      onAnswer={undefined}
+    />
+  );
+  const { rerender } = render(block(true));
+  screen.getByText(/waiting for response$/);
+  rerender(block(false));
+  expect(screen.queryByText(/waiting/)).toBeNull();
+});
+
 const [question, reply] = storedRun("r1", 1);
 const ask = (...ids: string[]): ConversationMessage => ({
   ...reply,
