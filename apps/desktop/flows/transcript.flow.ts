@@ -53,6 +53,24 @@ test("tool calls open to what they did", async () => {
   await chat.getByText("<script>alert(1)</script>").waitFor();
 });
 
+test("the keys go through the log that has the focus, and leave the chat in its place", async () => {
+  const app = await openChat();
+  const chat = conversation(app);
+  const tool = { name: "bash", input: { command: "log" }, result: "line\n".repeat(99) };
+  const steps = [{ say: "Up.\n\n".repeat(40) }, { tool }, { say: "Down.\n\n".repeat(20) }];
+  playTrial(app.home.data, { speed: 50, scenarios: { go: steps } });
+  await send(app, "go");
+  await endOfReply(app);
+  await chat.getByRole("button", { name: "Bash log" }).click();
+  const log = chat.locator("[data-tool] pre");
+  await log.focus();
+  await log.press("End");
+  await expect.poll(() => log.evaluate((box) => box.scrollTop)).toBeGreaterThan(1000);
+  expect(await toEnd(app)).toBeGreaterThan(0);
+  await log.press("Home");
+  await expect.poll(() => log.evaluate((box) => box.scrollTop)).toBe(0);
+});
+
 test("nothing that an agent writes runs, and only web links open", async () => {
   const app = await openChat();
   const { page, control } = app;

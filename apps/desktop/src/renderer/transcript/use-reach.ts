@@ -41,7 +41,7 @@ export function useReach(
     if (!container || isTyping) return;
     // The browser selects only what is there.
     if ((ctrlKey || metaKey) && isChord(event, letter("a"))) addAll();
-    if (key !== "Home" && key !== "End") return;
+    if ((key !== "Home" && key !== "End") || hasOwnEnd(target, container)) return;
     // It would glide only as far as it knows the rows, whose sizes turn out on the way.
     event.preventDefault();
     if (key === "End") {
@@ -72,6 +72,14 @@ export function useReach(
   }, [hasOlder, first, scrollContainer]);
 
   return [start, edge];
+}
+
+/** A long log or file that has the focus, or holds what has it, goes to its own end. */
+function hasOwnEnd(target: EventTarget | null, container: HTMLElement): boolean {
+  if (!(target instanceof Element) || target === container) return false;
+  const isLong = target.scrollHeight > target.clientHeight;
+  const scrolls = isLong && /auto|scroll/.test(getComputedStyle(target).overflowY);
+  return scrolls || hasOwnEnd(target.parentElement, container);
 }
 
 /** A long text grows upwards while it is drawn: its start is where it has come to rest. */

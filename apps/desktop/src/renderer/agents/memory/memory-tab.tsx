@@ -3,9 +3,8 @@ import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { isOccupied } from "../../lib/offer-focus.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -19,7 +18,6 @@ export function MemoryTab({ agentId }: { agentId: string }) {
   const { memories, config, isRead, error } = store;
   const [editing, setEditing] = useState<MemoryEntry | null>(null);
   const lastAsked = useRef("");
-  const sayIfLeft = useToastIfLeft();
 
   const open = async (name: string) => {
     lastAsked.current = name;
@@ -33,12 +31,6 @@ export function MemoryTab({ agentId }: { agentId: string }) {
     setEditing((shown) => (shown?.name === name ? null : shown));
     keepDraft(draftKey(`agent:${agentId}`, memoryDraft(name)), undefined);
   };
-  const saveConfig = (patch: Partial<MemoryConfig>) =>
-    store
-      .saveConfig(agentId, patch)
-      .catch((failure) =>
-        sayIfLeft(`The memory settings could not be saved: ${ipcErrorMessage(failure)}`),
-      );
 
   return (
     <>
@@ -51,7 +43,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
       {!isRead && error === null && <Reading>Loading…</Reading>}
       {isRead && (
         <>
-          <MemoryConfigStrip config={config} onChange={saveConfig} />
+          <MemoryConfigStrip config={config} onSave={(patch) => store.saveConfig(agentId, patch)} />
           <MemoryList {...{ agentId, memories }} onEdit={open} onDelete={remove} />
         </>
       )}
@@ -76,23 +68,30 @@ const SWEEPS = [
 
 interface MemoryConfigStripProps {
   config: MemoryConfig;
-  onChange: (patch: Partial<MemoryConfig>) => void;
+  onSave: (patch: Partial<MemoryConfig>) => Promise<void>;
 }
 
-/** It shows what the HQ holds: a change appears once the HQ has answered. */
-function MemoryConfigStrip({ config, onChange }: MemoryConfigStripProps) {
+/** It shows what the HQ holds: a change appears once the HQ has answered, and only then comes the next. */
+function MemoryConfigStrip({ config, onSave }: MemoryConfigStripProps) {
+  const { busy, run } = useWrite("The memory settings could not be saved");
+  const change = (patch: Partial<MemoryConfig>) => run(() => onSave(patch));
   return (
     <Card className="flex flex-wrap items-center justify-between gap-x-6 gap-y-3 py-3">
-      <Checkbox checked={config.enabled} onChange={(enabled) => onChange({ enabled })}>
+      <Checkbox
+        checked={config.enabled}
+        disabled={busy}
+        onChange={(enabled) => change({ enabled })}
+      >
         Automatic memory
       </Checkbox>
       <Select
         compact
         label="Post-turn sweep"
         className="flex-row items-center gap-3"
+        disabled={busy}
         value={config.sweep}
         options={SWEEPS}
-        onChange={(sweep) => onChange({ sweep })}
+        onChange={(sweep) => change({ sweep })}
       />
     </Card>
   );

@@ -28,7 +28,7 @@ export function ChatLink({ conversationId, fallbackTitle, children }: ChatLinkPr
         type="button"
         title={children ? `Open “${title}”` : "Open this chat"}
         onClick={() => showChat(hqConversation(conversationId))}
-        className="font-medium text-ink hover:underline"
+        className="text-start font-medium text-ink hover:underline"
       >
         {children ?? title}
       </button>

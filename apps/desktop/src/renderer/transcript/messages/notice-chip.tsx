@@ -10,7 +10,6 @@ import {
   Target,
 } from "lucide-react";
 import type { NoticeContent } from "../../../shared/conversations.ts";
-import { cx } from "../../ui/cx.ts";
 import { ChatLink } from "./chat-link.tsx";
 
 const NOTICE_ICONS: Readonly<Record<string, LucideIcon>> = {
@@ -30,10 +29,8 @@ export function NoticeChip({ kind, text, conversationId }: NoticeContent) {
   return (
     <div
       data-selectable
-      className={cx(
-        "mx-auto flex w-fit max-w-full items-start gap-2 bg-raised px-3 py-1 text-ink-muted text-small",
-        text.includes("\n") ? "rounded-card" : "rounded-full",
-      )}
+      // Of a single line the corners make a pill.
+      className="mx-auto flex w-fit max-w-full items-start gap-2 rounded-sheet bg-raised px-3 py-1 text-ink-muted text-small"
     >
       <Icon className="mt-0.5 size-3.5 shrink-0" aria-hidden="true" />
       <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>
