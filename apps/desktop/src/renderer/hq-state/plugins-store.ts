@@ -82,14 +82,15 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
         await get().setState(seen.name, { trusted: true });
       }),
 
-    // The HQ decides the new plugin's name: with the answer lost, it is the one that is new. In a
-    // list that wasn't read before, nobody can tell which that is.
+    // The HQ decides the plugin's name: with the answer lost, it is the one that is new, or has
+    // another version. In a list that wasn't read before, nobody can tell which that is.
     install(request) {
       const { records: before, loaded } = get();
       const installing = change<PluginInstallAnswer>({
         send: () => api().plugins.install(request),
         find(records) {
-          const isNew = ({ name }: PluginRecord) => before.every((one) => one.name !== name);
+          const isNew = ({ name, version }: PluginRecord) =>
+            !before.some((one) => one.name === name && one.version === version);
           const installed = loaded && records.find(isNew);
           return installed && { ...installed, ...UNKNOWN_SCAN };
         },

@@ -86,9 +86,9 @@ describe("an authorization", () => {
   const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
   function open(answers: Partial<BridgeApi>) {
-    installFakeBridge({ mcpListConnectors: async () => [], ...answers });
+    const { emit } = installFakeBridge({ mcpListConnectors: async () => [], ...answers });
     const { result } = renderHook(useConnectorFlows);
-    return () => result.current;
+    return Object.assign(() => result.current, { emit });
   }
 
   beforeEach(() => void vi.useFakeTimers());
@@ -110,6 +110,18 @@ describe("an authorization", () => {
     await after(10_000);
     expect(flows().dialog).toBe("existing");
     act(() => flows().checkAgain());
+    await after(2000);
+    expect(flows()).toMatchObject({ dialog: null, attempt: null });
+  });
+
+  test("goes on by itself when the HQ is back, which was away for a check", async () => {
+    const getConnector = vi.fn(async () => record({ status: "connected" }));
+    getConnector.mockRejectedValueOnce(new Error("HQ is not reachable."));
+    const flows = open({ mcpGetConnector: getConnector });
+    act(() => flows().resume(record()));
+    await after(2000);
+    expect(flows().attempt?.error).toMatch(/^Could not check authorization/);
+    act(() => flows.emit("gatewayOnStatus", "healthy"));
     await after(2000);
     expect(flows()).toMatchObject({ dialog: null, attempt: null });
   });

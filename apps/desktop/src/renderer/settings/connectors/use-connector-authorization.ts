@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 
 const CHECK_MS = 2000;
 const DEADLINE_MS = 300_000;
@@ -61,6 +62,8 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
 
   const setPolling = (polling: boolean) =>
     setAttempt((current) => current && { ...current, polling, error: null });
+  // The user may be signing in meanwhile, and reads nothing here.
+  useRetryWhenHealthy(attempt?.error === STOPPED.unchecked, () => setPolling(true));
 
   return {
     attempt,

@@ -237,7 +237,8 @@ test("the HQ's details are read only while they can be seen, and never go back i
   expect(reads).toHaveLength(3);
 });
 
-test("an HQ that has left the account meanwhile leaves the list when it can't be removed", async () => {
+test("an HQ that has left the account already counts as removed", async () => {
+  useUndoToastStore.getState().dismiss();
   const attic = { gatewayId: "attic", displayName: "Attic", status: "active" } as AccountHqSummary;
   installFakeBridge({
     hqAccountGateways: vi
@@ -248,6 +249,8 @@ test("an HQ that has left the account meanwhile leaves the list when it can't be
   render(<AccountHqList />);
   await click(await screen.findByRole("button", { name: "Remove from account" }));
   await screen.findByText("No other HQs on your account.");
+  screen.getByText("HQ removed from your account.");
+  expect(useUndoToastStore.getState().toast).toBeNull();
 });
 
 test("from a remote HQ the way leads back, whatever an older check still says", async () => {

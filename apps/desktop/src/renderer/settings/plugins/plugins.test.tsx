@@ -104,6 +104,20 @@ test("an install whose answer was lost isn't proven by a plugin of a list that w
   await expect(install({ source: "git:a/mail" })).rejects.toThrow("HQ did not answer.");
 });
 
+test("an update whose answer was lost is known by the plugin's new version", async () => {
+  const list = vi.fn(async () => [{ ...plugin, version: "2.0.0", trusted: false }]);
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: list.mockResolvedValueOnce([{ ...plugin, version: "1.0.0" }]),
+      install: () => Promise.reject(answerLost()),
+    },
+  });
+  const { loadPlugins, install } = usePluginsStore.getState();
+  await loadPlugins();
+  expect(await install({ source: "git:a/notes" })).toMatchObject({ scanVerdict: "unknown" });
+});
+
 test("whoever doesn't want to wait for the HQ can leave its question, and hears of a failure", async () => {
   const answer = Promise.withResolvers<PluginRecord>();
   const setState = vi.fn(() => answer.promise);

@@ -30,9 +30,10 @@ export function AccountHqList() {
     setNote(null);
     const isRemoved = await api()
       .hqRemoveFromAccount(gatewayId)
-      .catch((failure) => {
-        // The list may be why: an HQ that is gone from the account can't be removed again.
-        reload();
+      .catch(async (failure) => {
+        // It may be gone all the same: the answer was lost, or another computer was quicker.
+        const left = await readOtherHqs().catch(() => null);
+        if (left?.every((hq) => hq.gatewayId !== gatewayId)) return true;
         throw failure;
       });
     // False where the user said no to the main process's question.
