@@ -169,10 +169,12 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   const onDay = (day: number) =>
     summary({ lastSeq: 1, revision: day, updatedAt: `2026-01-0${day}T00:00:00Z` });
   let row = onDay(1);
+  // From before the HQ's clock was put back.
+  const ahead = summary({ id: "c2", agentId: "a2", lastSeq: 1, updatedAt: "2099-01-01T00:00:00Z" });
   const answers = [() => Promise.reject(new Error("Busy."))];
   const ask = vi.fn(async () => answers.pop()?.() ?? bootstrap({ messages }, row));
   const { goTo } = await openOffice(1, {
-    chatListConversations: async () => listOf([row]),
+    chatListConversations: async () => listOf([ahead, row]),
     chatGetConversation: async () => row,
     chatGetInitialState: ask,
   });

@@ -71,7 +71,13 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   [
     "Interrupted",
     undefined,
-    { ...ended("failed"), conversations: [chat({ status: "interrupted" })] },
+    {
+      ...ended("failed"),
+      conversations: [
+        chat({ status: "interrupted" }),
+        chat({ id: "c2", status: "archived", updatedAt: "2027" }),
+      ],
+    },
   ],
   ["Goal blocked", undefined, { ...ended("failed"), ...withGoal("blocked") }],
   ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],

@@ -113,7 +113,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
     return chat && { conversationId: chat.id };
   };
   const [failed, completed] = [ended("failed"), ended("completed")];
-  if (chats[0]?.status === "interrupted") {
+  if (picked?.status === "interrupted") {
     return state("errored", "conversation", { label: "Interrupted" });
   }
   if (workLine === "Goal blocked") return state("errored", "goal", { label: workLine });

@@ -1,4 +1,5 @@
 import { memo, useRef, useState } from "react";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { overflowFade, useOverflowFade } from "../../lib/overflow-fade.ts";
 import { cx } from "../../ui/cx.ts";
 import { GLYPH_ICON } from "../glyph-icons.ts";
@@ -95,7 +96,7 @@ const RosterChip = memo(function RosterChip({
         tabIndex={roving ? 0 : -1}
         className="flex h-full max-w-full items-center gap-1.5 rounded-control bg-raised px-2 text-ink-muted text-small transition-colors duration-100 hover:bg-line"
         onFocus={() => activate(agentId)}
-        onClick={() => jump(agentId)}
+        onClick={onAimedClick(() => jump(agentId))}
       >
         <Icon aria-hidden size={12} className={cx("shrink-0", TINT[state.kind])} />
         <span

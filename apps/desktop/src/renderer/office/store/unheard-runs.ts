@@ -1,5 +1,6 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
+import { newestChange } from "../../chat-state/chat-store/unread.ts";
 import { isRunning } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
@@ -20,7 +21,7 @@ type Chats = readonly ConversationSummary[];
 export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAgain: () => void) {
   /** By chat: its latest change that has been accounted for. */
   const known = new Map<string, string>();
-  /** The same for all others; null until a list has told what is old. */
+  /** The same for those that no list has shown; null until one has told what is old. */
   let start: string | null = null;
 
   async function ask({ id }: Chats[number], since: string): Promise<void> {
@@ -48,15 +49,13 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
     begin(chats: Chats, outcomes: Outcomes): void {
       if (start !== null) return;
       const { unreadConversations } = useChatStore.getState();
-      const changes = chats.map(({ updatedAt }) => updatedAt);
-      start = changes.sort().at(-1) ?? "";
+      start = newestChange(chats, null);
       for (const chat of chats) {
         // A selected chat doesn't become unread, but the user may have left it before its run ended.
         const seen = projectionOf(chat.id)?.lastAppliedSeq;
         const wasLeft = seen !== undefined && seen < chat.lastSeq;
-        if (wasLeft || unreadConversations.has(conversationKey(chat))) {
-          known.set(chat.id, outcomes[chat.id]?.updatedAt ?? "");
-        }
+        const isUnread = wasLeft || unreadConversations.has(conversationKey(chat));
+        known.set(chat.id, isUnread ? (outcomes[chat.id]?.updatedAt ?? "") : chat.updatedAt);
       }
     },
 
