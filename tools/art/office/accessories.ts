@@ -40,10 +40,10 @@ export interface Accessory {
 const darker = (colour: Ramp) => ramp(colour.outline, colour.shade, colour.shade, colour.base);
 
 /** Something on the chest, which is out of sight from behind. */
-const onChest = (art: string, right: number, down: number): Accessory => ({
+const onChest = (art: string, right: number): Accessory => ({
   over(canvas, { facing, front, neck, turn, accent }) {
     if (facing === "north") return;
-    stampCentred(canvas, art, front + (turn ? 0 : right), neck + down, { letters: { m: accent } });
+    stampCentred(canvas, art, front + (turn ? 0 : right), neck, { letters: { m: accent } });
   },
 });
 
@@ -56,8 +56,8 @@ function collar({ body, cx, neck }: Wearer, height: number): Mask {
 }
 
 /** The upper half of a ball that sits on the head. */
-function crown({ cx, head, top }: Wearer, width: number, above: number): Mask {
-  return both(oval(cx, head, width, head - top + above, 2.2), rows(0, head - 1));
+function crown({ cx, head, top }: Wearer): Mask {
+  return both(oval(cx, head, 11.5, head - top + 3, 2.2), rows(0, head - 1));
 }
 
 const TIE = "mmmm .MM. .mm. mmmy mmym mymm mmmy mmym .mm.";
@@ -172,7 +172,6 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
     bbbcbbcbbb
     ..bbbbbb..`,
     6,
-    0,
   ),
 
   sprout: {
@@ -193,7 +192,7 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
     over(canvas, wearer) {
       const { cx, top, head, sway, accent } = wearer;
       solid(canvas, oval(cx + sway, top - 5.5, 3.1, 3.1), WHITE);
-      const dome = crown(wearer, 11.5, 3);
+      const dome = crown(wearer);
       solid(canvas, dome, accent, 2);
       dye(
         canvas,
@@ -240,7 +239,6 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
     mmmm....mmmm
     mm........mm`,
     0,
-    0,
   ),
 
   backpack: {
@@ -276,7 +274,7 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
       const { cx, top, head, turn, facing, accent } = wearer;
       const towards = turn || (facing === "north" ? -1 : 1);
       solid(canvas, oval(cx, top - 3, 2, 1.4), accent);
-      const dome = crown({ ...wearer, head: head + 1 }, 11.5, 3);
+      const dome = crown({ ...wearer, head: head + 1 });
       solid(canvas, dome, accent, 2);
       if (facing === "north") {
         stampCentred(canvas, ".##. #### wwww", cx, head - 2, { flat: true });

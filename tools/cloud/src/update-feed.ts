@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { type Answer, json, type Routes, textField } from "./server.ts";
+import { type Answer, json, type Routes, refuse, textField } from "./server.ts";
 
 const VERSION = /^\d+\.\d+\.\d+(?:-[\w.-]+)?$/;
 
@@ -13,7 +13,7 @@ export function updateFeedRoutes(): Routes {
   return {
     "PUT /operator/release": (request) => {
       const version = textField(request, "version") ?? "";
-      if (!VERSION.test(version)) return json({ error: "invalid_request" }, 400);
+      if (!VERSION.test(version)) throw refuse(400, "invalid_request");
       release = { version, wrongChecksum: request.fields.wrongChecksum === true };
       return json(release);
     },
@@ -23,7 +23,7 @@ export function updateFeedRoutes(): Routes {
       const name = `orvanta-${version}.AppImage`;
       const program = `#!/bin/sh\necho "orvanta ${version}"\n`;
       if (file === name) return download(program);
-      if (!/^latest-linux.*\.yml$/.test(file)) return json({ error: "not_found" }, 404);
+      if (!/^latest-linux.*\.yml$/.test(file)) throw refuse(404, "not_found");
       const sha512 = createHash("sha512")
         .update(wrongChecksum ? "another file" : program)
         .digest("base64");

@@ -1,4 +1,4 @@
-import { type CloudRequest, type Handler, json, Refusal, type Routes } from "./server.ts";
+import { type CloudRequest, type Handler, json, type Routes, refuse } from "./server.ts";
 import type { Store, User } from "./store.ts";
 import type { Switches } from "./switches.ts";
 
@@ -34,13 +34,13 @@ export function usageDataRoutes(deps: {
   const { forUser } = deps;
   const usage = usageIn(deps.store);
   const failWhenSwitched = () => {
-    if (deps.switches.usagePreferenceFails) throw new Refusal(json({ error: "unavailable" }, 503));
+    if (deps.switches.usagePreferenceFails) throw refuse(503, "unavailable");
   };
 
   return {
     "POST /v1/events": forUser(({ email }, { fields }) => {
       const { platform, channel, app_version, events } = fields;
-      if (!Array.isArray(events)) throw new Refusal(json({ error: "invalid_request" }, 400));
+      if (!Array.isArray(events)) throw refuse(400, "invalid_request");
       const batch = { email, platform, channel, app_version, events };
       usage.batches = [...usage.batches, batch].slice(-keptBatches);
       return {};

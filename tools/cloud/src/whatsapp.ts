@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { type CloudRequest, json, Refusal, type Routes } from "./server.ts";
+import { type CloudRequest, json, type Routes, refuse } from "./server.ts";
 import { newId } from "./store.ts";
 
 const CODES = 6;
@@ -20,7 +20,7 @@ export function whatsAppRoutes(now: () => number): Routes {
 
   function named({ params: { id = "" } }: CloudRequest, fits = (_: Pairing) => true): Pairing {
     const pairing = pairings.get(id);
-    if (!pairing || !fits(pairing)) throw new Refusal(json({ error: "not_found" }, 404));
+    if (!pairing || !fits(pairing)) throw refuse(404, "not_found");
     return pairing;
   }
 

@@ -159,12 +159,12 @@ export function createConversations(dependencies: {
       };
     },
 
-    messages(id: string, options: { limit?: number; before?: string }): MessagePage {
+    messages(id: string, options: { limit: number; before?: string }): MessagePage {
       const { lastSeq } = get(id);
       const before =
         options.before === undefined ? Number.MAX_SAFE_INTEGER : Number(options.before);
       if (!Number.isSafeInteger(before)) throw invalid("Unknown cursor.");
-      const { messages, nextCursor } = page(id, before, options.limit ?? PAGE_SIZE);
+      const { messages, nextCursor } = page(id, before, options.limit);
       return { items: messages, nextCursor, throughSeq: lastSeq };
     },
   };

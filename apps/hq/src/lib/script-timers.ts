@@ -2,7 +2,7 @@ import type { Trials } from "../trials/trial-file.ts";
 
 export type ScriptTimers = ReturnType<typeof createScriptTimers>;
 
-/** Pauses between the runs that agents start themselves, at the script's speed; one for each key. */
+/** For what comes later by itself, at the script's speed: one timer for each key. */
 export function createScriptTimers(trials: Trials) {
   const timers = new Map<string, NodeJS.Timeout>();
   let isClosed = false;

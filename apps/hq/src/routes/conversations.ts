@@ -10,7 +10,7 @@ export function conversationRoutes(conversations: Conversations): Routes {
       const agentId = query.get("agentId");
       const cursor = query.get("cursor");
       return conversations.list({
-        limit: limitOf(query, 50, 200),
+        limit: limitOf(query, 50),
         ...(agentId ? { agentId } : {}),
         ...(cursor ? { cursor } : {}),
       });
@@ -32,7 +32,7 @@ export function conversationRoutes(conversations: Conversations): Routes {
     "GET /conversations/:id/messages": ({ params: [id = ""], query }) => {
       const before = query.get("before");
       return conversations.messages(id, {
-        limit: limitOf(query, 100, 200),
+        limit: limitOf(query, 100),
         ...(before ? { before } : {}),
       });
     },

@@ -24,10 +24,12 @@ export function oneOf<T extends string>(body: Body, name: string, allowed: reado
   throw invalid(`"${name}" must be one of: ${allowed.join(", ")}.`);
 }
 
-/** A whole number in the query, between 1 and the given limit. */
-export function limitOf(query: URLSearchParams, fallback: number, most: number): number {
+const LONGEST_PAGE = 200;
+
+/** How many rows a page of a list is to have. */
+export function limitOf(query: URLSearchParams, fallback: number): number {
   const value = Number(query.get("limit") ?? fallback);
-  return Number.isInteger(value) && value >= 1 ? Math.min(value, most) : fallback;
+  return Number.isInteger(value) && value >= 1 ? Math.min(value, LONGEST_PAGE) : fallback;
 }
 
 /** Addresses fold "." and "..": what had such a name could never be reached again. */

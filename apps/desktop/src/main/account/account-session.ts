@@ -1,4 +1,5 @@
 import type { AccountIdentity } from "../../shared/account.ts";
+import { errorMessage } from "../lib/error-message.ts";
 
 /** The usage data's part in signing in and out. */
 export interface AccountAnalytics {
@@ -87,4 +88,4 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
 }
 
 const logFailed = (step: string) => (error: unknown) =>
-  console.warn(`[km] ${step} failed:`, error instanceof Error ? error.message : error);
+  console.warn(`[km] ${step} failed:`, errorMessage(error));

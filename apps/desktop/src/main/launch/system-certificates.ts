@@ -4,7 +4,8 @@ import tls from "node:tls";
  * Adds the certificate authorities that the system trusts (a company's proxy, for instance). Linux
  * keeps the built-in list.
  */
-export function trustSystemCertificates(platform = process.platform): void {
+export function trustSystemCertificates(): void {
+  const { platform } = process;
   if (platform !== "darwin" && platform !== "win32") return;
   try {
     tls.setDefaultCACertificates([

@@ -5,7 +5,6 @@ import { quietTimeout } from "../lib/timers.ts";
 /** Where the HQ in use is on this computer. */
 const QUIT_HQ_DIALOG = {
   type: "warning",
-  buttons: ["Cancel", "Quit and stop HQ"],
   defaultId: 0,
   cancelId: 0,
   message: "Quit orvanta?",

@@ -1,5 +1,5 @@
 import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import { truncateText } from "../lib/truncate-text.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";
@@ -59,13 +59,13 @@ export function summarize(name: string, input?: string, result?: string): string
   }
   const tool = normalizeTool(name);
   if (tool === "browser_act") {
-    return truncate([values.action, values.ref].filter(isText).join(" "));
+    return truncate([values.action, values.ref].filter(isNonemptyString).join(" "));
   }
   const primary = PRIMARY_KEYS.get(tool)
     ?.map((key) => values[key])
-    .find(isText);
+    .find(isNonemptyString);
   if (primary !== undefined) return truncate(tool === "bash" ? shortenCommand(primary) : primary);
-  return truncate(Object.values(fields).find(isText) ?? "");
+  return truncate(Object.values(fields).find(isNonemptyString) ?? "");
 }
 
 /** The input's fields that the summary doesn't show, whole: nobody trusts what can't be read. */
@@ -117,5 +117,3 @@ export function truncate(text: string, max = 60): string {
 /** "/usr/bin/git status" reads "git status". */
 export const shortenCommand = (command: string): string =>
   command.replace(/^(?:~|\.{1,2})?\/(?:\S*\/)?([^\s/]+)(?=\s|$)/, "$1");
-
-const isText = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -22,10 +22,7 @@ interface Read<Value> extends ReadState<Value> {
  * Reads something when the component appears, and again when `read` becomes another function or a late
  * change may concern it. Of reads that overlap only the newest counts.
  */
-export function useRead<Value>(
-  read: () => Promise<Value>,
-  failureText: (error: unknown) => string = ipcErrorMessage,
-): Read<Value> {
+export function useRead<Value>(read: () => Promise<Value>): Read<Value> {
   const [state, setState] = useState<ReadState<Value>>({ value: undefined, failure: null });
   const [latest] = useState(createLatest);
 
@@ -36,9 +33,9 @@ export function useRead<Value>(
       const value = await read();
       if (reading.isNews()) setState({ value, failure: null });
     } catch (error) {
-      if (reading.isNews()) setState(({ value }) => ({ value, failure: failureText(error) }));
+      if (reading.isNews()) setState(({ value }) => ({ value, failure: ipcErrorMessage(error) }));
     }
-  }, [read, failureText, latest]);
+  }, [read, latest]);
 
   const refresh = useCallback(async () => {
     const reading = latest.begin();

@@ -1,4 +1,3 @@
-import { cx } from "./cx.ts";
 import mark from "./orvanta-mark.svg?raw";
 
 const drawn = { __html: mark };
@@ -7,16 +6,13 @@ const drawn = { __html: mark };
  * A flock of four that flies in one direction. It is part of the page: as a picture of its own it
  * would cost each start 20 ms.
  */
-export function OrvantaMark({ size = 20, square = false }: { size?: number; square?: boolean }) {
+export function OrvantaMark({ size }: { size: number }) {
   return (
     <span
       role="img"
       aria-label="orvanta"
       style={{ width: size, height: size }}
-      className={cx(
-        "pointer-events-none block shrink-0 overflow-hidden",
-        !square && "rounded-[21.1%]",
-      )}
+      className="pointer-events-none block shrink-0 overflow-hidden rounded-[21.1%]"
       // biome-ignore lint/security/noDangerouslySetInnerHtml: it comes with the application
       dangerouslySetInnerHTML={drawn}
     />

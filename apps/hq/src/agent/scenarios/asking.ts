@@ -1,3 +1,4 @@
+import { QUESTION_TOOL } from "../../store/conversation-store.ts";
 import type { Scenario } from "./scenario.ts";
 
 export const asking: readonly Scenario[] = [
@@ -8,7 +9,7 @@ export const asking: readonly Scenario[] = [
       { say: "I need two decisions before I go on." },
       {
         tool: {
-          name: "ask_user_question",
+          name: QUESTION_TOOL,
           input: {
             questions: [
               {

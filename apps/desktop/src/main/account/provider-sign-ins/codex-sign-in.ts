@@ -18,12 +18,11 @@ export interface CodexSignInDeps {
   readonly service: CodexService;
   readonly openBrowser: (address: string) => Promise<void>;
   readonly port?: number | undefined;
-  readonly waitMs?: number;
 }
 
 /** Gives nothing when the user cancelled the sign-in or didn't finish it in time. */
 export async function startCodexOAuth(
-  { service, openBrowser, port = PORT, waitMs = CODE_WAIT_MS }: CodexSignInDeps,
+  { service, openBrowser, port = PORT }: CodexSignInDeps,
   cancelled: AbortSignal,
 ): Promise<ProviderOAuthTokens | null> {
   const { verifier, challenge } = createPkcePair();
@@ -44,7 +43,7 @@ export async function startCodexOAuth(
     if (cancelled.aborted) return null;
     openBrowser(buildAuthorizeUrl(service, challenge, state)).then(
       () => {
-        stopWaiting = quietTimeout(giveUp, waitMs);
+        stopWaiting = quietTimeout(giveUp, CODE_WAIT_MS);
       },
       (cause) => code.reject(new Error("Sign-in did not start. Try again.", { cause })),
     );

@@ -4,6 +4,7 @@ import { type CallbackAnswer, signInResultPage, startCallbackServer } from "./ca
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { OpenRouterService } from "./provider-services.ts";
 
+/** For the whole sign-in, the exchange of the code included. */
 const WAIT_MS = 120_000;
 
 export const FAILURE_MESSAGE = {
@@ -23,12 +24,10 @@ export type OpenRouterOutcome = { readonly kind: "connected"; readonly key: stri
 export interface OpenRouterSignInDeps {
   readonly service: OpenRouterService;
   readonly openBrowser: (address: string) => Promise<void>;
-  /** For the whole sign-in, the exchange of the code included. */
-  readonly waitMs?: number;
 }
 
 export async function startOpenRouterOAuth(
-  { service, openBrowser, waitMs = WAIT_MS }: OpenRouterSignInDeps,
+  { service, openBrowser }: OpenRouterSignInDeps,
   cancelled: AbortSignal,
 ): Promise<OpenRouterOutcome> {
   if (cancelled.aborted) return failed("cancelled");
@@ -42,7 +41,7 @@ export async function startOpenRouterOAuth(
     ended.abort();
   };
   cancelled.addEventListener("abort", () => end("cancelled"));
-  const stopTimer = quietTimeout(() => end("timed-out"), waitMs);
+  const stopTimer = quietTimeout(() => end("timed-out"), WAIT_MS);
 
   const callback = Promise.withResolvers<Callback>();
   const server = startCallbackServer(0, answerFirstCallback(state, callback.resolve));

@@ -23,8 +23,9 @@ export type ErrorStackFrame =
   SourceFrame | { readonly binary: "app" | "system"; readonly offset: number };
 
 /** Innermost first. */
-export function framesFromStack(stack: string, max = MAX_ERROR_FRAMES): ErrorStackFrame[] {
-  return parseFrames(firstFound(stack.split("\n"), stackLineFrame, max), max);
+export function framesFromStack(stack: string): ErrorStackFrame[] {
+  const found = firstFound(stack.split("\n"), stackLineFrame, MAX_ERROR_FRAMES);
+  return parseFrames(found, MAX_ERROR_FRAMES);
 }
 
 /** Of frames that arrive as data, those that are well-formed and give nothing away. */

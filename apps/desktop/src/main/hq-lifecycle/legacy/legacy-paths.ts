@@ -2,8 +2,8 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 
 /** Where the versions before the data home kept everything. */
-export const legacyZelkHome = (env = process.env): string =>
-  env.ZELK_HOME?.trim() || join(homedir(), ".zelk");
+export const legacyZelkHome = (): string =>
+  process.env.ZELK_HOME?.trim() || join(homedir(), ".zelk");
 
 /** The folders over which the very first versions spread their data. */
 export interface OldestLayout {

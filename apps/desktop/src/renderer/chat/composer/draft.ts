@@ -107,7 +107,8 @@ export const restBehind = (sent: Message, { text, images }: Message): Message | 
     : null;
 
 /** Takes out what has arrived. What was written behind it stays. */
-export function takeSent(draft: DraftStore, sent = draft.getState().sent): void {
+export function takeSent(draft: DraftStore): void {
+  const { sent } = draft.getState();
   if (!sent) return;
   if (draft.getState().isComposing) draft.setState({ sent: null });
   onceWordIsWritten(draft, () => {

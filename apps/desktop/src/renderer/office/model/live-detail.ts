@@ -1,4 +1,5 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { isNonemptyString } from "../../../shared/records.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
@@ -42,7 +43,7 @@ function hasRunningSubagent(events: Events): boolean {
   const finished = new Set<unknown>();
   const start = events.findLast(({ type, subagentId }) => {
     if (type === "subagent_finished") finished.add(subagentId);
-    return type === "subagent_started" && isFilled(subagentId) && !finished.has(subagentId);
+    return type === "subagent_started" && isNonemptyString(subagentId) && !finished.has(subagentId);
   });
   return start !== undefined;
 }
@@ -52,7 +53,7 @@ function latestSpeech(events: Events): string {
   let speech = "";
   for (const { type, text } of newestFirst(events)) {
     if (type === "tool_result" || oneLine(speech).length > 2 * MAX_LINE) break;
-    if (type === "text_delta" && isFilled(text)) speech = text + speech;
+    if (type === "text_delta" && isNonemptyString(text)) speech = text + speech;
   }
   return withoutMarks(speech);
 }
@@ -60,5 +61,3 @@ function latestSpeech(events: Events): string {
 function* newestFirst<T>(list: readonly T[]): Generator<T> {
   for (let index = list.length - 1; index >= 0; index -= 1) yield list[index] as T;
 }
-
-const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
