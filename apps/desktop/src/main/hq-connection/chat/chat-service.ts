@@ -326,9 +326,11 @@ export function createChatService(deps: {
     await sends.get(commandId)?.catch(() => {});
     // A stop needs no read, which might fail: the HQ ignores one that comes too late.
     const find = () => (kind === "cancel" ? settledLine(ref) : runningTurn(ref, commandId));
-    const started = await subscribed(ref, find()).catch((error) => {
-      // A page that is still there takes an answer back, and lets the user send it again.
-      if (kind === "answer" && isOnPage(watches.get(ref.id))) throw error;
+    const started = await subscribed(ref, find()).catch(async (error) => {
+      const isCutOff = error instanceof ConversationChatSupersededError;
+      if (isCutOff) await current?.awaited.get(ref.id)?.subscribed;
+      // A page that stays takes an answer back, and lets the user send it again.
+      if (kind === "answer" && current && isOnPage(watches.get(ref.id))) throw error;
       return subscribed(ref, eventually(ref, find));
     });
     assertCurrent(ref, started);
@@ -356,8 +358,9 @@ export function createChatService(deps: {
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): void {
-    // A link that has died without a word takes a stop too. The next one gets it again.
-    if (context.kind === "cancel") holdForAWhile(context.conversation);
+    // A link that has died without a word takes both. The next one gets a stop again, and shows
+    // whether an answer was lost.
+    holdForAWhile(context.conversation);
     holding(context.conversation, () => dispatch(context, write)).catch((error) => {
       if (error instanceof ConversationChatSupersededError) return;
       pushCommandIssue(context, commandRefusal(error));
