@@ -193,6 +193,20 @@ describe("a message", () => {
     },
   );
 
+  it("goes out although the HQ is reached anew twice after the page has left", async () => {
+    await subscribe();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    chat.unsubscribe(ref, PAGE);
+    connect();
+    await hq.socket();
+    connect();
+    const socket = await hq.socket();
+    await socket.subscribe();
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn", row.lastSeq + 1));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
   it("fails with the subscription that it waited for", async () => {
     const failures = Promise.all([
       expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("authorization failed"),

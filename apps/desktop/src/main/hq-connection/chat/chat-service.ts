@@ -214,6 +214,7 @@ export function createChatService(deps: {
     assertCurrent(ref, started);
     const isLinked = sockets.has(ref.id) || subscribing.has(ref.id);
     if (page && !isLinked && !isOnPage(started.watch)) await link(ref);
+    assertCurrent(ref, started);
   }
 
   /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
