@@ -329,9 +329,9 @@ export function createChatService(deps: {
     const find = () => (kind === "cancel" ? settledLine(ref) : runningTurn(ref, commandId));
     const started = await subscribed(ref, find()).catch(async (error) => {
       const isCutOff = error instanceof ConversationChatSupersededError;
-      if (isCutOff) await current?.awaited.get(ref.id)?.subscribed;
-      // A page that stays takes an answer back, and lets the user send it again.
-      if (kind === "answer" && current && isOnPage(watches.get(ref.id))) throw error;
+      if (isCutOff) await eventually(ref, () => settledLine(ref));
+      // A page that is still there takes an answer back, and lets the user send it again.
+      if (kind === "answer" && isOnPage(watches.get(ref.id))) throw error;
       return subscribed(ref, eventually(ref, find));
     });
     assertCurrent(ref, started);
