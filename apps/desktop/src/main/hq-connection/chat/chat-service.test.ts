@@ -118,6 +118,7 @@ describe("a message", () => {
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
     expect(await arrives).toBe(true);
+    await elapse(20_000);
     await socket.closed;
   });
 
@@ -187,9 +188,24 @@ describe("a message", () => {
       expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);
       socket.send(accepted("new turn", row.lastSeq + 1));
       await expect(sent).resolves.toMatchObject({ type: "accepted" });
+      await elapse(20_000);
       await socket.closed;
     },
   );
+
+  it("goes out although the HQ is reached anew twice after the page has left", async () => {
+    await subscribe();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    chat.unsubscribe(ref, PAGE);
+    connect();
+    await hq.socket();
+    connect();
+    const socket = await hq.socket();
+    await socket.subscribe();
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn", row.lastSeq + 1));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
 
   it("fails with the subscription that it waited for", async () => {
     const failures = Promise.all([
@@ -284,7 +300,7 @@ describe("a stop", () => {
     chat.cancel(ref, "turn", "token");
     chat.answerQuestion(ref, "turn", "q", "yes", "token");
     chat.unsubscribe(ref, PAGE);
-    await elapse(1000, 20_000, 20_000, 20_000);
+    await elapse(1000, 20_000, 20_000, 20_000, 20_000);
     const socket = await hq.socket();
     await socket.subscribe();
     const frames = [await socket.next(), await socket.next()];
@@ -292,13 +308,41 @@ describe("a stop", () => {
 
     // Nobody can tell what the link has taken before it was lost.
     socket.close();
-    await elapse(20_000, 1000);
+    await elapse(20_000, 20_000, 1000);
     const next = await hq.socket();
     await next.subscribe();
     expect(await next.next()).toEqual({ type: "cancel", id: "turn" });
-    await elapse(20_000, 2000);
+    await elapse(20_000, 20_000, 2000);
+    await elapse(20_000, 20_000);
     await elapse(20_000);
     await next.closed;
+  });
+
+  it("isn't lost in silence as an answer whose link had died before the page left", async () => {
+    const socket = await subscribe();
+    chat.answerQuestion(ref, "turn", "q", "yes", "token");
+    await socket.next();
+    chat.unsubscribe(ref, PAGE);
+    socket.close();
+    await elapse(20_000, 1000);
+    await (await hq.socket()).subscribe();
+    await elapse(20_000, 2000);
+    expect(issues()[0]?.apiError.error).toBe("The connection was lost before your answer arrived.");
+  });
+
+  it("goes out as an answer that the new connection cut off and whose page has left since", async () => {
+    await subscribe();
+    const reading = Promise.withResolvers<void>();
+    find = () => reading.promise.then(() => found);
+    chat.answerQuestion(ref, "turn", "q", "yes", "token");
+    await new Promise(setImmediate);
+    connect();
+    reading.resolve();
+    await new Promise(setImmediate);
+    chat.unsubscribe(ref, PAGE);
+    const socket = await hq.socket();
+    await socket.subscribe();
+    expect(await socket.next()).toMatchObject({ type: "answer", answer: "yes" });
   });
 
   it("goes out also while the HQ's other answers fail or take long", async () => {

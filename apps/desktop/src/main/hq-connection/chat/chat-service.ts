@@ -214,6 +214,7 @@ export function createChatService(deps: {
     assertCurrent(ref, started);
     const isLinked = sockets.has(ref.id) || subscribing.has(ref.id);
     if (page && !isLinked && !isOnPage(started.watch)) await link(ref);
+    assertCurrent(ref, started);
   }
 
   /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
@@ -326,7 +327,9 @@ export function createChatService(deps: {
     await sends.get(commandId)?.catch(() => {});
     // A stop needs no read, which might fail: the HQ ignores one that comes too late.
     const find = () => (kind === "cancel" ? settledLine(ref) : runningTurn(ref, commandId));
-    const started = await subscribed(ref, find()).catch((error) => {
+    const started = await subscribed(ref, find()).catch(async (error) => {
+      const isCutOff = error instanceof ConversationChatSupersededError;
+      if (isCutOff) await eventually(ref, () => settledLine(ref));
       // A page that is still there takes an answer back, and lets the user send it again.
       if (kind === "answer" && isOnPage(watches.get(ref.id))) throw error;
       return subscribed(ref, eventually(ref, find));
@@ -356,8 +359,9 @@ export function createChatService(deps: {
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): void {
-    // A link that has died without a word takes a stop too. The next one gets it again.
-    if (context.kind === "cancel") holdForAWhile(context.conversation);
+    // A link that has died without a word takes both. The next one gets a stop again, and shows
+    // whether an answer was lost.
+    holdForAWhile(context.conversation);
     holding(context.conversation, () => dispatch(context, write)).catch((error) => {
       if (error instanceof ConversationChatSupersededError) return;
       pushCommandIssue(context, commandRefusal(error));
