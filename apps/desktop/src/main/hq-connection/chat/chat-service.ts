@@ -2,49 +2,28 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { bridge } from "../../../shared/bridge-contract.ts";
 import type { ClientLocation } from "../../../shared/chat-frames.ts";
 import {
-  type ConnectionIssue,
   type ConversationRef,
   type ConversationSummary,
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import {
-  ChatTransportError,
-  ConversationChatCommandError,
-} from "../../../shared/wire/chat-errors.ts";
+import { ConversationChatCommandError } from "../../../shared/wire/chat-errors.ts";
 import { bounded } from "../../lib/bounded.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { quietDelay, quietTimeout } from "../../lib/timers.ts";
-import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
+import { quietTimeout } from "../../lib/timers.ts";
+import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
-import { ConversationRepositoryOfflineError } from "../conversations/conversation-repository.ts";
 import { titleConversation } from "../conversations/conversation-titles.ts";
-import { failureSentence } from "../management/told-failure.ts";
-import {
-  type ConversationChatTransport,
-  createConversationChatTransport,
-  type UndeliveredByConversation,
-} from "../sockets/chat-transport.ts";
-import {
-  ConversationChatSupersededError,
-  ConversationReadOnlyError,
-  commandRefusal,
-  NotSubscribedError,
-} from "./chat-service-errors.ts";
-import {
-  type CommandContext,
-  type CommandDispatches,
-  createCommandDispatches,
-} from "./command-dispatches.ts";
+import type { ConversationChatTransport } from "../sockets/chat-transport.ts";
+import { createChatLines, type Line, type PageId } from "./chat-lines.ts";
+import { ConversationChatSupersededError, commandRefusal } from "./chat-service-errors.ts";
+import type { CommandContext } from "./command-dispatches.ts";
+import { createLineFinder } from "./line-finder.ts";
 
-const RESUBSCRIPTION_MS = 5000;
 /** So long a chat that nobody looks at any more waits for the HQ to answer a command. */
 const COMMAND_HOLD_MS = 20_000;
 /** An HQ that is left, or the last thing that a quit waits for, may hang. */
 const LAST_COMMANDS_MS = 3000;
-
-/** A page, by the identity that it keeps over a reload. */
-type PageId = number;
 
 export interface ChatService {
   /** Opens all further sockets to this HQ; pages have to subscribe again. */
@@ -79,50 +58,6 @@ export interface ChatService {
   drainBackgroundTasks(): Promise<void>;
 }
 
-/**
- * Everything that belongs to one transport. A new transport starts with a new record, so that work
- * which began on an earlier one can't touch it.
- */
-interface Line {
-  readonly endpoint: GatewayEndpoint;
-  readonly transport: ConversationChatTransport;
-  /** Conversations whose socket is subscribed, or why it was given up. */
-  readonly sockets: Map<string, "subscribed" | ChatTransportError>;
-  /** The newest subscription under way; commands wait for it. */
-  readonly subscribing: Map<string, Promise<void>>;
-  /** Conversations that pages watched before this line, until they subscribe to them on it. */
-  readonly awaited: ReadonlyMap<string, AwaitedPage>;
-  readonly dispatches: CommandDispatches;
-}
-
-interface AwaitedPage {
-  readonly subscribed: Promise<void>;
-  readonly end: () => void;
-}
-
-/**
- * What outlives the transports: who has a conversation open. Once the last one lets go, what was under
- * way is void, and whoever opens it next begins a new watch.
- */
-interface Watch {
-  /** Pages, and commands on their way: whoever sends one may leave the chat before it is out. */
-  readonly holders: Set<PageId | symbol>;
-  /** Grows with every subscription: only the newest one counts. */
-  attempt: number;
-  /** Fail the commands that are on their way, once the last one has let go. */
-  readonly giveUp: Set<(error: Error) => void>;
-}
-
-/** The line and the watch on which a command started. */
-interface TransportSnapshot {
-  readonly line: Line;
-  readonly watch: Watch;
-}
-
-interface Ready extends TransportSnapshot {
-  readonly conversation: ConversationSummary;
-}
-
 /** All that pages do to a conversation, on a transport that may be replaced at any moment. */
 export function createChatService(deps: {
   conversations: ConversationController;
@@ -130,116 +65,25 @@ export function createChatService(deps: {
   readLocation(): ClientLocation | undefined;
 }): ChatService {
   const { conversations, push } = deps;
-  const watches = new Map<string, Watch>();
+  const lines = createChatLines({ conversations, push, onRefused: pushCommandIssues });
+  const { assertCurrent } = lines;
+  const { settledLine, stableConversation, runningTurn, eventually, subscribed } = createLineFinder(
+    lines,
+    conversations,
+  );
   /** Messages that the HQ hasn't taken yet, by their turn or input. */
   const sends = new Map<string, Promise<unknown>>();
   /** Commands on their way, and the titles of new conversations. */
   const backgroundTasks = new Set<Promise<unknown>>();
-  let current: Line | undefined;
-  /** Waits here while there is no transport. */
-  let undelivered: UndeliveredByConversation = new Map();
-
-  function hold({ id }: ConversationRef, holder: PageId | symbol): Watch {
-    const watch = watches.get(id) ?? { holders: new Set(), attempt: 0, giveUp: new Set() };
-    watches.set(id, watch);
-    watch.holders.add(holder);
-    return watch;
-  }
-
-  function start({ id }: ConversationRef): TransportSnapshot {
-    const watch = watches.get(id);
-    if (!current) throw new ConversationRepositoryOfflineError();
-    if (!watch) throw new ConversationChatSupersededError();
-    return { line: current, watch };
-  }
-
-  const isCurrent = ({ id }: ConversationRef, { line, watch }: TransportSnapshot) =>
-    line === current && watch === watches.get(id);
-
-  function assertCurrent(ref: ConversationRef, started: TransportSnapshot): void {
-    if (!isCurrent(ref, started)) throw new ConversationChatSupersededError();
-  }
-
-  async function requireWritableGatewayConversation(
-    ref: ConversationRef,
-  ): Promise<ConversationSummary> {
-    const conversation = await conversations.find(ref);
-    if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
-    if (conversation.offline) throw new ConversationRepositoryOfflineError();
-    if (conversation.readOnly) throw new ConversationReadOnlyError();
-    return conversation;
-  }
-
-  /** The line once no subscription is under way on it. */
-  async function settledLine(ref: ConversationRef): Promise<TransportSnapshot> {
-    const started = start(ref);
-    const { line, watch } = started;
-    while (line.subscribing.has(ref.id)) {
-      const { attempt } = watch;
-      await line.subscribing.get(ref.id)?.catch((error) => {
-        assertCurrent(ref, started);
-        if (watch.attempt === attempt) throw error;
-      });
-      assertCurrent(ref, started);
-    }
-    return started;
-  }
-
-  /** The conversation as it is with no subscription running or starting meanwhile. */
-  async function stableConversation(ref: ConversationRef): Promise<Ready> {
-    for (;;) {
-      const started = await settledLine(ref);
-      const { attempt } = started.watch;
-      const conversation = await requireWritableGatewayConversation(ref);
-      assertCurrent(ref, started);
-      if (started.watch.attempt === attempt) return { ...started, conversation };
-    }
-  }
-
-  async function runningTurn(ref: ConversationRef, turnId: string): Promise<Ready> {
-    const found = await stableConversation(ref);
-    if (found.conversation.activeTurnId === turnId) return found;
-    throw new Error(`Conversation "${ref.id}" does not have active turn "${turnId}"`);
-  }
-
-  /**
-   * After the HQ was reached anew, a page that held the conversation subscribes to it again. Where it
-   * has left since, its command does so.
-   */
-  async function onceHeldAgain(ref: ConversationRef): Promise<void> {
-    const started = start(ref);
-    const { awaited, subscribing, sockets } = started.line;
-    const page = awaited.get(ref.id);
-    await page?.subscribed;
-    assertCurrent(ref, started);
-    const isLinked = sockets.has(ref.id) || subscribing.has(ref.id);
-    if (page && !isLinked && !isOnPage(started.watch)) await link(ref);
-    assertCurrent(ref, started);
-  }
-
-  /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
-  async function eventually<Found>(ref: ConversationRef, find: () => Promise<Found>) {
-    const watch = watches.get(ref.id);
-    for (;;) {
-      const line = current;
-      try {
-        await onceHeldAgain(ref);
-        return await find();
-      } catch (error) {
-        const isReplaced = line !== current && watch === watches.get(ref.id);
-        if (!isReplaced) throw error;
-      }
-    }
-  }
 
   /** Keeps a conversation open, but not without end; the answer lets go of it sooner. */
   function holdForAWhile(ref: ConversationRef) {
     const holder = Symbol("command");
-    const { giveUp } = hold(ref, holder);
-    const stopWaiting = quietTimeout(() => release(ref.id, holder), COMMAND_HOLD_MS);
+    const { giveUp } = lines.hold(ref, holder);
+    const stopWaiting = quietTimeout(() => lines.release(ref, holder), COMMAND_HOLD_MS);
     const letGo = () => {
       stopWaiting();
-      release(ref.id, holder);
+      lines.release(ref, holder);
     };
     return { giveUp, letGo };
   }
@@ -284,13 +128,13 @@ export function createChatService(deps: {
     command: Command<Frame>,
     cutOff?: ConversationChatSupersededError,
   ): Promise<Frame> {
-    const watch = watches.get(ref.id);
+    const watch = lines.watchOf(ref);
     try {
       return await onOneLine(ref, command);
     } catch (error) {
       if (error instanceof ConversationChatCommandError) throw error;
       if (!(error instanceof ConversationChatSupersededError)) throw cutOff ?? error;
-      if (!current || watch !== watches.get(ref.id)) throw error;
+      if (!lines.current() || watch !== lines.watchOf(ref)) throw error;
       return untilTaken(ref, command, error);
     }
   }
@@ -307,17 +151,6 @@ export function createChatService(deps: {
     }
   }
 
-  /** For commands whose refusal could only come back over a live socket. */
-  async function subscribed<Found extends TransportSnapshot>(
-    { id }: ConversationRef,
-    finding: Promise<Found>,
-  ): Promise<Found> {
-    const found = await finding;
-    const socket = found.line.sockets.get(id);
-    if (socket !== "subscribed") throw new NotSubscribedError(socket);
-    return found;
-  }
-
   async function dispatch(
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
@@ -331,7 +164,7 @@ export function createChatService(deps: {
       const isCutOff = error instanceof ConversationChatSupersededError;
       if (isCutOff) await eventually(ref, () => settledLine(ref));
       // A page that is still there takes an answer back, and lets the user send it again.
-      if (kind === "answer" && isOnPage(watches.get(ref.id))) throw error;
+      if (kind === "answer" && lines.isOnPage(ref)) throw error;
       return subscribed(ref, eventually(ref, find));
     });
     assertCurrent(ref, started);
@@ -342,16 +175,15 @@ export function createChatService(deps: {
     // The next subscription takes it along. A page that is still there sees to that, however late.
     const next = eventually(ref, () => settledLine(ref));
     await subscribed(ref, next).catch((error) => {
-      if (!isOnPage(watches.get(ref.id))) throw error;
+      if (!lines.isOnPage(ref)) throw error;
     });
   }
 
-  function pushCommandIssue(
-    context: CommandContext,
-    apiError: MobileApiError,
-    ambiguousCorrelation = false,
-  ): void {
-    push(bridge.onChatCommandError, { ...context, ambiguousCorrelation, apiError });
+  function pushCommandIssues(refused: readonly CommandContext[], apiError: MobileApiError): void {
+    const ambiguousCorrelation = refused.length > 1;
+    for (const context of refused) {
+      push(bridge.onChatCommandError, { ...context, ambiguousCorrelation, apiError });
+    }
   }
 
   /** A superseded command ends in silence: the page began anew and asks again if it must. */
@@ -364,7 +196,7 @@ export function createChatService(deps: {
     holdForAWhile(context.conversation);
     holding(context.conversation, () => dispatch(context, write)).catch((error) => {
       if (error instanceof ConversationChatSupersededError) return;
-      pushCommandIssue(context, commandRefusal(error));
+      pushCommandIssues([context], commandRefusal(error));
     });
   }
 
@@ -376,131 +208,23 @@ export function createChatService(deps: {
     started.line.transport.cancelStep(ref.id, turnId);
   }
 
-  async function subscribe(ref: ConversationRef, sinceSeq: number, holder: PageId): Promise<void> {
-    hold(ref, holder);
-    await link(ref, sinceSeq);
-  }
-
-  async function link(ref: ConversationRef, sinceSeq?: number): Promise<void> {
-    const started = start(ref);
-    const { line, watch } = started;
-    watch.attempt += 1;
-    const { attempt } = watch;
-    const isNewest = () => isCurrent(ref, started) && watch.attempt === attempt;
-
-    const open = async () => {
-      const conversation = await requireWritableGatewayConversation(ref);
-      if (!isNewest()) return;
-      line.dispatches.keepOnly(ref.id, conversation.activeTurnId);
-      line.sockets.delete(ref.id);
-      await line.transport.open(conversation, sinceSeq ?? conversation.lastSeq);
-      if (!isNewest()) return;
-      // Its socket may have failed again before this heard that it was subscribed.
-      const failure = line.sockets.get(ref.id);
-      if (failure instanceof ChatTransportError) throw failure;
-      line.sockets.set(ref.id, "subscribed");
-    };
-
-    const opening = open();
-    line.subscribing.set(ref.id, opening);
-    line.awaited.get(ref.id)?.end();
-    try {
-      await opening;
-    } catch (error) {
-      if (isNewest()) throw error;
-    } finally {
-      if (line.subscribing.get(ref.id) === opening) line.subscribing.delete(ref.id);
-    }
-  }
-
-  function release(id: string, holder: PageId | symbol): void {
-    const watch = watches.get(id);
-    if (!watch?.holders.delete(holder)) return;
-    if (!isOnPage(watch)) current?.awaited.get(id)?.end();
-    if (watch.holders.size > 0) return;
-    watches.delete(id);
-    for (const fail of watch.giveUp) fail(new ConversationChatSupersededError());
-    current?.sockets.delete(id);
-    current?.dispatches.forget(id);
-    current?.transport.closeConversation(id);
-  }
-
-  function releaseAll(isLeft: (holder: PageId | symbol) => boolean): void {
-    for (const [id, { holders }] of watches) {
-      for (const holder of holders) if (isLeft(holder)) release(id, holder);
-    }
-  }
-
-  /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
-  function awaitedPages(): Line["awaited"] {
-    return new Map(
-      [...watches].map(([id, watch]) => {
-        const ended = new AbortController();
-        if (!isOnPage(watch)) ended.abort();
-        const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
-        return [id, { subscribed, end: () => ended.abort() }];
-      }),
-    );
-  }
-
-  function newLine(endpoint: GatewayEndpoint): Line {
-    const line: Line = {
-      endpoint,
-      transport: createConversationChatTransport(chatConnection(endpoint), undelivered, {
-        onFrame: (frame) => push(bridge.onChatFrame, frame),
-        onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
-        onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
-        onCommandError(id, error) {
-          const { commandId, apiError } = error;
-          const refused = line.dispatches.takeRefused(id, commandId, apiError.details?.questionId);
-          for (const context of refused) {
-            pushCommandIssue(context, error.apiError, refused.length > 1);
-          }
-        },
-        onConnectionError(id, error) {
-          console.warn("[chat] gave up the socket of a conversation:", error.message);
-          line.dispatches.forget(id);
-          line.sockets.set(id, error);
-          push(bridge.onChatConnectionError, connectionIssue(id, error));
-        },
-      }),
-      sockets: new Map(),
-      subscribing: new Map(),
-      awaited: awaitedPages(),
-      dispatches: createCommandDispatches(),
-    };
-    return line;
-  }
-
-  function disconnect(): void {
-    const ended = current;
-    current = undefined;
-    if (!ended) return;
-    undelivered = ended.transport.closeAll();
-    for (const { end } of ended.awaited.values()) end();
-  }
-
   function inBackground(task: Promise<void>): void {
     const ended = task.catch(() => undefined).finally(() => backgroundTasks.delete(ended));
     backgroundTasks.add(ended);
   }
 
   return {
-    connect(endpoint) {
-      disconnect();
-      current = newLine(endpoint);
-    },
-    disconnect,
-    leaveHq() {
-      releaseAll(() => true);
-      disconnect();
-      undelivered = new Map();
-    },
+    connect: lines.connect,
+    disconnect: lines.disconnect,
+    leaveHq: lines.leaveHq,
 
-    subscribe,
-    unsubscribe: (ref, holder) => release(ref.id, holder),
-    releaseConversationWatches: (page) => releaseAll((holder) => holder === page),
-    releaseAllConversationWatches: () => releaseAll(isPage),
+    async subscribe(ref, sinceSeq, holder) {
+      lines.hold(ref, holder);
+      await lines.link(ref, sinceSeq);
+    },
+    unsubscribe: lines.release,
+    releaseConversationWatches: (left) => lines.releasePages((page) => page === left),
+    releaseAllConversationWatches: () => lines.releasePages(() => true),
 
     sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
       const location = deps.readLocation();
@@ -559,21 +283,5 @@ export function createChatService(deps: {
       };
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
-  };
-}
-
-const isPage = (holder: PageId | symbol): boolean => typeof holder === "number";
-
-const isOnPage = (watch: Watch | undefined): boolean => [...(watch?.holders ?? [])].some(isPage);
-
-function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
-  const { kind, retryable, retryAfterMs, closeCode } = error;
-  return {
-    conversation: { id, origin: "gateway" },
-    kind,
-    message: failureSentence(error),
-    retryable,
-    ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
-    ...(closeCode === undefined ? {} : { closeCode }),
   };
 }
