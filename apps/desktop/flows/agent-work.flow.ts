@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { Step, SubagentTask } from "../../hq/src/agent/steps.ts";
-import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
-import { hasFocus } from "./support/controls.ts";
+import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { focusReaches, hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -54,6 +54,7 @@ test("two sub-agents are counted, watched, answered after a reload, and stopped"
   await strip.getByText("2 agents · 1 running · 1 waiting").waitFor();
   await answer("Which name?", "dates");
   await conversation(app).getByText("2 agents · 1 running · 1 done").waitFor();
+  await focusReaches(messageBox(app));
   await naming.getByRole("button", { name: /^namer/ }).click();
   await naming.getByText("You chose “dates”.").waitFor();
   await naming.getByText("This sub-agent has finished — no further messages.").waitFor();

@@ -47,9 +47,10 @@ function editText(box: HTMLTextAreaElement, text: string): void {
   // Written line by line, a long text would hold the page up for seconds.
   if (added.split("\n").length > 2) return;
 
-  const keepToItself = (event: Event) => event.stopPropagation();
-  box.addEventListener("input", keepToItself);
+  // Nobody may take it for something that the user typed.
+  const keepSecret = (event: Event) => event.stopImmediatePropagation();
+  window.addEventListener("input", keepSecret, true);
   box.setSelectionRange(start, before.length - rest);
   document.execCommand?.(added ? "insertText" : "delete", false, added);
-  box.removeEventListener("input", keepToItself);
+  window.removeEventListener("input", keepSecret, true);
 }
