@@ -69,17 +69,18 @@ export const reloaded = async ({ page }: RunningApp): Promise<void> => void (awa
 
 async function withNewHq(app: RunningApp): Promise<void> {
   const { page, control, home } = app;
-  // From under the old process: between the two there is no moment for it.
-  for (const file of globSync(join(home.data, HQ_FILES))) {
-    rmSync(file, { recursive: true, force: true });
-  }
-  await restartHq(app);
+  // Before the new HQ is known: the application writes its id there too.
   await createSettingsStore(home.data).set({
     closeSheetSeen: undefined,
     companionWindowPos: undefined,
     defaultModel: undefined,
     defaultFallbackModels: undefined,
   });
+  // From under the old process: between the two there is no moment for it.
+  for (const file of globSync(join(home.data, HQ_FILES))) {
+    rmSync(file, { recursive: true, force: true });
+  }
+  await restartHq(app);
   rmSync(join(home.data, "drafts.json"), { force: true });
 
   await control.clickTrayItem("Open orvanta Desktop");

@@ -261,6 +261,15 @@ describe("an HQ that can't be reached", () => {
     expect(chat.get()).toMatchObject({ gatewayOnline: true, conversationError: null });
     expect(chat.nextWait()).toBeNull();
   });
+
+  it("takes no open chat from the user because the kept list doesn't reach it", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const kept = row("c2", { offline: true, readOnly: true });
+    chat.bridge.chatListConversations = async () => ({ ...listOf([kept]), gatewayOnline: false });
+    await chat.get().loadConversations();
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
+  });
 });
 
 describe("changes of a conversation", () => {

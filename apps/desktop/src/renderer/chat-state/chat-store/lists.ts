@@ -197,15 +197,17 @@ export function lists(context: ChatContext) {
  */
 function missingOnes(
   { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
-  { items, nextCursor }: ConversationListResult,
+  { items, nextCursor, gatewayOnline }: ConversationListResult,
   before: ReadonlyMap<ConversationKey, number>,
 ): readonly ConversationSummary[] {
   const listed = new Set(items.map(conversationKey));
+  // What was kept of the list may be less than there is.
+  const isWhole = nextCursor === null && gatewayOnline;
   return conversations.filter((row) => {
     const key = conversationKey(row);
     const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
     const isNews = before.get(key) !== row.revision;
-    return !listed.has(key) && (isNews || (isOpen && nextCursor !== null));
+    return !listed.has(key) && (isNews || (isOpen && !isWhole));
   });
 }
 
