@@ -179,16 +179,20 @@ test("agents that a busy HQ did not list appear once it is healthy", async () =>
   expect(agentsList).toHaveBeenCalledTimes(2);
 });
 
-test("agents that a busy HQ did not list are asked for again while it stays healthy", async () => {
-  const tooLate = Promise.withResolvers<[]>();
-  const agentsList = vi.fn(async () => []).mockReturnValueOnce(tooLate.promise);
+test("agents that a busy HQ did not list are asked for again unnoticed while it stays healthy", async () => {
+  const [tooLate, again] = [Promise.withResolvers<[]>(), Promise.withResolvers<[]>()];
+  const agentsList = vi.fn(() => again.promise).mockReturnValueOnce(tooLate.promise);
   await openWindow({ agentsList, gatewayGetStatus: async () => "healthy" });
   tooLate.reject(new Error("timed out"));
   await after(0);
   shows("Agents did not load.");
-  await after(60_000);
-  hides("Agents did not load.");
+  await after(10_000);
   expect(agentsList).toHaveBeenCalledTimes(2);
+  // What lies below would move up, and down again.
+  shows("Agents did not load.");
+  again.resolve([]);
+  await after(0);
+  hides("Agents did not load.");
 });
 
 test.each([

@@ -31,7 +31,8 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     // An HQ that was too busy to list them tells of nothing that changed, nor need its status change.
     let isHealthy = false;
     const loadMissed = () => {
-      if (isHealthy && useAgentsStore.getState().error !== null) loadAgents();
+      const { error, refreshAgents } = useAgentsStore.getState();
+      if (isHealthy && error !== null) refreshAgents();
     };
     const stopStatus = followGatewayStatus((status) => {
       isHealthy = status === "healthy";

@@ -20,6 +20,8 @@ export interface AgentsStore {
   readonly loading: boolean;
   readonly error: string | null;
   loadAgents(): Promise<void>;
+  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
+  refreshAgents(): Promise<void>;
   /** The changes reject with the bridge's error; the list then stays as it is. */
   createAgent(agent: AgentCreateRequest): Promise<AgentRecord>;
   updateAgent(id: string, patch: AgentPatch): Promise<void>;
@@ -32,7 +34,7 @@ export interface AgentsStore {
 
 export const createAgentsStore = () =>
   createHqStore<AgentsStore>((set, get) => {
-    const { load, change, remove, rewrite } = holdList<AgentRecord>({
+    const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({
       read: () => api().agentsList(),
       held: () => get().agents,
       show: ({ items, ...state }) =>
@@ -61,6 +63,7 @@ export const createAgentsStore = () =>
       loading: true,
       error: null,
       loadAgents: load,
+      refreshAgents: refresh,
 
       async createAgent(agent) {
         const before = new Set(get().agents.map(({ id }) => id));

@@ -4,3 +4,7 @@ export function withoutKey<T extends Readonly<Record<string, unknown>>>(record: 
   const { [key]: _, ...rest } = record;
   return rest as T;
 }
+
+/** A set without one member, or the very same one. */
+export const withoutMember = <T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> =>
+  set.has(member) ? set.difference(new Set([member])) : set;

@@ -149,6 +149,14 @@ describe("the list", () => {
     expect([...chat.get().unreadConversations]).toEqual([]);
   });
 
+  it("takes a chat for read in which the user writes, though a closed tab has brought it up", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    chat.store.setState({ unreadConversations: new Set(["gateway:c1", "gateway:c2"]) });
+    await chat.get().sendMessage(c1, "Thanks");
+    expect([...chat.get().unreadConversations]).toEqual(["gateway:c2"]);
+  });
+
   it("marks what ended while the page slept or was closed, but no routine without news", async () => {
     const chat = chatHarness();
     const at = (hour: number) => `2026-01-05T${hour + 10}:00:00.000Z`;

@@ -6,7 +6,7 @@ import { conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
-import { trackSent } from "./sending.ts";
+import { noteSent } from "./sending.ts";
 import type { ChatActions } from "./state.ts";
 
 /** An HQ may never answer. */
@@ -16,7 +16,7 @@ const UNCONFIRMED = "Your HQ has not confirmed this change yet. You can try agai
 
 /** Messages that steer a running reply or wait for its end. */
 export function queue(context: ChatContext) {
-  const { chat, get, randomId, track, inner } = context;
+  const { chat, get, randomId, inner } = context;
 
   function queueOf(ref: ConversationRef): ConversationProjection {
     const projection = get().projections[conversationKey(ref)];
@@ -69,7 +69,7 @@ export function queue(context: ChatContext) {
       const { input } = await command(
         ref,
         () => chat.chatEnqueueInput(ref, request),
-        () => trackSent(track, images?.length),
+        () => noteSent(context, ref, images?.length),
       );
       return input;
     },

@@ -1,6 +1,7 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { withoutMember } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -162,6 +163,3 @@ function withoutTab(
     selectedConversationRef: next === undefined ? null : conversationRefFromKey(next),
   };
 }
-
-const withoutMember = <T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> =>
-  set.has(member) ? set.difference(new Set([member])) : set;

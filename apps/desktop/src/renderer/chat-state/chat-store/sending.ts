@@ -2,7 +2,8 @@ import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
-import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
+import { clampAttachmentCount } from "../../lib/usage.ts";
+import { withoutMember } from "../../lib/without.ts";
 import { isGoalCommandRefusal, isRefusal } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -97,7 +98,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
         if (isGoalCommandRefusal(error)) return;
         throw error;
       }
-      trackSent(track, images?.length);
+      noteSent(context, ref, images?.length);
       if (questionAnswers) track("question_answered");
       const isPlaced = await acknowledge(context, ref, isOpen, frame);
       confirm(ref, frame, isPlaced ? undefined : { ...intent, acceptedByHq: true });
@@ -125,8 +126,17 @@ const isPast = (projection: ConversationProjection | undefined, { seq, runId }: 
   projection.lastAppliedSeq >= seq &&
   projection.conversation.activeTurnId !== runId;
 
-export const trackSent = (track: Track, imageCount: number | undefined): void =>
+/** The HQ has a message of the user, who has read what he writes below. */
+export function noteSent(
+  { set, track }: Pick<ChatContext, "set" | "track">,
+  ref: ConversationRef,
+  imageCount: number | undefined,
+): void {
   track("message_sent", { input: "text", attachment_count: clampAttachmentCount(imageCount) });
+  set(({ unreadConversations: unread }) => ({
+    unreadConversations: withoutMember(unread, conversationKey(ref)),
+  }));
+}
 
 function withIntent(
   { ordinarySendIntentsByConversation: intents }: ReturnType<ChatContext["get"]>,
