@@ -31,7 +31,7 @@ export function Tabs<Key extends string>({
       <div className="flex shrink-0 border-line border-b">
         <Radix.List
           aria-label={label}
-          className="-mx-2 @2xl:-mx-2.5 -mb-px flex min-w-0 overflow-x-auto [scrollbar-width:none]"
+          className="-mx-2 @2xl:-mx-2.5 -mb-px flex flex-wrap"
         >
           {tabs.map((tab) => (
             <Radix.Trigger

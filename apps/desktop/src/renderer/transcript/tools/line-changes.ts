@@ -15,8 +15,9 @@ export function withChanges<T extends Line>(
 ): (T & { readonly change?: Span })[] {
   const marked: (T & { change?: Span })[] = [...lines];
   const runLength = (start: number, kind: string) => {
-    const end = lines.findIndex((line, index) => index >= start && line.kind !== kind);
-    return (end < 0 ? lines.length : end) - start;
+    let end = start;
+    while (lines[end]?.kind === kind) end += 1;
+    return end - start;
   };
   let start = 0;
   while (start < lines.length) {
