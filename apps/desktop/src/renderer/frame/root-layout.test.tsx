@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../shared/agents.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import { useUIStore } from "../lib/ui-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, orgId: null };
@@ -146,6 +147,14 @@ test("an HQ that did not start is tried again until it runs", async () => {
   act(() => screen.getByText("Try again").click());
   await after(0);
   shows("The chat");
+});
+
+test("whoever goes on in the set-up hears there what failed meanwhile, and not later", async () => {
+  await openWindow({ setupStatus: async () => ({ state: "gateway-failed", error: "" }) });
+  act(() => useUndoToastStore.getState().show("The key was refused."));
+  shows("The key was refused.");
+  await after(10_000);
+  expect(useUndoToastStore.getState().toast).toBeNull();
 });
 
 test("a late answer about an HQ that came and went interrupts nobody who works by then", async () => {

@@ -8,6 +8,7 @@ import { LaunchStatus } from "./launch/launch-status.tsx";
 import { type Launch, useLaunch } from "./launch/use-launch.ts";
 import { splitHref } from "./routes/split-href.ts";
 import { Shell } from "./shell.tsx";
+import { UndoToast } from "./sidebar/undo-toast.tsx";
 import { useCompanion } from "./use-companion.ts";
 import { useHqSwitch } from "./use-hq-switch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
@@ -30,6 +31,7 @@ export function RootLayout() {
       <div className="min-h-0 flex-1">
         <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
       </div>
+      <UndoToast />
       <CloseSheet />
     </div>
   );
