@@ -157,6 +157,24 @@ test("whoever goes on in the set-up hears there what failed meanwhile, and not l
   expect(useUndoToastStore.getState().toast).toBeNull();
 });
 
+test("whoever takes an HQ on a server in the middle of the set-up works with it", async () => {
+  let status: SetupStatus = { state: "needs-setup" };
+  const profile = { mode: "relay" } as const;
+  await openWindow({
+    setupStatus: async () => status,
+    setupFacts: async () => othersHq,
+    gatewayDeployment: async () => ({ name: "vps-1", state: "ready" }),
+    gatewayUseDeployed: async () => ({ profile, hasRemoteSecrets: true, health: "healthy" }),
+    async setupCompleteLater() {
+      status = { state: "ready" };
+    },
+  });
+  hides("The chat");
+  act(() => screen.getByText("Use it").click());
+  await after(10);
+  shows("The chat");
+});
+
 test("a late answer about an HQ that came and went interrupts nobody who works by then", async () => {
   const late = Promise.withResolvers<SetupStatus>();
   const failed = { state: "gateway-failed", error: "It broke." } as const;

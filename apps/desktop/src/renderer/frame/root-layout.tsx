@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { DeploymentBanner } from "../connection/deployment-banner.tsx";
+import { api } from "../lib/bridge.ts";
 import { late } from "../lib/late.tsx";
 import { type Update, useUpdate } from "../lib/use-update.ts";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
@@ -24,10 +25,19 @@ export function RootLayout() {
   const isStarting = !launch.status || (launch.ready && !launch.accountChecked);
   useCompanion(isStarting ? undefined : launch.ready);
 
+  /** With an HQ elsewhere nobody has to finish the set-up of this computer. */
+  const leaveSetup = async () => {
+    if (launch.ready) return;
+    await api()
+      .setupCompleteLater()
+      .catch(() => {});
+    await launch.askAgain();
+  };
+
   return (
     <div className="flex h-full flex-col">
       <TestWindowBanner />
-      <DeploymentBanner />
+      <DeploymentBanner onUsed={leaveSetup} />
       <div className="min-h-0 flex-1">
         <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
       </div>
