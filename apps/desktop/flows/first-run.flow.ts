@@ -85,7 +85,12 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
   await nameHq(interrupted.page, "Attic Mac");
   await interrupted.end();
 
+  const network = (isAway: boolean) =>
+    cloud.operate("PATCH", "/switches", { accountServiceUnreachable: isAway });
+  await network(true);
   const { page, home } = await startApp({ home: interrupted.home, env });
+  await page.getByText("orvanta cannot reach your account now.").waitFor();
+  await network(false);
   await skipPhone(page);
   await page.getByRole("button", { name: "Do this later" }).click();
   await page.getByText("Not connected").waitFor();

@@ -12,7 +12,7 @@ import {
 } from "./deployment.ts";
 
 /** An HQ was installed on a server while the user went on working: he says when to change to it. */
-export function DeploymentBanner() {
+export function DeploymentBanner({ onUsed }: { onUsed: () => Promise<void> }) {
   const deployment = useDeployment((store) => store.deployment);
   const { busy, failure, run } = useWrite("The new HQ could not be used");
   useEffect(() => {
@@ -32,12 +32,15 @@ export function DeploymentBanner() {
     );
   }
   if (deployment?.state !== "asking") return null;
+  const choose = async () => {
+    if (await chooseDeployedHq()) await onUsed();
+  };
   return (
     <Banner
       icon={<Server />}
       action={
         <>
-          <Button size="small" look="primary" busy={busy} onClick={() => run(chooseDeployedHq)}>
+          <Button size="small" look="primary" busy={busy} onClick={() => run(choose)}>
             Use it
           </Button>
           <Button size="small" disabled={busy} onClick={askLater}>

@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../shared/agents.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import { useUIStore } from "../lib/ui-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, orgId: null };
@@ -145,6 +146,32 @@ test("an HQ that did not start is tried again until it runs", async () => {
   shows("Reason: It broke again.");
   act(() => screen.getByText("Try again").click());
   await after(0);
+  shows("The chat");
+});
+
+test("whoever goes on in the set-up hears there what failed meanwhile, and not later", async () => {
+  await openWindow({ setupStatus: async () => ({ state: "gateway-failed", error: "" }) });
+  act(() => useUndoToastStore.getState().show("The key was refused."));
+  shows("The key was refused.");
+  await after(10_000);
+  expect(useUndoToastStore.getState().toast).toBeNull();
+});
+
+test("whoever takes an HQ on a server in the middle of the set-up works with it", async () => {
+  let status: SetupStatus = { state: "needs-setup" };
+  const profile = { mode: "relay" } as const;
+  await openWindow({
+    setupStatus: async () => status,
+    setupFacts: async () => othersHq,
+    gatewayDeployment: async () => ({ name: "vps-1", state: "ready" }),
+    gatewayUseDeployed: async () => ({ profile, hasRemoteSecrets: true, health: "healthy" }),
+    async setupCompleteLater() {
+      status = { state: "ready" };
+    },
+  });
+  hides("The chat");
+  act(() => screen.getByText("Use it").click());
+  await after(10);
   shows("The chat");
 });
 

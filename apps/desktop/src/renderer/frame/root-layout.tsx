@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { DeploymentBanner } from "../connection/deployment-banner.tsx";
+import { api } from "../lib/bridge.ts";
 import { late } from "../lib/late.tsx";
 import { type Update, useUpdate } from "../lib/use-update.ts";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
@@ -8,6 +9,7 @@ import { LaunchStatus } from "./launch/launch-status.tsx";
 import { type Launch, useLaunch } from "./launch/use-launch.ts";
 import { splitHref } from "./routes/split-href.ts";
 import { Shell } from "./shell.tsx";
+import { UndoToast } from "./sidebar/undo-toast.tsx";
 import { useCompanion } from "./use-companion.ts";
 import { useHqSwitch } from "./use-hq-switch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
@@ -23,13 +25,23 @@ export function RootLayout() {
   const isStarting = !launch.status || (launch.ready && !launch.accountChecked);
   useCompanion(isStarting ? undefined : launch.ready);
 
+  /** With an HQ elsewhere nobody has to finish the set-up of this computer. */
+  const leaveSetup = async () => {
+    if (launch.ready) return;
+    await api()
+      .setupCompleteLater()
+      .catch(() => {});
+    await launch.askAgain();
+  };
+
   return (
     <div className="flex h-full flex-col">
       <TestWindowBanner />
-      <DeploymentBanner />
+      <DeploymentBanner onUsed={leaveSetup} />
       <div className="min-h-0 flex-1">
         <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
       </div>
+      <UndoToast />
       <CloseSheet />
     </div>
   );

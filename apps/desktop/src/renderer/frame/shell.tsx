@@ -7,7 +7,6 @@ import { UpdateBanner } from "./banners/update-banner.tsx";
 import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
 import { useShortcuts } from "./shortcuts/use-shortcuts.ts";
 import { Sidebar } from "./sidebar/sidebar.tsx";
-import { UndoToast } from "./sidebar/undo-toast.tsx";
 
 /** The application itself: the sidebar and the screen of the current route. */
 export function Shell({ update }: { update: Update | null }) {
@@ -27,7 +26,6 @@ export function Shell({ update }: { update: Update | null }) {
         <main className="flex min-w-0 flex-1 flex-col">
           <Outlet />
         </main>
-        <UndoToast />
       </div>
       <ShortcutsSheet open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />
     </div>

@@ -9,6 +9,7 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
+import { ACCOUNT_AWAY, useIsAccountAway } from "../account-recovery.ts";
 import type { AccountSignIn } from "./use-account-flow.ts";
 
 /** macOS leads links to installed applications only, and from the sources a page is no package's. */
@@ -27,6 +28,8 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
   const browserClosed = busy || ssoBlockedUntil !== null || !browserCanReturn;
 
   const field = useFocusAfterFailure(flow);
+  // Whoever was signed in needs no new sign-in then.
+  const isAway = useIsAccountAway();
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -35,7 +38,7 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
 
   return (
     <>
-      <ScreenHeading title={title} />
+      <ScreenHeading title={title}>{isAway && ACCOUNT_AWAY}</ScreenHeading>
       <form onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           label="Email address"

@@ -150,7 +150,7 @@ test("whoever waits for a new HQ gets it, and whoever has left is asked", async 
   type("HQ id", "vps-2");
   await press("Deploy and connect");
   left.unmount();
-  render(<DeploymentBanner />);
+  render(<DeploymentBanner onUsed={async () => {}} />);
   await act(async () => left.resolve());
   expect(left.gatewayUseDeployed).not.toHaveBeenCalled();
   screen.getByText("vps-2 is ready. Use it?");
@@ -165,7 +165,7 @@ test("a page that begins anew says what became of a deployment", async () => {
     gatewayDeployment: async () => ({ name: "vps-3", state: "running" }),
     gatewayDeploymentEnd: () => end.promise,
   });
-  const page = render(<DeploymentBanner />);
+  const page = render(<DeploymentBanner onUsed={async () => {}} />);
   await act(async () => end.resolve());
   screen.getByText("vps-3 is ready. Use it?");
   page.unmount();
@@ -173,7 +173,7 @@ test("a page that begins anew says what became of a deployment", async () => {
   installFakeBridge({
     gatewayDeployment: async () => ({ name: "vps-4", state: "interrupted" }),
   });
-  await act(async () => render(<DeploymentBanner />));
+  await act(async () => render(<DeploymentBanner onUsed={async () => {}} />));
   screen.getByText(/^The installation of vps-4 on your server was interrupted/);
   await press("OK");
   expect(screen.queryByText(/vps-4/)).toBeNull();
