@@ -7,6 +7,9 @@ import type {
 
 export type SignInOperation = Extract<AccountOperation, { type: "connect" | "reconnect" }>;
 
+/** Answers with the HQ's refusal, if it gave a reason. */
+export type StartSignIn = (operation: SignInOperation) => Promise<string | null>;
+
 export type SignInPhase =
   | { readonly phase: "sending" /** Why it takes longer. */; readonly message?: string }
   | { readonly phase: "unsent"; readonly message: string }

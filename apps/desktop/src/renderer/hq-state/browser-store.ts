@@ -113,12 +113,15 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
     async refreshStatus() {
       const before = get();
-      if (pollTimer || before.statusError !== null) return;
+      // Once there is a status, the error may say why an install was refused, and stays.
+      if (pollTimer || (before.status && before.statusError !== null)) return;
       const status = await api()
         .browserStatus()
         .catch(() => null);
       // Meanwhile the user may have asked for an install or a check.
-      if (status && get() === before) set({ status: reuse(before.status, status) });
+      if (status && get() === before) {
+        set({ status: reuse(before.status, status), statusError: null });
+      }
     },
     async install() {
       const before = pollGeneration;

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
+import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { onFirstClick } from "../lib/first-click.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
@@ -13,14 +14,14 @@ import { ACTION_TEXT, accountName, accountStatus, type RowAction } from "./accou
 interface AccountRowProps {
   account: ConnectedAccount;
   actions: readonly RowAction[];
-  place: string;
+  startSignIn: StartSignIn;
   /** "Sign in again" is what the card is about. */
   primary: boolean;
   /** The row or its buttons are about to vanish, and the focus with them: not on to a "Send". */
   onGone: () => void;
 }
 
-export function AccountRow({ account, actions, place, primary, onGone }: AccountRowProps) {
+export function AccountRow({ account, actions, startSignIn, primary, onGone }: AccountRowProps) {
   const { id: accountId, label, address, attemptId } = account;
   const busy = useConnectedAccountsStore((state) => state.busy);
   const error = useConnectedAccountsStore(({ rowError }) =>
@@ -42,10 +43,10 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
   }, [error, busy]);
 
   async function run(action: RowAction) {
-    const { command, startSignIn } = useConnectedAccountsStore.getState();
+    const { command } = useConnectedAccountsStore.getState();
     hasActed.current = true;
     if (action === "reconnect") {
-      await startSignIn(place, { type: action, accountId, redirect: "loopback" });
+      await startSignIn({ type: action, accountId, redirect: "loopback" });
     } else if (action === "cancel_sign_in") {
       onGone();
       if (attemptId) await command(accountId, { type: action, attemptId });

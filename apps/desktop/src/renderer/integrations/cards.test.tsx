@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { HeldAction, HeldActionAnswer } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { REMOTE_LINE } from "./account-words.ts";
 import { ConfirmCard } from "./confirm-card.tsx";
@@ -133,4 +134,21 @@ test.each([
   render(<ServiceCard service={service} accounts={[account]} chat={chat} />);
   expect(buttons()).toEqual(offered);
   expect(screen.queryAllByText(REMOTE_LINE)).toHaveLength(chat && !signsInHere ? 1 : 0);
+});
+
+test("whoever has left hears that no sign-in will open in the browser", async () => {
+  const answer = Promise.withResolvers<never>();
+  installFakeBridge({ connectedAccountsCommand: () => answer.promise });
+  useConnectedAccountsStore.setState({ signsInHere: true });
+  const service = { id: "s", title: "Mail", capabilityId: "email", redirects: ["loopback"] };
+  render(<ServiceCard service={service} accounts={[]} />);
+  for (const name of ["Connect account", "Work", "Continue in browser"]) {
+    fireEvent.click(screen.getByRole("button", { name }));
+  }
+  cleanup();
+  answer.reject(new Error("HQ not running"));
+  await after(0);
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    "The sign-in to Mail did not start: HQ not running",
+  );
 });

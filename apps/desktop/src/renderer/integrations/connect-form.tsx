@@ -1,6 +1,7 @@
 import { type FormEvent, useRef, useState } from "react";
 import type { AccountService } from "../../shared/connected-accounts.ts";
-import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import type { StartSignIn } from "../hq-state/account-sign-in.ts";
+import { useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
@@ -11,14 +12,14 @@ const LABEL_SUGGESTIONS = ["Work", "Personal"];
 
 interface ConnectFormProps {
   service: AccountService;
-  place: string;
+  startSignIn: StartSignIn;
   /** In lower case. */
   usedLabels: readonly string[];
   onDone: (started: boolean) => void;
 }
 
 /** Asks what the new account is to be called, and starts its sign-in. */
-export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormProps) {
+export function ConnectForm({ service, startSignIn, usedLabels, onDone }: ConnectFormProps) {
   const [text, setText] = useState("");
   const [error, setError] = useRefusal(`The ${service.title} account could not be connected`);
   const [isSending, setSending] = useState(false);
@@ -32,9 +33,12 @@ export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormP
     if (!maySend) return;
     setError(null);
     setSending(true);
-    const refusal = await useConnectedAccountsStore
-      .getState()
-      .startSignIn(place, { type: "connect", serviceId: service.id, label, redirect: "loopback" });
+    const refusal = await startSignIn({
+      type: "connect",
+      serviceId: service.id,
+      label,
+      redirect: "loopback",
+    });
     setSending(false);
     if (refusal === null) return onDone(true);
     setError(refusal);

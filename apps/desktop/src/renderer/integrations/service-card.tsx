@@ -3,9 +3,11 @@ import { useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
+import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
+import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { SECTION_HEADING_CLASS } from "../ui/section-heading.tsx";
@@ -46,6 +48,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
     signIn?.place === place ? signIn : null,
   );
   const isSignInBusy = useSignInBusy();
+  const sayIfLeft = useToastIfLeft();
   const [isFormOpen, setFormOpen] = useState(false);
   const titleId = useId();
   const heading = useRef<HTMLHeadingElement>(null);
@@ -57,6 +60,16 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
   const line = offerLine(service, signsInHere, chat !== undefined);
   const hasOne = accounts.some(({ status }) => status !== "signing_in");
   const focusHeading = () => heading.current?.focus();
+
+  const startSignIn: StartSignIn = async (operation) => {
+    const refusal = await useConnectedAccountsStore.getState().startSignIn(place, operation);
+    const { signIn } = useConnectedAccountsStore.getState();
+    // The card says it, but whoever has left still waits for the browser.
+    if (signIn?.phase === "unsent") {
+      sayIfLeft(`The sign-in to ${title} did not start: ${signIn.message}`);
+    }
+    return refusal;
+  };
 
   function closeForm(started: boolean) {
     flushSync(() => setFormOpen(false));
@@ -97,7 +110,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
       {isFormOpen && (
         <ConnectForm
           service={service}
-          place={place}
+          startSignIn={startSignIn}
           usedLabels={accounts.map(({ label }) => label.toLowerCase())}
           onDone={closeForm}
         />
@@ -112,7 +125,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
               key={account.id}
               account={account}
               actions={rowActions(account, offer, chat !== undefined)}
-              place={place}
+              startSignIn={startSignIn}
               primary={chat?.connect === false}
               onGone={focusHeading}
             />

@@ -46,15 +46,17 @@ test.each<[Partial<BrowserStatus>, string | RegExp, string[]]>([
   expect(buttons).toEqual(["Check again", ...offers]);
 });
 
-test("the browsers that agents open and close are counted while the page is in sight", async () => {
+test("a first read that failed and the count of open browsers mend themselves in sight", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   resetHqStores();
   const browserStatus = vi.fn(async () => NOTHING_FOUND);
+  browserStatus.mockRejectedValueOnce(new Error("HQ is not reachable."));
   installFakeBridge({ browserStatus });
   render(<BrowserSettingsPage />);
   const wait = () => act(() => vi.advanceTimersByTimeAsync(10_000));
   await wait();
+  screen.getByText("Agent browsers open right now: 0");
   browserStatus.mockResolvedValueOnce({ ...NOTHING_FOUND, liveSessions: 2 });
   browserStatus.mockRejectedValue(new Error("HQ is not reachable."));
   for (let reads = 0; reads < 2; reads += 1) {
