@@ -61,12 +61,19 @@ test("letters are text, shortcuts are keys, and no key stays down", () => {
   viewer.key(key("Alt", { altKey: true }), "down");
   viewer.releaseKeys();
   viewer.releaseKeys();
+  viewer.key(key("Meta", { metaKey: true }), "down");
+  viewer.key(key("a", { metaKey: true }), "down");
+  viewer.key(key("Meta"), "up");
   expect(inputs()).toMatchObject([
     { kind: "text", text: "B" },
     { key: "k", phase: "down", modifiers: 12 },
     { key: "k", phase: "up" },
     { key: "Alt", phase: "down", modifiers: 1 },
     { key: "Alt", phase: "up" },
+    { key: "Meta", phase: "down" },
+    { key: "a", phase: "down" },
+    { key: "Meta", phase: "up" },
+    { key: "a", phase: "up" },
   ]);
 });
 

@@ -98,6 +98,11 @@ export function createViewerController({
     y: height === 0 ? 0 : (y * state.height) / height,
   });
 
+  function releaseKeys(): void {
+    for (const [code, key] of held) forward({ kind: "key", key, code, phase: "up", modifiers: 0 });
+    held.clear();
+  }
+
   return {
     handleServerFrame(frame) {
       if (frame.id !== id) return;
@@ -133,12 +138,10 @@ export function createViewerController({
       if (phase === "down") held.set(code, key);
       else if (!held.delete(code) && isText) return;
       forward({ kind: "key", key, code, phase, modifiers: cdpModifiers(press) });
+      // macOS tells of no other key that comes up while Command is down.
+      if (phase === "up" && key === "Meta") releaseKeys();
     },
-    releaseKeys() {
-      for (const [code, key] of held)
-        forward({ kind: "key", key, code, phase: "up", modifiers: 0 });
-      held.clear();
-    },
+    releaseKeys,
     text(text) {
       if (text !== "") forward({ kind: "text", text: truncateText(text, MAX_VIEW_TEXT_LENGTH) });
     },
