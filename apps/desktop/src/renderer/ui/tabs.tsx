@@ -29,10 +29,7 @@ export function Tabs<Key extends string>({
       className={cx("flex flex-col gap-4", className)}
     >
       <div className="flex shrink-0 border-line border-b">
-        <Radix.List
-          aria-label={label}
-          className="-mx-2 @2xl:-mx-2.5 -mb-px flex flex-wrap"
-        >
+        <Radix.List aria-label={label} className="-mx-2 @2xl:-mx-2.5 -mb-px flex flex-wrap">
           {tabs.map((tab) => (
             <Radix.Trigger
               key={tab.key}
