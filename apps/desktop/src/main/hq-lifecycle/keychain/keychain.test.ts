@@ -105,6 +105,18 @@ describe("in the system's keychain", () => {
     expect(await reads).toEqual(["bearer", null]);
   });
 
+  testOnLinux("a keychain that ends while it asks the user gives way to the next one", async () => {
+    await open().setGatewayToken("a", "bearer");
+    const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";
+    const closeQuestion = await ownBusName(address, "org.gnome.keyring.SystemPrompter");
+    lockKeychain(address);
+    const read = open().getGatewayToken("a");
+    await sleep(2000);
+    process.kill(keychainProcess(), "SIGKILL");
+    expect(await read).toBe("bearer");
+    closeQuestion();
+  });
+
   testOnLinux("nobody has to unlock a keychain for a process that ends", async () => {
     await open().setGatewayToken("a", "bearer");
     const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";

@@ -1,8 +1,11 @@
+import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type MessagePort, Worker } from "node:worker_threads";
 import type { Entry } from "@napi-rs/keyring";
 import { errorMessage } from "../../lib/error-message.ts";
+import { runTool } from "../../lib/system-tool.ts";
+import { quietDelay } from "../../lib/timers.ts";
 
 type Operation =
   { readonly kind: "get" | "delete" } | { readonly kind: "set"; readonly password: string };
@@ -14,6 +17,8 @@ const NO_REPLY = "Did not receive a reply";
 const CRASHED = "disconnected from message bus without replying";
 /** As long may it take until the desktop has started another keychain in the place of one that crashed. */
 const COMEBACK_MS = 5000;
+/** An answer that takes longer waits for the user. */
+const QUESTION_MS = 1000;
 /** So long may a call that has begun hold up the end of the application. */
 const LAST_CALL_MS = 1000;
 
@@ -64,9 +69,35 @@ let thread: ReturnType<typeof startThread> | undefined;
 
 async function askThread(request: Request): Promise<string | null> {
   thread ??= startThread();
-  const answer = await thread(request);
+  const asked = thread;
+  const answered = new AbortController();
+  const answer = await Promise.race([asked(request), endWhileAsking(answered.signal)]);
+  answered.abort();
+  if (answer === "ended") {
+    // That one hangs for good.
+    if (thread === asked) thread = undefined;
+    throw new Error(`DBus error: ${CRASHED}`);
+  }
   if ("failure" in answer) throw new Error(answer.failure);
   return answer.text;
+}
+
+/** A keychain that ends while it asks the user never answers, and only its process tells. */
+async function endWhileAsking(answered: AbortSignal): Promise<"ended"> {
+  await quietDelay(QUESTION_MS, answered);
+  const folder = answered.aborted ? "" : `/proc/${await keychainProcessId()}`;
+  // From within a sandbox it may not be seen at all.
+  const isSeen = existsSync(folder);
+  while (!answered.aborted && (!isSeen || existsSync(folder))) await quietDelay(1000, answered);
+  return "ended";
+}
+
+async function keychainProcessId(): Promise<string | undefined> {
+  const bus = "org.freedesktop.DBus";
+  const question = [`${bus}.GetConnectionUnixProcessID`, "string:org.freedesktop.secrets"];
+  const how = ["--session", "--print-reply=literal", `--dest=${bus}`, "/"];
+  const answer = await runTool("dbus-send", [...how, ...question]).catch(() => "");
+  return /\d+$/.exec(answer.trim())?.[0];
 }
 
 function startThread(): (request: Request) => Promise<Answer> {
