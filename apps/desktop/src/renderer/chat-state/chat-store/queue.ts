@@ -6,8 +6,9 @@ import { conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
-import { noteSent } from "./sending.ts";
+import { trackSent } from "./sending.ts";
 import type { ChatActions } from "./state.ts";
+import { noteRead } from "./unread.ts";
 
 /** An HQ may never answer. */
 export const COMMAND_PATIENCE_MS = 30_000;
@@ -16,7 +17,7 @@ const UNCONFIRMED = "Your HQ has not confirmed this change yet. You can try agai
 
 /** Messages that steer a running reply or wait for its end. */
 export function queue(context: ChatContext) {
-  const { chat, get, randomId, inner } = context;
+  const { chat, get, randomId, track, inner } = context;
 
   function queueOf(ref: ConversationRef): ConversationProjection {
     const projection = get().projections[conversationKey(ref)];
@@ -66,10 +67,11 @@ export function queue(context: ChatContext) {
           ? { behavior: "followUp" as const }
           : { behavior, expectedActiveTurnId: activeTurnId }),
       };
+      noteRead(context, ref);
       const { input } = await command(
         ref,
         () => chat.chatEnqueueInput(ref, request),
-        () => noteSent(context, ref, images?.length),
+        () => trackSent(track, images?.length),
       );
       return input;
     },

@@ -2,8 +2,7 @@ import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
-import { clampAttachmentCount } from "../../lib/usage.ts";
-import { withoutMember } from "../../lib/without.ts";
+import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { isGoalCommandRefusal, isRefusal } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -12,6 +11,7 @@ import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, SendIntent, SentMessage } from "./state.ts";
 import { isIdle, queuePauseNotice, summaryOf } from "./summaries.ts";
+import { noteRead } from "./unread.ts";
 import { assertMutable } from "./writable.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
@@ -85,6 +85,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const turnId = givenTurnId ?? lostTurnOf(message, intents, projection) ?? randomId();
       const intent = { ...message, turnId, submittedAt: new Date(now()).toISOString() };
       const isOpen = inner.whileOpen(key);
+      noteRead(context, ref);
       begin(key, projection, intent);
 
       let frame: AcceptedFrame;
@@ -98,7 +99,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
         if (isGoalCommandRefusal(error)) return;
         throw error;
       }
-      noteSent(context, ref, images?.length);
+      trackSent(track, images?.length);
       if (questionAnswers) track("question_answered");
       const isPlaced = await acknowledge(context, ref, isOpen, frame);
       confirm(ref, frame, isPlaced ? undefined : { ...intent, acceptedByHq: true });
@@ -126,17 +127,8 @@ const isPast = (projection: ConversationProjection | undefined, { seq, runId }: 
   projection.lastAppliedSeq >= seq &&
   projection.conversation.activeTurnId !== runId;
 
-/** The HQ has a message of the user, who has read what he writes below. */
-export function noteSent(
-  { set, track }: Pick<ChatContext, "set" | "track">,
-  ref: ConversationRef,
-  imageCount: number | undefined,
-): void {
+export const trackSent = (track: Track, imageCount: number | undefined): void =>
   track("message_sent", { input: "text", attachment_count: clampAttachmentCount(imageCount) });
-  set(({ unreadConversations: unread }) => ({
-    unreadConversations: withoutMember(unread, conversationKey(ref)),
-  }));
-}
 
 function withIntent(
   { ordinarySendIntentsByConversation: intents }: ReturnType<ChatContext["get"]>,

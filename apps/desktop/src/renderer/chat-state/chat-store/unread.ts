@@ -1,5 +1,6 @@
 import { compareText } from "../../../shared/compare.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import { withoutMember } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import { isNews, isQuietReply } from "../quiet-reply.ts";
@@ -81,6 +82,12 @@ const withUnread = (
   keys.every((key) => unreadConversations.has(key))
     ? unreadConversations
     : new Set([...unreadConversations, ...keys]);
+
+/** Whoever writes in a chat has read it, also where a closed tab has brought it up. */
+export const noteRead = ({ set }: Pick<ChatContext, "set">, ref: ConversationRef): void =>
+  set(({ unreadConversations: unread }) => ({
+    unreadConversations: withoutMember(unread, conversationKey(ref)),
+  }));
 
 export const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
   isQuietReply(lastMessagePreview ?? "");
