@@ -38,7 +38,8 @@ export function createFileOnce(
         isFirst(copyFile(temporary, path, constants.COPYFILE_EXCL)),
       );
     } finally {
-      await rm(temporary, { force: true });
+      // On Windows it stays while a virus scanner looks at it, and the file is there all the same.
+      await rm(temporary, { force: true }).catch(() => undefined);
     }
   });
 }

@@ -57,9 +57,12 @@ export async function traceOfTrouble(dir: string): Promise<unknown> {
 async function writeFailure(dir: string): Promise<unknown> {
   const trial = join(dir, "write-trial");
   try {
-    await writeFile(trial, Buffer.alloc(64 * 1024)).finally(() => rm(trial, { force: true }));
+    await writeFile(trial, Buffer.alloc(64 * 1024));
     return undefined;
   } catch (error) {
     return error;
+  } finally {
+    // On Windows it stays while a virus scanner looks at it, which is no trouble of the HQ.
+    await rm(trial, { force: true }).catch(() => undefined);
   }
 }
