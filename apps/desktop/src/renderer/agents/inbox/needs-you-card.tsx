@@ -86,6 +86,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   return (
     <li
       ref={card}
+      data-row-key={id}
       aria-labelledby={titleId}
       tabIndex={focus.isCurrent ? 0 : -1}
       onFocus={focus.onFocus}
