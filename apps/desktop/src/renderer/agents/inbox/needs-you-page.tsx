@@ -51,8 +51,9 @@ export function NeedsYouPage() {
               <NeedsYouCard
                 key={item.id}
                 item={item}
-                focus={focus.ofCard(item.id, index)}
-                onRelease={() => release(item.id)}
+                isCurrent={focus.isCurrent(index)}
+                focus={focus.ofCards}
+                onRelease={release}
               />
             ))}
           </ul>
