@@ -6,6 +6,7 @@ import { homeWithHq, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { atRest } from "./support/inspection.ts";
 
 const HOUR_MS = 3_600_000;
 
@@ -74,4 +75,26 @@ test("a chat from months ago is found, however it is spelled", async () => {
   await page.getByRole("combobox").fill("SÜMMARISE the löng mail from the (160)");
   await page.getByRole("option", { name: /\(160\)/ }).click();
   await conversation(app).waitFor();
+});
+
+test("whoever answers one of many questions in its chat comes back to the next one", async () => {
+  const { home, hqFolder } = await homeWithHq();
+  seedFolder({ dataDir: hqFolder, agents: 1, conversations: 12, messages: 48, questions: 12 });
+  const app = await startApp({ home });
+  const { page } = app;
+  await button(page, "Needs you, 12 items").click();
+  const fifth = page.getByRole("list", { name: "Needs you" }).locator("> li").nth(4);
+  await fifth.getByRole("radio").first().waitFor({ state: "attached" });
+  await fifth.evaluate((card) => card.scrollIntoView());
+  await atRest(page);
+  const { y: place = 0 } = (await fifth.boundingBox()) ?? {};
+
+  await button(fifth, "Open chat").click();
+  await conversation(app).getByRole("radio", { name: "One page" }).click();
+  await button(conversation(app), "Submit").click();
+  await button(page, "Needs you, 11 items").click();
+  await fifth.getByRole("radio").first().waitFor();
+  await atRest(page);
+  // Within 50 pixels, as the cards above it get their questions.
+  expect((await fifth.boundingBox())?.y).toBeCloseTo(place, -2);
 });

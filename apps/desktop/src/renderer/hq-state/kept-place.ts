@@ -29,3 +29,29 @@ export function createKeptPlace(): KeptPlace {
     },
   };
 }
+
+/**
+ * The same for a list whose rows go and change their height: it begins again at the row at which it
+ * was left or, if that one is gone, at the next. They bear their names as `data-row-key`.
+ */
+export function createKeptRow(): KeptPlace["keep"] {
+  let kept: { readonly keys: readonly (string | undefined)[]; readonly top: number } | undefined;
+  onHqSwitch(() => {
+    kept = undefined;
+  });
+  return (box) => {
+    if (!box) return;
+    const rows = () => [...box.querySelectorAll<HTMLElement>("[data-row-key]")];
+    const top = (row: HTMLElement) =>
+      row.getBoundingClientRect().top - box.getBoundingClientRect().top;
+    const row = rows().find(({ dataset }) => kept?.keys.includes(dataset.rowKey));
+    if (row && kept) box.scrollTop += top(row) - kept.top;
+    return () => {
+      const left = rows();
+      // One that begins in sight: it stands where it did whatever height those above it have by then.
+      const first = left.findIndex((row) => top(row) >= 0);
+      const row = left.at(first);
+      kept = row && { keys: left.slice(first).map(({ dataset }) => dataset.rowKey), top: top(row) };
+    };
+  };
+}

@@ -10,6 +10,7 @@ import {
   Target,
 } from "lucide-react";
 import {
+  memo,
   useCallback,
   useEffect,
   useEffectEvent,
@@ -57,12 +58,15 @@ const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
 
 interface NeedsYouCardProps {
   item: NeedsYouItem;
+  isCurrent: boolean;
   focus: CardFocus;
   /** The outcome of its held action has been shown. */
-  onRelease: () => void;
+  onRelease: (id: string) => void;
 }
 
-export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
+/** One key moves the focus among hundreds: only the two cards that it concerns are drawn anew. */
+export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps) {
+  const { item, isCurrent, focus, onRelease } = props;
   const { id, kind, conversationId, createdAt, ref } = item;
   const agentName = useAgentsStore((state) => currentAgentName(state, item));
   const titleId = useId();
@@ -71,14 +75,15 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   const chatTitle = useChatTitle(conversationId);
   const now = useNowForAges();
   const limit = useLimitStatus(item);
-  const held = useHeldAction(item, onRelease);
+  const held = useHeldAction(item, () => onRelease(id));
   const [hasQuestion, setHasQuestion] = useState(false);
+  const onSettling = () => card.current && focus.onSettling(card.current);
 
   const passFocusOn = useEffectEvent(() => {
     const focused = document.activeElement;
     // Whoever is typing would go on in the next card, where Enter acts.
     const isTyping = focused instanceof HTMLInputElement;
-    if (!isTyping && card.current?.contains(focused)) focus.onSettling();
+    if (!isTyping && card.current?.contains(focused)) onSettling();
   });
   // It may be settled elsewhere, or by itself.
   useLayoutEffect(() => () => passFocusOn(), []);
@@ -86,9 +91,10 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   return (
     <li
       ref={card}
+      data-row-key={id}
       aria-labelledby={titleId}
-      tabIndex={focus.isCurrent ? 0 : -1}
-      onFocus={focus.onFocus}
+      tabIndex={isCurrent ? 0 : -1}
+      onFocus={({ currentTarget }) => focus.onFocus(currentTarget)}
       onKeyDown={(event) => onCardKey(event, entry.current)}
       className="flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
     >
@@ -108,7 +114,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
             toolCallId={ref.toolCallId}
             card={card}
             onAvailable={setHasQuestion}
-            onSending={focus.onSettling}
+            onSending={onSettling}
           />
         )}
         {limit && <p className="text-ink-muted">{usageLine(limit)}</p>}
@@ -118,12 +124,12 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
           limit={limit}
           asksItself={hasQuestion || held !== undefined}
           card={card}
-          onSettling={focus.onSettling}
+          onSettling={onSettling}
         />
       </div>
     </li>
   );
-}
+});
 
 function ResumeNote({ threadId }: { threadId: string }) {
   const thread = useThreadStore(({ details }) => details[threadId]?.thread);

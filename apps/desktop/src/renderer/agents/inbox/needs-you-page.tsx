@@ -1,4 +1,5 @@
 import { useConnectedAccountsWatch } from "../../hq-state/connected-accounts-watch.ts";
+import { createKeptRow } from "../../hq-state/kept-place.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -9,6 +10,8 @@ import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
 import { useInboxFocus } from "./use-inbox-focus.ts";
 import { useInboxItems } from "./use-inbox-items.ts";
+
+const keepRow = createKeptRow();
 
 /** Everything that waits for the user, with what settles it. The sidebar keeps the list fresh. */
 export function NeedsYouPage() {
@@ -22,6 +25,7 @@ export function NeedsYouPage() {
   const count = `${waiting} ${waiting === 1 ? "item" : "items"}`;
   return (
     <Page
+      ref={keepRow}
       title="Needs you"
       description={
         waiting > 0
@@ -47,8 +51,9 @@ export function NeedsYouPage() {
               <NeedsYouCard
                 key={item.id}
                 item={item}
-                focus={focus.ofCard(item.id, index)}
-                onRelease={() => release(item.id)}
+                isCurrent={focus.isCurrent(index)}
+                focus={focus.ofCards}
+                onRelease={release}
               />
             ))}
           </ul>

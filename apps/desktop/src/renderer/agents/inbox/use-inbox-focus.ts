@@ -5,12 +5,11 @@ import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 
+/** The same for all cards and for as long as the page is shown. */
 export interface CardFocus {
-  /** The one card that Tab stops at. */
-  readonly isCurrent: boolean;
-  onFocus(): void;
+  onFocus(card: HTMLElement): void;
   /** The card goes under the user's hands: the one in its place then gets the focus. */
-  onSettling(): void;
+  onSettling(card: HTMLElement): void;
 }
 
 /** Kept beyond the page: a request is made just before it opens, and must not count twice. */
@@ -55,14 +54,21 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
 
   const found = items.findIndex(({ id }) => id === current.id);
   const focusIndex = found >= 0 ? found : Math.min(current.index, items.length - 1);
-  const ofCard = (id: string, index: number): CardFocus => ({
-    isCurrent: index === focusIndex,
-    onFocus: () => setCurrent({ id, index }),
-    onSettling() {
-      settling.current = { id, index };
-    },
+  const [ofCards] = useState((): CardFocus => {
+    const placeOf = (card: HTMLElement) => ({
+      id: card.dataset.rowKey ?? "",
+      index: cardsOf(list.current).indexOf(card),
+    });
+    return {
+      onFocus: (card) => setCurrent(placeOf(card)),
+      onSettling(card) {
+        settling.current = placeOf(card);
+      },
+    };
   });
-  return { list, ofCard };
+  /** The one card that Tab stops at. */
+  const isCurrent = (index: number) => index === focusIndex;
+  return { list, ofCards, isCurrent };
 }
 
 const cardsOf = (list: HTMLElement | null) => [...(list?.children ?? [])] as HTMLElement[];

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { compareText } from "../../../shared/compare.ts";
 import type { NeedsYouItem } from "../../../shared/work.ts";
@@ -25,10 +25,10 @@ export function useInboxItems() {
     return [...listed, ...staying].sort((a, b) => compareText(a.createdAt, b.createdAt));
   }, [listed, held, actions]);
 
-  function release(id: string): void {
+  const release = useCallback((id: string) => {
     useNeedsYouStore.getState().resolve(id);
     setHeld((before) => before.filter((item) => item.id !== id));
-  }
+  }, []);
   return { items, waiting: listed.length, release };
 }
 

@@ -78,7 +78,8 @@ function MemoryRow(props: MemoryRowProps) {
   const { busy: isOpening, run: open } = useWrite(`${name} could not be opened`);
   const { busy: isDeleting, run: remove } = useWrite(`${name} could not be deleted`);
   return (
-    <li>
+    // Hundreds of them would hold up the opening of the tab.
+    <li className="[contain-intrinsic-height:auto_3.5rem] [content-visibility:auto]">
       <button
         type="button"
         aria-expanded={isExpanded}

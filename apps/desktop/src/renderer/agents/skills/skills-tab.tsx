@@ -19,6 +19,9 @@ import { SkillsConfigStrip } from "./skills-config-strip.tsx";
 
 type Panel = "install" | "create";
 
+/** "step-10" comes after "step-9". */
+const BY_NAME = new Intl.Collator(undefined, { numeric: true });
+
 export function SkillsTab({ agentId }: { agentId: string }) {
   const store = useShownAgent(useAgentSkillsStore, agentId);
   const { skills, config, picker, isRead, error } = store;
@@ -123,7 +126,7 @@ function SkillList({ agentId, skills }: { agentId: string; skills: readonly Skil
       )}
       <ul className="flex flex-col gap-2">
         {rows
-          .toSorted(([a], [b]) => a.name.localeCompare(b.name))
+          .toSorted(([a], [b]) => BY_NAME.compare(a.name, b.name))
           .map(([skill, form]) => (
             // Only hidden, so that a draft outlasts the filter.
             <li key={skillKey(skill)} hidden={!found.has(skill) && !form.isGone}>
