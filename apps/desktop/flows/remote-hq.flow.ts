@@ -7,6 +7,7 @@ import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
+import { playTrialIn } from "./support/hq-trial.ts";
 import { credential, relayEnv as env, startRemoteHq, startTestRelay } from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
 
@@ -87,8 +88,16 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await page.getByTitle(`Working Directory: ${tmpdir()}`).and(page.locator(":focus")).waitFor();
   await expectOnly(page, "Ada");
 
+  // On a slow line, after the check: what is typed for Ada's HQ must not go to Bo's meanwhile.
+  const slow = [
+    { route: "GET /health", times: 2 },
+    { route: "GET /health", hold: true },
+  ];
+  playTrialIn(bo.dataDir, { speed: 20, http: slow });
   await openWizard(page, "Connect existing HQ");
   await connect(page, bo.fields);
+  await button(page, "Ada").waitFor({ state: "detached", timeout: 8000 });
+  playTrialIn(bo.dataDir, { speed: 20 });
   await connectedTo(page, "Bo's place");
   await chatWith(app, "Bo", "Hello Bo");
   await expectOnly(page, "Bo");

@@ -90,7 +90,7 @@ export interface ControlPlaneClient {
 
 interface RequestOptions {
   readonly body?: unknown;
-  /** What of the body must not come back in a failure. */
+  /** What of the body is for the account alone, and must not come back in a failure. */
   readonly secrets?: readonly string[];
   readonly signal?: AbortSignal;
 }
@@ -103,7 +103,7 @@ export function createControlPlaneClient(
 ): ControlPlaneClient {
   const root = baseUrl.replace(/\/+$/, "");
 
-  const send = async (method: string, path: string, { body, signal }: RequestOptions) => {
+  const send = async (method: string, path: string, { body, secrets, signal }: RequestOptions) => {
     signal?.throwIfAborted();
     const token = await getToken();
     signal?.throwIfAborted();
@@ -115,6 +115,8 @@ export function createControlPlaneClient(
         ...(body !== undefined && { "content-type": "application/json" }),
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
+      // A redirect, such as to the sign-in page of a company's network, would take them along.
+      ...(secrets && { redirect: "error" }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     }).catch(outOfReach);
     // Its "404" would pass for the account's word that an HQ or a phone is gone.

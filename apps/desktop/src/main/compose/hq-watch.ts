@@ -89,7 +89,9 @@ export function watchHq(deps: {
     /** After the user chose another HQ: the pages start over, connected or not. */
     async refreshSwitchedHq() {
       try {
-        // Or the last HQ's health would stand for the new one until the next poll.
+        // Or the last HQ's health would stand for the new one until it has answered.
+        poller.forgetHq();
+        await runtime.leaveLastHq();
         await poller.pollNow();
         await chatRecovery.refresh();
       } finally {

@@ -70,6 +70,8 @@ export function createSetupServices(deps: {
         async hq() {
           // A window that is opened or loaded anew needn't wait for an HQ that ended.
           if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.bringBack();
+          // When another HQ takes this one's place, it is that one that counts.
+          await activeHq.profile();
           return activeHq.client();
         },
       });

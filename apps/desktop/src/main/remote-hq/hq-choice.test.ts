@@ -46,6 +46,7 @@ function withOldHq() {
   });
   return {
     ...choice,
+    activeHq,
     settings,
     keychain,
     remoteSecrets,
@@ -122,6 +123,19 @@ test("a read that a switch overtakes, or that begins within it, gets the new HQ 
 
   expect(await pair()).toBe("new-management to https://new.example");
   expect(await within).toBe("new-management to https://new.example");
+});
+
+test("what a page asks of the old HQ while the keychain asks the user doesn't go to the new one", async () => {
+  const { activeHq, keychain, chooseNew } = withOldHq();
+  const answer = Promise.withResolvers<void>();
+  keychain.setRemoteGatewaySecrets.mockReturnValueOnce(answer.promise);
+  const choice = chooseNew();
+  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  const asked = [activeHq.client(), activeHq.directClient("Connectors")];
+  answer.resolve();
+  for (const one of asked) await expect(one).rejects.toThrow("Another HQ is in use now.");
+  await choice;
+  expect((await activeHq.client()).baseUrl).toBe("https://new.example");
 });
 
 test("a failed switch leaves the old address with its own tokens, or leaves no address", async () => {

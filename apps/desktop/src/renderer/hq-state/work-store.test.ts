@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { RoutineRecord } from "../../shared/work.ts";
+import type { RoutineRecord, RoutineRun } from "../../shared/work.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { createWorkStore } from "./work-store.ts";
 
@@ -55,4 +55,22 @@ test("a routine that somebody else has deleted first is gone all the same", asyn
   });
   const { getState } = createWorkStore();
   await expect(getState().deleteRoutine("a1", "r1")).resolves.toBeUndefined();
+});
+
+test("a run that waits for the chat counts as asked for, also if its answer was lost", async () => {
+  const skipped = { status: "skipped", scheduledFor: "2026-01-05T08:00:00Z" } as const;
+  const waiting = { status: "running", scheduledFor: "2026-01-05T09:12:00Z" } as const;
+  let lastRun: RoutineRun = skipped;
+  installFakeBridge({
+    autonomyGet: async () => null,
+    goalsList: async () => null,
+    routinesList: async () => ({ items: [{ ...routine, lastRun }] }),
+    routineRun: () => {
+      lastRun = { ...waiting, waitingReason: "chat_busy" };
+      return Promise.reject(answerLost());
+    },
+  });
+  const { getState } = createWorkStore();
+  await getState().load("a1");
+  await expect(getState().runRoutine("a1", "r1")).resolves.toBeUndefined();
 });

@@ -141,7 +141,9 @@ export const createWorkStore = () =>
           );
         }),
       runRoutine(agentId, routineId) {
-        const lastRun = (routine: RoutineRecord | undefined) => routine?.lastRun?.startedAt;
+        // One that waits for its chat has not started, and asked for once more it would run twice.
+        const lastRun = (routine: RoutineRecord | undefined) =>
+          `${routine?.lastRun?.scheduledFor} ${routine?.lastRun?.startedAt}`;
         const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
         return run(agentId, routineId, "run", () =>
           settle(

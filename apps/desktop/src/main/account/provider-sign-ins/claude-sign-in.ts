@@ -48,6 +48,7 @@ export async function completeClaudeOAuth(
       redirect_uri: codePage(service),
       state,
     }),
+    redirect: "error",
     signal: AbortSignal.timeout(EXCHANGE_WAIT_MS),
   }).catch((cause) => {
     throw new Error(NO_ANSWER, { cause });

@@ -106,6 +106,7 @@ async function exchangeCode(
       code_verifier: verifier,
       redirect_uri: REDIRECT,
     }),
+    redirect: "error",
     signal,
   }).catch((cause) => {
     throw new Error("ChatGPT did not answer. Check your connection, then try again.", { cause });

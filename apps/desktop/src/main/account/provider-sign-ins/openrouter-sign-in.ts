@@ -123,6 +123,7 @@ async function exchangeCode(
       method: "POST",
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify({ code, code_verifier: verifier, code_challenge_method: "S256" }),
+      redirect: "error",
       signal,
     });
     if (!answer.ok) {

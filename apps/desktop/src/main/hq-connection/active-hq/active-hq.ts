@@ -80,6 +80,7 @@ export function createActiveHq(deps: {
 }): ActiveHq {
   const { local } = deps;
   const guard = createChangeGuard();
+  let switches = 0;
 
   const storedProfile = async (): Promise<GatewayConnectionProfile> =>
     (await deps.settings.get()).gatewayConnection ?? { mode: "local" };
@@ -91,6 +92,17 @@ export function createActiveHq(deps: {
       const active = await storedProfile();
       return active.mode === "local" ? null : remoteEndpoint(active, await deps.remoteSecrets());
     });
+
+  /**
+   * For the pages. While another HQ takes this one's place a request waits, be it for a keychain that
+   * asks the user: it is for the last HQ, and the next one must not get a key that it holds.
+   */
+  async function remoteUnlessSwitched(): Promise<GatewayEndpoint | null> {
+    const before = switches;
+    const endpoint = await remote();
+    if (switches !== before) throw new Error("Another HQ is in use now. Try again there.");
+    return endpoint;
+  }
 
   async function startLocal(): Promise<GatewayManagementClient> {
     const client = await local.client();
@@ -107,7 +119,7 @@ export function createActiveHq(deps: {
   }
 
   async function managementAccess(keyMissing: string): Promise<ManagementAccess> {
-    const endpoint = await remote();
+    const endpoint = await remoteUnlessSwitched();
     if (endpoint) return endpoint;
     await startLocal();
     const managementToken = await local.managementToken();
@@ -135,7 +147,15 @@ export function createActiveHq(deps: {
 
   return {
     profile,
-    change: guard.change,
+    change: (write) =>
+      guard.change(async () => {
+        const before = await storedProfile();
+        try {
+          return await write();
+        } finally {
+          if (!isSamePlace(before, await storedProfile())) switches += 1;
+        }
+      }),
     remoteEndpoint: remote,
     runningClient,
 
@@ -157,7 +177,7 @@ export function createActiveHq(deps: {
     },
 
     async client() {
-      const endpoint = await remote();
+      const endpoint = await remoteUnlessSwitched();
       return endpoint
         ? clientFor(endpoint)
         : (await startLocal()).withHeaders(await localHeaders());

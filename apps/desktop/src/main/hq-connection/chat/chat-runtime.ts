@@ -38,6 +38,11 @@ export interface ChatRuntime {
    * when that failed; null when something newer began, so that nobody tries again for this one.
    */
   connect(): Promise<boolean | null>;
+  /**
+   * Another HQ was chosen: the pages forget the last one before the new one has answered anything.
+   * What is saved there, such as a key, would go to the new one.
+   */
+  leaveLastHq(): Promise<void>;
   /** The `startedAt` of the HQ's process that it is online with; none while it connects anew. */
   onlineWith(): string | undefined;
   /** The HQ stopped answering: cached conversations stay, read-only. */
@@ -204,6 +209,13 @@ export function createChatRuntime(deps: {
       if (!isCurrent()) return null;
       if (online || !isAwayKnown) announceChange(online);
       return online;
+    },
+
+    async leaveLastHq() {
+      events.stop();
+      const isCurrent = begin();
+      const profile = await activeHq.profile();
+      if (isCurrent()) noticeSwitch(profile);
     },
 
     onlineWith: () => onlineWith,

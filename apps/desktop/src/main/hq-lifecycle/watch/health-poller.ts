@@ -13,11 +13,13 @@ type HqClient = Pick<GatewayManagementClient, "health"> & ConnectorHq;
 
 /** Asks the active HQ for its health, over and over. */
 export interface GatewayPoller {
-  /** "starting" until the first poll. */
+  /** "starting" until the HQ was first asked. */
   readonly status: GatewayStatus;
   start(): void;
   /** Out of turn; does nothing unless it has been started. */
   pollNow(): Promise<void>;
+  /** Another one is asked from now on. */
+  forgetHq(): void;
   readonly forgetConnector: ConnectorWatch["forget"];
   stop(): void;
 }
@@ -97,6 +99,10 @@ export function createGatewayPoller(deps: {
       running = run();
     },
     pollNow: async () => running?.poll(),
+    forgetHq() {
+      status = "starting";
+      startedAt = undefined;
+    },
     forgetConnector: (name) => running?.forgetConnector(name),
     stop,
   };
