@@ -6,7 +6,7 @@ import { createFileOnce } from "./atomic-file.ts";
 
 vi.mock(import("node:fs/promises"), async (original) => {
   const files = await original();
-  return { ...files, link: vi.fn(files.link) };
+  return { ...files, link: vi.fn(files.link), rm: vi.fn(files.rm) };
 });
 
 test.each(["knows links", "knows none"])("one writer wins on a drive that %s", async (drive) => {
@@ -21,4 +21,11 @@ test.each(["knows links", "knows none"])("one writer wins on a drive that %s", a
   expect(await readFile(path, "utf8")).toBe("mine");
   expect((await stat(path)).mode & 0o777).toBe(0o600);
   expect(await readdir(folder)).toEqual(["id"]);
+});
+
+test("a virus scanner that holds what is to be removed keeps no file from being there", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "once-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error("held"), { code: "EBUSY" }));
+  expect(await createFileOnce(join(folder, "id"), "mine")).toBe(true);
 });

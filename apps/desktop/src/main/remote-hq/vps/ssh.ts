@@ -24,7 +24,7 @@ export function buildSshArgs({ host, user, sshPort, sshKeyPath }: Deployment): s
     // It only listens during a long build, and would wait for hours on a line that was lost.
     "-o",
     "ServerAliveInterval=15",
-    // Without it `ssh` waits there for an answer in a console that nobody sees.
+    // On Windows `ssh` would ask its questions in a console that nobody sees, and wait for ever.
     ...(process.platform === "win32" ? ["-o", "BatchMode=yes"] : []),
     ...(sshPort ? ["-p", String(sshPort)] : []),
     ...(sshKeyPath ? ["-i", sshKeyPath] : []),
