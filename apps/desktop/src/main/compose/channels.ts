@@ -142,6 +142,7 @@ export function openChannels(deps: {
   });
   registerWhatsAppPairingHandlers(channels, {
     hq: connection.activeHq.client,
+    hqProfile: connection.activeHq.profile,
     page: () => mainWindow.live()?.webContents,
     push: deps.push,
   });

@@ -6,11 +6,7 @@ import {
   prepareClaudeOAuth,
 } from "../account/provider-sign-ins/claude-sign-in.ts";
 import { startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
-import {
-  type HandOver,
-  type HandOverDeps,
-  prepareHandOver,
-} from "../account/provider-sign-ins/hand-over.ts";
+import { type HandOver, prepareHandOver } from "../account/provider-sign-ins/hand-over.ts";
 import {
   FAILURE_MESSAGE,
   startOpenRouterOAuth,
@@ -22,11 +18,12 @@ import {
   setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
+import type { HqInUse } from "../hq-connection/active-hq/same-hq.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-export interface ProviderSignInDeps extends HandOverDeps {
+export interface ProviderSignInDeps extends HqInUse {
   readonly services: ProviderServices;
   readonly openBrowser: (address: string) => Promise<void>;
   readonly markSetupCompleted: () => Promise<void>;

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startCloud } from "../../../../../tools/cloud/src/cloud.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { startAnsweringServer } from "../hq-connection/testing/answering-server.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
@@ -19,6 +20,7 @@ async function setUp({ storeStatus = 200 } = {}) {
         : { status: storeStatus },
     );
   let hq = await startHq();
+  let profile: GatewayConnectionProfile = { mode: "local" };
   vi.stubEnv("ORVANTA_WHATSAPP_URL", cloud.applicationEnv.ORVANTA_WHATSAPP_URL);
   onTestFinished(async () => {
     vi.unstubAllEnvs();
@@ -32,6 +34,7 @@ async function setUp({ storeStatus = 200 } = {}) {
   const pushed: string[] = [];
   registerWhatsAppPairingHandlers(calls.channels, {
     hq: async () => new GatewayManagementClient(hq.url, "bearer"),
+    hqProfile: async () => profile,
     page: () => page,
     push: ({ channel }, ..._args) => void pushed.push(channel),
   });
@@ -52,7 +55,10 @@ async function setUp({ storeStatus = 200 } = {}) {
     hq.close();
     hq = await startHq();
   }
-  return { requests: () => hq.requests, restartHq, page, pushed, operate, pair };
+  const chooseOtherHq = () => {
+    profile = { mode: "relay", managementBaseUrl: "https://other.example" };
+  };
+  return { requests: () => hq.requests, restartHq, chooseOtherHq, page, pushed, operate, pair };
 }
 
 test("of two starts in a row only the second pairs, and its keys replace its old ones", async () => {
@@ -71,6 +77,16 @@ test("of two starts in a row only the second pairs, and its keys replace its old
   ]);
   expect(pushed).toEqual(["whatsapp:qr", "whatsapp:linked"]);
   expect(page.eventNames()).toEqual([]);
+});
+
+test("another HQ gets no keys of a pairing that began before it was chosen", async () => {
+  const { requests, chooseOtherHq, operate, pair } = await setUp();
+  const pairing = pair();
+  await operate();
+  chooseOtherHq();
+  await operate("scan");
+  expect(await pairing).toContain("Another HQ is in use now.");
+  expect(requests()).toEqual([]);
 });
 
 test("the end of a replaced pairing doesn't hide the newer one from the next start", async () => {

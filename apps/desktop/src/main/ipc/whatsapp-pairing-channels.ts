@@ -1,12 +1,12 @@
 import type { EventEmitter } from "node:events";
 import type { CredentialStore } from "@zelk/channels";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-interface PairingDeps {
-  hq(): Promise<GatewayManagementClient>;
+interface PairingDeps extends HqInUse {
   /** The main window's page, the only one that may call. */
   page(): Pick<EventEmitter, "on" | "off"> | undefined;
   push: PushToPage;
@@ -39,9 +39,10 @@ export function registerWhatsAppPairingHandlers(
   });
 }
 
-async function pair(appId: string, pairing: AbortController, { hq, push }: PairingDeps) {
+async function pair(appId: string, pairing: AbortController, deps: PairingDeps) {
+  const { push } = deps;
   // Without an HQ there is no use in a scan.
-  await hq();
+  const hq = await stayWithHq(deps);
   const [{ startWhatsAppPairing }, { default: encoder }] = await Promise.all([
     import("@zelk/channels"),
     import("qrcode"),
@@ -61,8 +62,10 @@ async function pair(appId: string, pairing: AbortController, { hq, push }: Pairi
   );
 }
 
-/** Asks for the HQ each time: until the code is scanned it may have been started anew, elsewhere. */
-function pairingCredentials(hq: PairingDeps["hq"], appId: string): CredentialStore {
+function pairingCredentials(
+  hq: () => Promise<GatewayManagementClient>,
+  appId: string,
+): CredentialStore {
   const prefix = `whatsapp-auth:${appId}:`;
   return {
     // The HQ never gives a credential's value back.

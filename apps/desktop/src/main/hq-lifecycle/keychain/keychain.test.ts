@@ -113,7 +113,9 @@ describe("in the system's keychain", () => {
     const read = open().getGatewayToken("a");
     await sleep(2000);
     process.kill(keychainProcess(), "SIGKILL");
-    expect(await read).toBe("bearer");
+    // It waits in the thread that hangs, and began too late to see that keychain's process.
+    const later = open().getChatToken("never read");
+    expect(await Promise.all([read, later])).toEqual(["bearer", null]);
     closeQuestion();
   });
 

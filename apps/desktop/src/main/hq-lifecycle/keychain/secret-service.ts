@@ -71,12 +71,14 @@ async function askThread(request: Request): Promise<string | null> {
   thread ??= startThread();
   const asked = thread;
   const answered = new AbortController();
-  const answer = await Promise.race([asked(request), endWhileAsking(answered.signal)]);
+  const answer = await Promise.race([asked.ask(request), endWhileAsking(answered.signal)]);
   answered.abort();
   if (answer === "ended") {
-    // That one hangs for good.
+    // That one hangs for good, with all that it was asked since.
     if (thread === asked) thread = undefined;
-    throw new Error(`DBus error: ${CRASHED}`);
+    const failure = `DBus error: ${CRASHED}`;
+    asked.fail(failure);
+    throw new Error(failure);
   }
   if ("failure" in answer) throw new Error(answer.failure);
   return answer.text;
@@ -100,7 +102,7 @@ async function keychainProcessId(): Promise<string | undefined> {
   return /\d+$/.exec(answer.trim())?.[0];
 }
 
-function startThread(): (request: Request) => Promise<Answer> {
+function startThread() {
   const keyring = createRequire(import.meta.url).resolve("@napi-rs/keyring");
   const asking = new Int32Array(new SharedArrayBuffer(4));
   const worker = new Worker(
@@ -118,17 +120,22 @@ function startThread(): (request: Request) => Promise<Answer> {
   const waiting: ((answer: Answer) => void)[] = [];
   let broken: Answer | undefined;
   worker.on("message", (answer: Answer) => waiting.shift()?.(answer));
-  worker.on("error", (error) => {
-    broken = { failure: errorMessage(error) };
+  const fail = (failure: string) => {
+    broken = { failure };
     for (const answer of waiting.splice(0)) answer(broken);
-  });
+  };
+  worker.on("error", (error) => fail(errorMessage(error)));
   worker.unref();
-  return async (request) =>
-    broken ??
-    new Promise((resolve) => {
-      waiting.push(resolve);
-      worker.postMessage(request);
-    });
+  return {
+    ask: async (request: Request): Promise<Answer> =>
+      broken ??
+      new Promise((resolve) => {
+        waiting.push(resolve);
+        worker.postMessage(request);
+      }),
+    /** All that it has yet to answer. */
+    fail,
+  };
 }
 
 /** Goes to the thread as source text, and refers to nothing outside itself. */

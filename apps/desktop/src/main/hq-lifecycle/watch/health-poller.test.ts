@@ -69,6 +69,26 @@ test("an answer that a newer one overtook is dropped, and so is one after the st
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test("nothing that the last HQ still answers stands for the next one", async () => {
+  const answers: PromiseWithResolvers<{ status: string; startedAt: string }>[] = [];
+  const { poller, seen } = pollerOf({
+    health() {
+      const answer = Promise.withResolvers<{ status: string; startedAt: string }>();
+      answers.push(answer);
+      return answer.promise;
+    },
+  });
+  await nextPoll();
+  poller.forgetHq();
+  void poller.pollNow();
+  answers[0]?.reject(new Error("The last HQ is gone"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(poller.status).toBe("starting");
+  answers[1]?.resolve({ status: "healthy", startedAt: "9:00" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(seen).toEqual(["healthy"]);
+});
+
 test("a healthy HQ is left alone while nobody looks, and everything else is followed all the same", async () => {
   let isSeen = false;
   let status = "healthy";

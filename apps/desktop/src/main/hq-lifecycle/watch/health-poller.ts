@@ -90,18 +90,22 @@ export function createGatewayPoller(deps: {
     running = undefined;
   };
 
+  const start = () => {
+    stop();
+    running = run();
+  };
+
   return {
     get status() {
       return status;
     },
-    start() {
-      stop();
-      running = run();
-    },
+    start,
     pollNow: async () => running?.poll(),
     forgetHq() {
       status = "starting";
       startedAt = undefined;
+      // What the last one still answers counts no more.
+      if (running) start();
     },
     forgetConnector: (name) => running?.forgetConnector(name),
     stop,
