@@ -16,8 +16,9 @@ onHqSwitch(forget);
  */
 export function readLists(): Promise<void> {
   if (last && performance.now() - last.at < MOMENT_MS) return last.agents;
-  const { loadAgents } = useAgentsStore.getState();
-  const agents = loadAgents().then(() => {
+  const { error, loadAgents, refreshAgents } = useAgentsStore.getState();
+  // Why the last read failed stays said until there is an answer: what lies below would jump.
+  const agents = (error === null ? loadAgents() : refreshAgents()).then(() => {
     if (useAgentsStore.getState().error !== null) forget();
   });
   last = { at: performance.now(), agents };
