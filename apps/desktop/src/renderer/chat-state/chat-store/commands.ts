@@ -82,11 +82,9 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return created;
   }
 
-  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
-    await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+  function unusedChat(agentId: string): ConversationSummary | undefined {
     const { conversations, projections } = get();
-    const unused = conversations.find(
+    return conversations.find(
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
@@ -94,7 +92,12 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );
-    return unused ?? createOnce(agentId);
+  }
+
+  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
+    await inner.whenFirstPageRead();
+    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+    return unusedChat(agentId) ?? createOnce(agentId);
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
@@ -127,8 +130,11 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
       const made = unusedOrNew(agentId);
+      const unused = unusedChat(agentId);
+      const isShown =
+        unused && conversationKey(unused) === keyOrNull(get().selectedConversationRef);
       // At once: the list may be long in coming, and the last chat would get what is typed meanwhile.
-      set({ comingChat: { agentId, reservation, made } });
+      if (!isShown) set({ comingChat: { agentId, reservation, made } });
       const conversation = await made.catch((error) => {
         if (reservation === get().mainChatSelectionGeneration) {
           set({
