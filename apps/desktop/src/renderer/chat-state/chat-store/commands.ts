@@ -129,12 +129,15 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
-      const made = unusedOrNew(agentId);
       const unused = unusedChat(agentId);
-      const isShown =
-        unused && conversationKey(unused) === keyOrNull(get().selectedConversationRef);
+      if (unused && conversationKey(unused) === keyOrNull(get().selectedConversationRef)) {
+        // It is on show already: what is being written there goes on, and may leave at once.
+        await get().selectConversation(refFor(unused), reservation);
+        return unused;
+      }
+      const made = unusedOrNew(agentId);
       // At once: the list may be long in coming, and the last chat would get what is typed meanwhile.
-      if (!isShown) set({ comingChat: { agentId, reservation, made } });
+      set({ comingChat: { agentId, reservation, made } });
       const conversation = await made.catch((error) => {
         if (reservation === get().mainChatSelectionGeneration) {
           set({

@@ -165,7 +165,8 @@ test.each([
   const isRead = Promise.withResolvers<void>();
   let reading = Promise.resolve();
   const chatListConversations = () => reading.then(() => listOf([unused, plans]));
-  const chat = await openChat({ chatListConversations });
+  const chatCreateConversation = vi.fn<BridgeApi["chatCreateConversation"]>();
+  const chat = await openChat({ chatListConversations, chatCreateConversation });
   chat.hq.c3 = bootstrap({}, unused);
   await show(unused);
   write("Hello");
@@ -176,9 +177,13 @@ test.each([
   act(() => void loadConversations());
   act(() => void createConversation("a1"));
   write(isOn ? `${messageBox().value} world` : "world");
+  messageBox().focus();
+  if (isOn) await press("Enter");
   isRead.resolve();
   await after(20);
-  expect(messageBox().value).toBe(left);
+  if (!isOn) await press("Enter");
+  expect(chat.sent()).toEqual([left]);
+  expect(chatCreateConversation).not.toHaveBeenCalled();
   // Another field would have lost the caret and what can be undone.
   expect(messageBox() === field).toBe(isOn);
 });
