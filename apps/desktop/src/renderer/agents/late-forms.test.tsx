@@ -67,8 +67,12 @@ test("a memory's form can be left while the HQ is slow to save it, and loses not
   fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
   expect(screen.queryByRole("dialog")).toBeNull();
   screen.getByText("Not saved");
+  // It still comes as it was before.
+  await press("Edit");
+  const description = await screen.findByLabelText("Description");
   await act(async () => isSaved.resolve());
   expect(screen.queryByText("Not saved")).toBeNull();
+  expect(description).toHaveProperty("value", "Black");
 });
 
 test("whoever comes back to a skill that is still being installed can't install it twice", async () => {

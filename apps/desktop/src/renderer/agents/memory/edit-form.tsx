@@ -20,17 +20,21 @@ interface EditFormProps {
   entry: MemoryEntry;
   error: string | null;
   onSave: (inputFrom: (held: MemoryInput | undefined) => MemoryInput) => Promise<void>;
+  /** Also for a form that was left meanwhile: the entry may be open again, as it was before. */
+  onSaved: (input: MemoryInput) => void;
   onClose: () => void;
 }
 
-export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormProps) {
+export function EditForm({ agentId, entry, error, onSave, onSaved, onClose }: EditFormProps) {
   const { name } = entry;
   const draft = useDraft(`agent:${agentId}`, memoryDraft(name), inputOf(entry));
   const change = (fields: Partial<MemoryInput>) => draft.write({ ...draft.value, ...fields });
   const { busy: saving, run: attempt } = useWrite(`${name} could not be saved`);
   const firstField = useRef<HTMLInputElement>(null);
   const save = async () => {
-    if (await attempt(() => onSave(draft.over), onClose)) draft.letGo();
+    if (!(await attempt(() => onSave(draft.over), onClose))) return;
+    onSaved(draft.value);
+    draft.letGo();
   };
   const cancel = () => {
     draft.letGo();

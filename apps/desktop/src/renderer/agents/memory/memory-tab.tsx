@@ -53,6 +53,9 @@ export function MemoryTab({ agentId }: { agentId: string }) {
           entry={editing}
           error={error}
           onSave={(inputFrom) => store.put(agentId, editing.name, inputFrom)}
+          onSaved={(input) =>
+            setEditing((shown) => (shown?.name === editing.name ? { ...shown, ...input } : shown))
+          }
           onClose={() => setEditing(null)}
         />
       )}

@@ -82,11 +82,9 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return created;
   }
 
-  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
-    await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+  function unusedChat(agentId: string): ConversationSummary | undefined {
     const { conversations, projections } = get();
-    const unused = conversations.find(
+    return conversations.find(
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
@@ -94,7 +92,12 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );
-    return unused ?? createOnce(agentId);
+  }
+
+  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
+    await inner.whenFirstPageRead();
+    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+    return unusedChat(agentId) ?? createOnce(agentId);
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
@@ -126,6 +129,12 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
+      const unused = unusedChat(agentId);
+      if (unused && conversationKey(unused) === keyOrNull(get().selectedConversationRef)) {
+        // It is on show already: what is being written there goes on, and may leave at once.
+        await get().selectConversation(refFor(unused), reservation);
+        return unused;
+      }
       const made = unusedOrNew(agentId);
       // At once: the list may be long in coming, and the last chat would get what is typed meanwhile.
       set({ comingChat: { agentId, reservation, made } });

@@ -157,6 +157,37 @@ test("a coming chat gets what is typed also while the list of chats is still rea
   expect(messageBox().value).toBe("");
 });
 
+test.each([
+  { from: "itself", isOn: true, left: "Hello world" },
+  { from: "another one", isOn: false, left: "Hello\n\nworld" },
+])("an unused chat that is asked for from $from keeps all words", async ({ isOn, left }) => {
+  const unused = { ...plans, id: "c3", lastSeq: 0 };
+  const isRead = Promise.withResolvers<void>();
+  let reading = Promise.resolve();
+  const chatListConversations = () => reading.then(() => listOf([unused, plans]));
+  const chatCreateConversation = vi.fn<BridgeApi["chatCreateConversation"]>();
+  const chat = await openChat({ chatListConversations, chatCreateConversation });
+  chat.hq.c3 = bootstrap({}, unused);
+  await show(unused);
+  write("Hello");
+  if (!isOn) await show(plans);
+  const field = messageBox();
+  reading = isRead.promise;
+  const { loadConversations, createConversation } = useChatStore.getState();
+  act(() => void loadConversations());
+  act(() => void createConversation("a1"));
+  write(isOn ? `${messageBox().value} world` : "world");
+  messageBox().focus();
+  if (isOn) await press("Enter");
+  isRead.resolve();
+  await after(20);
+  if (!isOn) await press("Enter");
+  expect(chat.sent()).toEqual([left]);
+  expect(chatCreateConversation).not.toHaveBeenCalled();
+  // Another field would have lost the caret and what can be undone.
+  expect(messageBox() === field).toBe(isOn);
+});
+
 test("what is typed for a coming chat leaves alone what stands in an older unused one", async () => {
   const made = Promise.withResolvers<never>();
   const chat = await openChat({ chatCreateConversation: () => made.promise });

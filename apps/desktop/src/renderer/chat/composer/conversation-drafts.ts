@@ -11,6 +11,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import {
+  addMessage,
   type ComposerDraft,
   createDraft,
   type DraftStore,
@@ -114,18 +115,25 @@ useChatStore.subscribe((state, before) => {
   const { selectedConversationRef: selected } = state;
   if (!selected || selected === before.selectedConversationRef) return;
   const chat = rowOf(state, selected);
-  if (chat && isUnusedConversation(chat)) handOver(chat);
+  const isAwaited = comingChatKey(before) !== comingChatKey(state);
+  if (chat && isUnusedConversation(chat)) handOver(chat, isAwaited);
 });
 
-/** Gives a new chat what was written before it was there. */
-export function handOver(chat: ConversationSummary): void {
+/**
+ * Gives a new chat what was written before it was there. An older chat may hold words of its own, though
+ * nothing was ever sent in it: it gets more only as the one that was asked for.
+ */
+export function handOver(chat: ConversationSummary, isAwaited = false): void {
   const key = conversationKey(chat);
   const coming = nextChatWith(chat.agentId);
-  const draft = draftFor(coming);
-  // An older chat may hold words of its own, though nothing was ever sent in it.
-  if (isEmpty(draft) || !isEmpty(draftFor(key))) return;
-  assign(draft, placeOf(key));
-  keep(draft, draft.getState());
+  const [draft, own] = [draftFor(coming), draftFor(key)];
+  const { isSending, reading } = draft.getState();
+  if (isEmpty(draft)) return;
+  if (isEmpty(own)) {
+    assign(draft, placeOf(key));
+    keep(draft, draft.getState());
+  } else if (isAwaited && !isSending && reading === 0) addMessage(own, draft.getState());
+  else return;
   const { message, pictures } = placeOf(coming);
   drafts.delete(message);
   keepDraft(pictures, undefined);
