@@ -70,7 +70,9 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
           data-count={count > 0 ? count : "?"}
           className={cx(
             "min-w-4 rounded-full bg-brand px-1 text-center font-semibold text-micro text-on-brand tabular-nums before:content-[attr(data-count)]",
-            collapsed && "absolute top-0.5 left-5 ring-2 ring-panel",
+            collapsed && "absolute top-0.5 ring-2 ring-panel",
+            // Three digits would reach beyond the narrow sidebar, which then scrolls sideways.
+            collapsed && (count > 99 ? "-right-2" : "left-5"),
           )}
         />
       </button>
