@@ -56,8 +56,8 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 90_000,
           expect: { poll: { timeout: 30_000 } },
-          // A window keeps somewhat more than one core busy.
-          maxWorkers: "75%",
+          // A window keeps somewhat more than one core busy, but often waits for another process.
+          maxWorkers: "100%",
           // After the unit tests, which use every worker.
           sequence: { groupOrder: 1 },
         },
