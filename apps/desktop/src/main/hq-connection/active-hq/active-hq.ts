@@ -20,7 +20,7 @@ import {
   type VerifiedHq,
   verifyConversationGateway,
 } from "./hq-check.ts";
-import { isSamePlace } from "./hq-switch.ts";
+import { isSamePlace, otherHqInUse } from "./hq-switch.ts";
 
 /** The HQ of this computer, as its supervisor offers it. */
 export interface LocalHq {
@@ -100,7 +100,7 @@ export function createActiveHq(deps: {
   async function remoteUnlessSwitched(): Promise<GatewayEndpoint | null> {
     const before = switches;
     const endpoint = await remote();
-    if (switches !== before) throw new Error("Another HQ is in use now. Try again there.");
+    if (switches !== before) throw otherHqInUse();
     return endpoint;
   }
 

@@ -13,6 +13,9 @@ export const isAnotherHq = (before: Profile, now: Profile): boolean =>
   (now.mode !== "local" &&
     Boolean(before.gatewayId && now.gatewayId && before.gatewayId !== now.gatewayId));
 
+/** What was meant for the last HQ must not go to this one. */
+export const otherHqInUse = (): Error => new Error("Another HQ is in use now. Try again there.");
+
 /** Under it lies what is kept of an HQ elsewhere. */
 export const remoteHqName = ({ managementBaseUrl, gatewayId }: Profile): string =>
   `${managementBaseUrl} ${gatewayId}`;

@@ -1,6 +1,6 @@
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
-import { isAnotherHq } from "./hq-switch.ts";
+import { isAnotherHq, otherHqInUse } from "./hq-switch.ts";
 
 export interface HqInUse {
   /** Starts the HQ of this computer when it doesn't run. */
@@ -21,9 +21,7 @@ export async function stayWithHq({
   await hq();
   return async () => {
     const client = await hq();
-    if (isAnotherHq(chosen, await hqProfile())) {
-      throw new Error("Another HQ is in use now. Try again there.");
-    }
+    if (isAnotherHq(chosen, await hqProfile())) throw otherHqInUse();
     return client;
   };
 }
