@@ -1,6 +1,5 @@
 import { useCallback, useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
-import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
@@ -13,7 +12,6 @@ export interface ShownAgent {
   readonly agentId: string | null;
   /** False until this agent's own has arrived: till then "nothing" doesn't mean "none". */
   readonly isRead: boolean;
-  readonly loading: boolean;
   readonly error: string | null;
   /** `error` is that of a load, not of a change: another load may mend it. */
   readonly loadFailed: boolean;
@@ -49,13 +47,12 @@ export function holdShownAgent<Held extends object>(
     generation += 1;
     const own = generation;
     const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
-    set({ ...fresh, agentId, loading: true, error: null, loadFailed: false });
+    set({ ...fresh, agentId, error: null, loadFailed: false });
     try {
       const held = await read(agentId);
-      if (own === generation) set({ ...held, isRead: true, loading: false });
+      if (own === generation) set({ ...held, isRead: true });
     } catch (failure) {
-      if (own === generation)
-        set({ loading: false, error: ipcErrorMessage(failure), loadFailed: true });
+      if (own === generation) set({ error: ipcErrorMessage(failure), loadFailed: true });
     }
   }
 
@@ -115,7 +112,6 @@ export function holdShownAgent<Held extends object>(
   const start = {
     agentId: null,
     isRead: false,
-    loading: false,
     error: null,
     loadFailed: false,
     load,
@@ -136,10 +132,6 @@ export function useShownAgent<State extends ShownAgent>(
   useKeptFresh(useCallback(() => recheck(agentId), [recheck, agentId]));
   useEffect(() => {
     load(agentId);
-    // The HQ is back.
-    return api().onGatewayEventsOpened(() => {
-      if (useStore.getState().loadFailed) load(agentId);
-    });
-  }, [useStore, load, agentId]);
+  }, [load, agentId]);
   return state.agentId === agentId ? state : useStore.getInitialState();
 }
