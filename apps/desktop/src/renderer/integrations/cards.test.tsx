@@ -119,7 +119,13 @@ const connectionTo = (mode: string) => async () =>
   ({ profile: { mode } }) as GatewayConnectionStatus;
 
 test.each([
-  ["here", "local", "needs_reauth", undefined, ["Connect another account", "Sign in again", "Remove"]],
+  [
+    "here",
+    "local",
+    "needs_reauth",
+    undefined,
+    ["Connect another account", "Sign in again", "Remove"],
+  ],
   ["in a chat", "local", "needs_reauth", chat, ["Sign in again"]],
   ["on a remote HQ", "relay", "needs_reauth", undefined, ["Remove"]],
   ["in a chat of a remote HQ", "relay", "needs_reauth", chat, []],
