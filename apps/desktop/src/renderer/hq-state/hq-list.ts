@@ -108,6 +108,8 @@ export function holdList<Item>({
       return answer;
     } catch (failure) {
       if (failure instanceof OutcomeUnknownError) failure.outcome.then(load, load);
+      // It may have been made in part, or what it is about be long gone.
+      else refresh();
       throw failure;
     }
   }
