@@ -109,7 +109,7 @@ export function holdList<Item>({
     } catch (failure) {
       if (failure instanceof OutcomeUnknownError) failure.outcome.then(load, load);
       // It may have been made in part, or what it is about be long gone.
-      else refresh();
+      else load();
       throw failure;
     }
   }
