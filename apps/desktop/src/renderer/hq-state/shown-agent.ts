@@ -36,23 +36,26 @@ export function holdShownAgent<Held extends object>(
 ) {
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
+  /** Without news the very same state stays: hundreds of rows would be drawn anew. */
+  const put = (change: Partial<ShownAgent> | Partial<Held>) =>
+    set(reuse(get(), { ...get(), ...change }));
   const clearError = () => {
-    if (!get().loadFailed) set({ error: null });
+    if (!get().loadFailed) put({ error: null });
   };
   const sayer = (agentId: string) => (error: string | null) => {
-    if (isShown(agentId)) set({ error, loadFailed: false });
+    if (isShown(agentId)) put({ error, loadFailed: false });
   };
 
   async function load(agentId: string) {
     generation += 1;
     const own = generation;
     const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
-    set({ ...fresh, agentId, error: null, loadFailed: false });
+    put({ ...fresh, agentId, error: null, loadFailed: false });
     try {
       const held = await read(agentId);
-      if (own === generation) set({ ...held, isRead: true });
+      if (own === generation) put({ ...held, isRead: true });
     } catch (failure) {
-      if (own === generation) set({ error: ipcErrorMessage(failure), loadFailed: true });
+      if (own === generation) put({ error: ipcErrorMessage(failure), loadFailed: true });
     }
   }
 
@@ -80,10 +83,8 @@ export function holdShownAgent<Held extends object>(
     const own = generation;
     const held = await read(agentId).catch(() => null);
     if (!held || own !== generation) return;
-    const before = get();
-    const mended = before.loadFailed && { error: null, loadFailed: false };
-    // Without news the very same state stays: hundreds of rows would be drawn anew.
-    set(reuse(before, { ...before, ...held, isRead: true, ...mended }));
+    const mended = get().loadFailed && { error: null, loadFailed: false };
+    put({ ...held, isRead: true, ...mended });
   }
 
   /** What `apply` makes of the answer stands until the agent's own has been read again. */
