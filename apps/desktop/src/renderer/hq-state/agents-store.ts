@@ -5,7 +5,7 @@ import type {
   AgentRecord,
 } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { includes, reuseList } from "../lib/reuse.ts";
+import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
 import { forgetDrafts } from "./drafts.ts";
 import { holdList } from "./hq-list.ts";
@@ -36,8 +36,7 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({
     read: () => api().agentsList(),
     held: () => get().agents,
-    show: ({ items, ...state }) =>
-      set({ ...state, ...(items && { agents: reuseList(get().agents, items) }) }),
+    show: ({ items, ...state }) => set({ ...state, ...(items && { agents: items }) }),
   });
 
   const update = (id: string, patch: AgentPatch) => ({
