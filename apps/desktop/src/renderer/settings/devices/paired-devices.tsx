@@ -1,8 +1,10 @@
 import { Globe, Smartphone } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
+import { removeUnlessGone } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { localDateAndClock } from "../../lib/times.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -10,7 +12,6 @@ import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { CardPart } from "../card-parts.tsx";
-import { deviceName, pairedLabel } from "./device-words.ts";
 import { useKeptFocus } from "./use-kept-focus.ts";
 
 interface PairedDevicesProps {
@@ -41,7 +42,12 @@ export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedD
 
   const revoke = (deviceId: string) =>
     revoking.run(async () => {
-      await api().devicesRevoke(deviceId);
+      // The one whose code is on the screen may not have been listed yet.
+      const wasListed = listed?.some(({ id }) => id === deviceId) ?? false;
+      await removeUnlessGone(
+        () => api().devicesRevoke(deviceId),
+        async () => wasListed && (await readDevices()).every(({ id }) => id !== deviceId),
+      );
       setRevokedIds((ids) => [...ids, deviceId]);
       onRevoked(deviceId);
       reload();
@@ -97,6 +103,17 @@ function DeviceRow(props: { device: PairedDevice; busy: boolean; onRevoke: () =>
       </Button>
     </li>
   );
+}
+
+function deviceName({ label, clientKind }: PairedDevice): string {
+  if (label?.trim()) return label.trim();
+  if (clientKind === "web") return "Web browser";
+  return clientKind === "mobile" ? "Phone" : "Unnamed device";
+}
+
+function pairedLabel(createdAt: string | undefined): string | null {
+  const time = localDateAndClock(createdAt);
+  return time && `Paired ${time}`;
 }
 
 function withDisplayedPairing(
