@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
@@ -12,15 +12,19 @@ import { Notice } from "../../../ui/notice.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
 import { AccountHqList } from "./account-hq-list.tsx";
+import { GatewayRuntimeSettings } from "./gateway-runtime-settings.tsx";
 import { HqDetails } from "./hq-details.tsx";
 import { HqName } from "./hq-name.tsx";
+import { HqRestartControls } from "./hq-restart-controls.tsx";
 import { HqSetup } from "./hq-setup.tsx";
 import { ResetHq } from "./reset-hq.tsx";
+import { useHqPulse } from "./use-hq-pulse.ts";
 
 const readStatus = () => api().controlPlaneStatus();
 
-/** The HQ on this Mac and its place in the account. `children` are more `CardPart`s. */
-export function HqCard({ children }: { children?: ReactNode }) {
+/** The HQ on this Mac and its place in the account. */
+export function HqCard() {
+  const pulse = useHqPulse();
   // The organisation that the HQs belong to is known a moment after the user.
   const account = useAccountText();
   const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
@@ -65,7 +69,7 @@ export function HqCard({ children }: { children?: ReactNode }) {
         fieldRef={nameField}
       />
       {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
-      <HqDetails account={status} />
+      <HqDetails pulse={pulse} account={status} />
       {removedFromAccount && (
         <CardPart>
           <FailureNotice>This HQ was removed from your account.</FailureNotice>
@@ -96,7 +100,8 @@ export function HqCard({ children }: { children?: ReactNode }) {
         </CardPart>
       )}
       <AccountHqList key={account} />
-      {children}
+      <HqRestartControls pulse={pulse} />
+      <GatewayRuntimeSettings />
       <CardPart>
         <ResetHq>
           Makes a new HQ on this Mac and runs setup again. Your old agents stay in the old folder.
