@@ -2,6 +2,7 @@ import { useCallback, useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { createLatest } from "../../shared/latest.ts";
 import type { ModelCatalog, RuntimeProvider } from "../../shared/models.ts";
+import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { modelLabel } from "./model-chain.ts";
@@ -66,7 +67,6 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
   const latest = createLatest();
   const latestRefresh = createLatest();
   const isUnread = () => get().status !== "ready";
-  let loading: Promise<void> | null = null;
 
   async function read(listing: Promise<ModelCatalog>, isNews: () => boolean): Promise<void> {
     const [list, keys, runtime] = await Promise.all([
@@ -83,6 +83,8 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     }
   }
 
+  const readModels = singleFlight(() => read(api().modelsList(), latest.begin().isNews));
+
   return {
     models: [],
     catalog: [],
@@ -91,11 +93,8 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
 
     load() {
       // Who appears with the failure of a read asks before that read has quite ended.
-      if (!loading && isUnread()) set({ status: "loading" });
-      loading ??= read(api().modelsList(), latest.begin().isNews).finally(() => {
-        loading = null;
-      });
-      return loading;
+      if (!readModels.running() && isUnread()) set({ status: "loading" });
+      return readModels();
     },
     async refresh() {
       set({ refreshing: true });
