@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
-import { create, type StoreApi, type UseBoundStore } from "zustand";
+import type { StoreApi, UseBoundStore } from "zustand";
 import type { ChannelConfig } from "../../../../shared/integrations.ts";
 import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
-import { holdHq, onHqSwitch } from "../../../hq-state/hq-store.ts";
+import { createHqStore, holdHq } from "../../../hq-state/hq-store.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 
 interface Progress {
@@ -30,9 +30,8 @@ export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answ
     phase: "asking",
     ...begin(),
   });
-  const useForm = create(start);
+  const useForm = createHqStore(start);
   const forget = () => useForm.setState(start(), true);
-  onHqSwitch(forget);
   useForm.subscribe(({ phase, isOpen }) => {
     if (phase === "connected" && !isOpen) forget();
   });
