@@ -15,8 +15,6 @@ import { CardPart } from "../card-parts.tsx";
 import { useKeptFocus } from "./use-kept-focus.ts";
 
 interface PairedDevicesProps {
-  /** How many phones this page has helped to pair. */
-  readonly helped: number;
   /** The pairing whose code is on the screen: it can be revoked before the account lists it. */
   readonly displayedPairingId: string | null;
   readonly onRevoked: (deviceId: string) => void;
@@ -24,13 +22,12 @@ interface PairedDevicesProps {
 
 const readDevices = () => api().devicesList();
 
-export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedDevicesProps) {
+export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload, refresh } = useRead(readDevices);
   useEffect(() => {
-    if (helped > 0) reload();
     window.addEventListener("focus", reload);
     return () => window.removeEventListener("focus", reload);
-  }, [helped, reload]);
+  }, [reload]);
   // The rest happens on the phone, and meanwhile somebody may be watching here.
   useKeptFresh(refresh);
   // A list that is there outlives a missed read: the next one comes by itself.
