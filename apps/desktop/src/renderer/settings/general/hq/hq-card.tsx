@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
@@ -27,24 +27,20 @@ export function HqCard() {
   const pulse = useHqPulse();
   // The organisation that the HQs belong to is known a moment after the user.
   const account = useAccountText();
-  const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
+  const { value: status, failure, reload } = useRead(readStatus);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the HQ's own account can tell
   const [readRemoved, readLabel] = useMemo(
     () => [() => api().hqRemovedFromAccount(), () => api().hqLabel()] as const,
     [account],
   );
-  const { value: removedFromAccount, reload: reloadRemoved } = useRead(readRemoved);
-  const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
+  const { value: removedFromAccount } = useRead(readRemoved);
+  const { value: label = "", put: setLabel } = useRead(readLabel);
   const isRemote = useIsRemoteHq();
   const [settingUp, setSettingUp] = useState(false);
+  if (settingUp && status?.enrolled) setSettingUp(false);
   // The set-up's part of the card goes with its end. A new HQ is named next.
   const nameField = useRef<HTMLInputElement>(null);
   useFocusReturn(settingUp, nameField);
-
-  const finishSetup = useCallback(async () => {
-    await Promise.all([reloadStatus(), reloadRemoved(), reloadLabel()]);
-    setSettingUp(false);
-  }, [reloadStatus, reloadRemoved, reloadLabel]);
 
   return (
     <TitledCard
@@ -68,7 +64,7 @@ export function HqCard() {
         onRenamed={setLabel}
         fieldRef={nameField}
       />
-      {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
+      {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
       <HqDetails pulse={pulse} account={status} />
       {removedFromAccount && (
         <CardPart>
@@ -95,7 +91,7 @@ export function HqCard() {
                 <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>
               )}
             </div>
-            {settingUp && <HqSetup onDone={finishSetup} />}
+            {settingUp && <HqSetup />}
           </div>
         </CardPart>
       )}
