@@ -23,7 +23,7 @@ interface AvailableModels {
 
 /** The models that the user can choose from. They are read when a component that shows them appears. */
 export function useAvailableModels(): AvailableModels {
-  const { catalog: _, ...available } = useModelsStore();
+  const available = useModelsStore();
   const { load } = available;
   useEffect(() => {
     load();
