@@ -1,5 +1,5 @@
 import { Globe, Smartphone } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { removeUnlessGone } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
@@ -24,10 +24,6 @@ const readDevices = () => api().devicesList();
 
 export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload, refresh } = useRead(readDevices);
-  useEffect(() => {
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [reload]);
   // The rest happens on the phone, and meanwhile somebody may be watching here.
   useKeptFresh(refresh);
   // A list that is there outlives a missed read: the next one comes by itself.
