@@ -262,6 +262,7 @@ test("why a restart failed is said until the HQ has begun anew", async () => {
   }
   await read({ startedAt: "2026-01-02T00:00:00Z" });
   expect(screen.queryByText("The local HQ target changed.")).toBeNull();
+  screen.getByText("HQ restarted.");
 
   gatewayGetHqVersion.mockRejectedValue(new Error("No answer"));
   await restart();

@@ -69,10 +69,10 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   const mayRestart = (one: HqVersionContext | null) =>
     context?.canRestart === true && context.hqId === one?.hqId;
   if (confirmation && !mayRestart(confirmation)) setConfirmation(null);
-  // One that was silent for a while has not begun anew.
+  const hasEnded = state !== "idle" && !restarting && mayRestart(hq);
+  // Whatever was said of the restart. An HQ that was silent for a while has not begun anew.
   const hasBegunAnew = context?.startedAt != null && context.startedAt !== hq?.startedAt;
-  const failure =
-    typeof state === "object" && mayRestart(hq) && !hasBegunAnew ? state.failure : null;
+  const failure = hasEnded && state !== "done" && !hasBegunAnew ? state.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
     <CardPart>
@@ -94,7 +94,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
         </Button>
         <FailureLine>{failure !== null && "Could not restart HQ. Try again."}</FailureLine>
         <span role="status" className="text-good text-small">
-          {state === "done" && mayRestart(hq) && "HQ restarted."}
+          {hasEnded && failure === null && "HQ restarted."}
         </span>
       </div>
       {failure && (
