@@ -3,18 +3,19 @@ import { createContext, memo, useContext } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { Boundary } from "../../ui/part-boundary.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { BunchedProps } from "../bunches.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { MutedRow } from "../messages/muted-row.tsx";
+import { failedRow, NotShown } from "../not-shown.tsx";
 import { QuestionBlock } from "../questions/plain-question.tsx";
 import { QuestionCard } from "../questions/question-card.tsx";
 import { PENDING } from "../questions/question-card-states.ts";
 import { FallbackRepair } from "../recovery/fallback-repair.tsx";
 import { ProviderRecoveryCard } from "../recovery/recovery-card.tsx";
-import { RowBoundary } from "../row-boundary.tsx";
 import { CardPlaceContext } from "../subagents/card-place.ts";
 import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
 import { SendMessageGroup } from "../threads/send-message-group.tsx";
@@ -32,9 +33,9 @@ export const FailedRunContext = createContext<string | undefined>(undefined);
 /** One block of a reply. It is drawn again only when it has changed itself. */
 export const ReplyBlockView = memo(function ReplyBlockView({ item }: BunchedProps<ReplyBlock>) {
   return (
-    <RowBoundary shows={item}>
+    <Boundary shows={item} instead={failedRow}>
       <BlockContent block={item} />
-    </RowBoundary>
+    </Boundary>
   );
 });
 
@@ -80,11 +81,7 @@ function BlockContent({ block }: { block: ReplyBlock }) {
         </MutedRow>
       );
     case "unknown":
-      return (
-        <p className="w-fit rounded-control px-2.5 py-1 text-ink-faint text-small ring-1 ring-line ring-inset">
-          Activity from a newer orvanta version
-        </p>
-      );
+      return <NotShown>Activity from a newer orvanta version</NotShown>;
   }
 }
 
