@@ -23,13 +23,7 @@ interface MenuProps {
   children: ReactNode;
 }
 
-export function DropdownMenu({
-  entries,
-  label,
-  align = "end",
-  onOpenChange,
-  children,
-}: MenuProps) {
+export function DropdownMenu({ entries, label, align = "end", onOpenChange, children }: MenuProps) {
   return (
     <RadixDropdown.Root modal={false} onOpenChange={onOpenChange}>
       <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
