@@ -1,5 +1,5 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
-import { createContext, memo, useContext } from "react";
+import { memo, useContext } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -27,9 +27,6 @@ import type { ReplyPart } from "./reply-part.ts";
 
 type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
-/** The run of the reply, if that has failed. */
-export const FailedRunContext = createContext<string | undefined>(undefined);
-
 /** One block of a reply. It is drawn again only when it has changed itself. */
 export const ReplyBlockView = memo(function ReplyBlockView({ item }: BunchedProps<ReplyBlock>) {
   return (
@@ -52,7 +49,7 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "tool":
       return <AccountCall call={block.call} row={<ToolBlock {...block.call} />} />;
     case "step":
-      return <AccountCall call={block} row={<Step part={block} />} />;
+      return <AccountCall call={block} row={<RunningStep call={block} />} />;
     case "questions":
       return <Questions part={block} />;
     case "question":
@@ -64,7 +61,13 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "compaction":
       return <CompactionDivider overflow={block.overflow} />;
     case "error":
-      return <ProviderError part={block} />;
+      return (
+        <ProviderRecoveryCard
+          errorText={block.text}
+          failure={block.failure}
+          timestamp={block.timestamp}
+        />
+      );
     case "retry":
       return (
         <MutedRow icon={RotateCw}>
@@ -83,30 +86,6 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "unknown":
       return <NotShown>Activity from a newer orvanta version</NotShown>;
   }
-}
-
-function ProviderError({ part: { text, failure, timestamp } }: { part: Part<"error"> }) {
-  return (
-    <ProviderRecoveryCard
-      errorText={text}
-      failure={failure}
-      timestamp={timestamp}
-      failedRunId={useContext(FailedRunContext)}
-    />
-  );
-}
-
-function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"> }) {
-  const { onStopStep } = useTranscriptControls();
-  return (
-    <RunningStep
-      toolCallId={toolCallId}
-      name={name}
-      input={input}
-      isLive={isLive}
-      onStop={onStopStep}
-    />
-  );
 }
 
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {

@@ -7,7 +7,8 @@ import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { type BoxProps, BUNCH_SIZE, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
-import { FailedRunContext, ReplyBlockView } from "./reply-block.tsx";
+import { FailedRunContext } from "../recovery/recovery-card.tsx";
+import { ReplyBlockView } from "./reply-block.tsx";
 import { createBlockReader, type ReplyBlock } from "./reply-blocks.ts";
 import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
 
