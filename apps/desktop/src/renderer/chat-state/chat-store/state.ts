@@ -110,8 +110,6 @@ export interface SendIntent extends SentMessage {
 }
 
 export interface LegacyCommand {
-  readonly localDispatchToken: string;
-  readonly wireCommandId: string;
   readonly runId: string;
   readonly kind: CommandIssue["kind"];
   readonly questionId?: string;
