@@ -48,7 +48,6 @@ export function opening(context: ChatContext) {
         if (!isCurrent()) return;
         change(key, { subscribedConversations: ref });
       }
-      inner.catchUpSubagent(ref.id);
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {

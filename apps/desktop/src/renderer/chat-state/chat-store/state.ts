@@ -12,7 +12,6 @@ import type {
   ConnectionIssue,
   ConversationInvalidation,
   ConversationListResult,
-  ConversationMessage,
   ConversationRef,
   ConversationSummary,
   MobileEffort,
@@ -125,28 +124,9 @@ export interface AnswerAttempt {
 export interface SubagentUiState {
   readonly expanded: boolean;
   readonly groupCollapsed: boolean;
-  readonly transcriptLoaded: boolean;
-  /** Why the last read of the transcript failed. */
-  readonly transcriptFailure: string | null;
   readonly notice: string | null;
   readonly sending: boolean;
-  readonly transcript?: readonly SubagentMessage[];
 }
-
-export type SubagentMessage = Pick<
-  ConversationMessage,
-  | "id"
-  | "conversationId"
-  | "turnId"
-  | "runId"
-  | "ordinal"
-  | "role"
-  | "status"
-  | "origin"
-  | "content"
-  | "createdAt"
-  | "updatedAt"
->;
 
 /** A claim to the main chat's selection; whoever reserves later wins. */
 export type MainChatReservation = number;
@@ -221,7 +201,8 @@ export interface ChatActions {
   subscribeSubagent(subagentId: string): void;
   unsubscribeSubagent(subagentId: string): void;
   isSubagentSubscribed(subagentId: string): boolean;
-  loadSubagentTranscript(subagentId: string, force?: boolean): Promise<void>;
+  /** Tries again to open the conversation of one that is on show. */
+  loadSubagentTranscript(subagentId: string): Promise<void>;
   stopSubagent(subagentId: string): Promise<void>;
   /** True when the HQ took the message. */
   resumeSubagent(

@@ -2,6 +2,7 @@ import { Users } from "lucide-react";
 import { useEffect } from "react";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
+import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import {
   isOneShotBlocked,
   isTerminalSubagentStatus,
@@ -57,7 +58,10 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const asks = asksUntold || told !== undefined;
   const isFollowed = isOpen || asksUntold;
   useFollowing(id, isFollowed);
-  const failure = useChatStore(({ subagentUi }) => isFollowed && subagentUi[id]?.transcriptFailure);
+  const failure = useChatStore(
+    ({ openErrorByConversation: errors }) =>
+      isFollowed && errors[conversationKey(hqConversation(id))],
+  );
 
   const title = subagentTitle(group);
   const header = (
@@ -125,7 +129,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
         )}
         {isInteractive && <SubagentNotice subagentId={id} />}
         {failure && (
-          <ReadFailure onRetry={() => useChatStore.getState().loadSubagentTranscript(id, true)}>
+          <ReadFailure onRetry={() => useChatStore.getState().loadSubagentTranscript(id)}>
             {failure}
           </ReadFailure>
         )}
@@ -139,10 +143,9 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
 function useFollowing(id: string, isWanted: boolean): void {
   useEffect(() => {
     if (!isWanted) return;
-    const store = useChatStore.getState();
-    void store.loadSubagentTranscript(id);
-    store.subscribeSubagent(id);
-    return () => store.unsubscribeSubagent(id);
+    const { subscribeSubagent, unsubscribeSubagent } = useChatStore.getState();
+    subscribeSubagent(id);
+    return () => unsubscribeSubagent(id);
   }, [id, isWanted]);
 }
 
