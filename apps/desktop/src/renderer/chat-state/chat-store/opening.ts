@@ -48,6 +48,7 @@ export function opening(context: ChatContext) {
         if (!isCurrent()) return;
         change(key, { subscribedConversations: ref });
       }
+      change(key, { openErrorByConversation: undefined });
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {
@@ -94,7 +95,7 @@ export function opening(context: ChatContext) {
           change(key, { openingPromiseByConversation: undefined });
         }
       });
-      change(key, { openErrorByConversation: undefined, openingPromiseByConversation: done });
+      change(key, { openingPromiseByConversation: done });
       return done;
     },
 

@@ -201,7 +201,7 @@ export interface ChatActions {
   subscribeSubagent(subagentId: string): void;
   unsubscribeSubagent(subagentId: string): void;
   isSubagentSubscribed(subagentId: string): boolean;
-  /** Tries again to open the conversation of one that is on show. */
+  /** Takes away why the conversation of one on show could not be opened, and tries again. */
   loadSubagentTranscript(subagentId: string): Promise<void>;
   stopSubagent(subagentId: string): Promise<void>;
   /** True when the HQ took the message. */

@@ -132,7 +132,10 @@ export function subagents(context: ChatContext) {
 
     isSubagentSubscribed: (id) => Boolean(holders.get(id)) && isSubscribed(id),
 
-    loadSubagentTranscript: open,
+    loadSubagentTranscript(id) {
+      context.change(conversationKey(hqConversation(id)), { openErrorByConversation: undefined });
+      return open(id);
+    },
 
     async stopSubagent(id) {
       const { selectedConversationRef: selected } = get();
