@@ -242,6 +242,18 @@ it("follows a sub-agent whose card was opened while the HQ was away", async () =
   expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });
 
+it("shows what a sub-agent never heard only until another chat is selected", async () => {
+  const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
+  chat.hq.conversations = [summary(), summary({ id: "c2" })];
+  await chat.get().resumeSubagent("s1", "Go on");
+  expect(rows(chat)).toHaveLength(1);
+  await chat.get().selectConversation({ id: "c2", origin: "gateway" });
+  await chat.get().selectConversation(c1);
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  expect(rows(chat)).toEqual([]);
+});
+
 it("keeps the sub-agents when their chat is selected again", async () => {
   const chat = await watchingChat();
   await chat.get().selectConversation(c1);

@@ -7,7 +7,7 @@ import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
-import { subagentDraft, subagentSent } from "../subagent-rows.ts";
+import { subagentDraft, subagentKey, subagentSent } from "../subagent-rows.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { withMessageShown, withMessageTakenBack } from "./sending.ts";
@@ -39,8 +39,8 @@ const NONE_SENT = { message: "", requestId: "" };
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
 /**
- * The selected conversation's sub-agents. The id of each is also that of its own conversation, which
- * is open while a card or the panel shows it live.
+ * The selected conversation's sub-agents. The conversation of each is open while a card or the panel
+ * shows it live.
  */
 export function subagents(context: ChatContext) {
   const { subagentApi, get, set, after, now, randomId, inner } = context;
@@ -49,8 +49,7 @@ export function subagents(context: ChatContext) {
   const latest = createLatest();
 
   const cardOf = (id: string) => get().subagentUi[id] ?? CLOSED_CARD;
-  const isSubscribed = (id: string) =>
-    conversationKey(hqConversation(id)) in get().subscribedConversations;
+  const isSubscribed = (id: string) => subagentKey(id) in get().subscribedConversations;
 
   const change = (id: string, changes: Partial<SubagentUiState>) =>
     set(({ subagentUi }) => ({
@@ -133,7 +132,7 @@ export function subagents(context: ChatContext) {
     isSubagentSubscribed: (id) => Boolean(holders.get(id)) && isSubscribed(id),
 
     loadSubagentTranscript(id) {
-      context.change(conversationKey(hqConversation(id)), { openErrorByConversation: undefined });
+      context.change(subagentKey(id), { openErrorByConversation: undefined });
       return open(id);
     },
 
@@ -154,8 +153,7 @@ export function subagents(context: ChatContext) {
 
     async resumeSubagent(id, message, { answering = false } = {}) {
       const { selectedConversationRef: selected } = get();
-      const ref = hqConversation(id);
-      const key = conversationKey(ref);
+      const key = subagentKey(id);
       const typed = draftKey(...subagentDraft(selected, id));
       const sent = subagentSent(selected, id);
       const last = readDraft(sent, NONE_SENT);
@@ -193,7 +191,10 @@ export function subagents(context: ChatContext) {
       }
       change(id, { sending: false, notice: null });
       // An answer to a question begins no turn whose frame would tell of it.
-      await Promise.all([get().refreshSubagents(), inner.refreshProjection(ref).catch(() => {})]);
+      await Promise.all([
+        get().refreshSubagents(),
+        inner.refreshProjection(hqConversation(id)).catch(() => {}),
+      ]);
       return true;
     },
 
@@ -210,6 +211,10 @@ export function subagents(context: ChatContext) {
         const held = [...holders.keys()];
         holders.clear();
         held.forEach(close);
+        // What has begun no turn by now may never do so.
+        for (const { id } of get().subagents) {
+          context.change(subagentKey(id), { ordinarySendIntentsByConversation: undefined });
+        }
         const { subagents, subagentsRead } = initialChatState;
         // What is on its way mustn't go out a second time, and why it failed is still to be read.
         const kept = Object.entries(get().subagentUi)

@@ -2,7 +2,6 @@ import { Users } from "lucide-react";
 import { useEffect } from "react";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
-import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import {
   isOneShotBlocked,
   isTerminalSubagentStatus,
@@ -11,7 +10,7 @@ import {
   type SubagentGroup,
   type SubagentStatus,
 } from "../../chat-state/subagent-groups.ts";
-import { openQuestionOf } from "../../chat-state/subagent-rows.ts";
+import { openQuestionOf, subagentKey } from "../../chat-state/subagent-rows.ts";
 import {
   formatUsage,
   subagentStatusLabel,
@@ -59,8 +58,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const isFollowed = isOpen || asksUntold;
   useFollowing(id, isFollowed);
   const failure = useChatStore(
-    ({ openErrorByConversation: errors }) =>
-      isFollowed && errors[conversationKey(hqConversation(id))],
+    ({ openErrorByConversation: errors }) => isFollowed && errors[subagentKey(id)],
   );
 
   const title = subagentTitle(group);
