@@ -69,7 +69,7 @@ export interface ConversationRecords {
   /** How often the projection has been read; only the conversation's removal takes it away. */
   readonly projectionEpochByConversation: PerConversation<number>;
   readonly conversationOwnersByConversation: PerConversation<readonly ConversationOwnerId[]>;
-  /** By turn id: sends whose acceptance the page hasn't reconciled yet. */
+  /** By turn id, or that of a request to a sub-agent: what the conversation doesn't show yet as sent. */
   readonly ordinarySendIntentsByConversation: PerConversation<Readonly<Record<string, SendIntent>>>;
   /** By dispatch token: stops and answers that the HQ may still refuse. */
   readonly pendingLegacyCommandsByConversation: PerConversation<
