@@ -1,5 +1,6 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { generateToken } from "../keychain/token.ts";
+import { otherMacUserExists } from "../process/other-users.ts";
 import { chatToken, type HqContext } from "./hq-context.ts";
 import { hasMarker, type Marker, removeMarker, writeMarker } from "./marker-files.ts";
 import type { Operation } from "./operation.ts";
@@ -54,8 +55,8 @@ export async function chatTokenRotationDue(hq: HqContext): Promise<boolean> {
   return Boolean((await chatToken(hq))?.trim()) && rotationAllowed(hq);
 }
 
-async function rotationAllowed({ chatTokenRotation, otherUserExists }: HqContext) {
-  return chatTokenRotation === "other-users" ? otherUserExists() : chatTokenRotation === "always";
+async function rotationAllowed({ chatTokenRotation }: HqContext) {
+  return chatTokenRotation === "other-users" ? otherMacUserExists() : chatTokenRotation === "always";
 }
 
 async function uploaded(hq: HqContext, token: string): Promise<boolean> {

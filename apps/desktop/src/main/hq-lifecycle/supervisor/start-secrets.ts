@@ -1,7 +1,13 @@
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { generateToken } from "../keychain/token.ts";
 import { type ChatTokenChoice, chooseChatToken } from "./chat-token.ts";
-import { bearerHqId, chatToken, type HqContext, issuedGateway } from "./hq-context.ts";
+import {
+  bearerHqId,
+  chatToken,
+  type HqContext,
+  issuedGateway,
+  managementToken,
+} from "./hq-context.ts";
 import { hasMarker, writeMarker } from "./marker-files.ts";
 import type { Operation } from "./operation.ts";
 
@@ -12,11 +18,8 @@ export interface StartSecrets {
   readonly issued: IssuedGateway | null;
 }
 
-export async function readStartSecrets(
-  hq: HqContext,
-  run: Operation,
-  management: string | null,
-): Promise<StartSecrets> {
+export async function readStartSecrets(hq: HqContext, run: Operation): Promise<StartSecrets> {
+  const management = await run.wait(managementToken(hq));
   const chat = await run.wait(chatToken(hq));
   const issued = hq.controlPlaneUrl ? await run.wait(issuedGateway(hq)) : null;
   return { management, chat, issued };
