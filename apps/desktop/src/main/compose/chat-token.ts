@@ -1,8 +1,5 @@
 import { hqOwner } from "../account/hq-owner.ts";
-import {
-  createChatTokenRotationRetry,
-  localTurnsRunning,
-} from "../hq-lifecycle/chat-token/rotation-retry.ts";
+import { createChatTokenRotationRetry } from "../hq-lifecycle/chat-token/rotation-retry.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
@@ -20,13 +17,13 @@ export function createChatTokenRepair(deps: {
   recovery: SecretStoreRecovery;
 }) {
   const { home, localHq, account } = deps;
-  const { hq, supervisor, webChatToken } = localHq;
+  const { supervisor, webChatToken } = localHq;
   const isDue = () => supervisor.chatTokenRotationDue();
 
   const rotateWhenIdle = createChatTokenRotationRetry({
     isDue,
-    isBusy: () => localTurnsRunning(hq.running),
-    restart: hq.restart,
+    isBusy: localHq.turnsRunning,
+    restart: localHq.hq.restart,
     refresh: deps.watch.refreshChat,
   });
   const getIssuedGateway = async () =>

@@ -24,16 +24,14 @@ export function createHqChoiceServices(deps: {
   watch: HqWatch;
 }) {
   const { localHq } = deps;
-  const now = () => new Date().toISOString();
   const choice = createHqChoice({
-    now,
     activeHq: deps.connection.activeHq,
     keychain: localHq.keychain,
     settings: deps.home.settings,
     drainBackgroundTasks: deps.connection.chat.drainBackgroundTasks,
     refresh: deps.watch.refreshSwitchedHq,
   });
-  const remote: RemoteHqDeps = { now, check: checkRemoteHq };
+  const remote: RemoteHqDeps = { check: checkRemoteHq };
   const deployer = createVpsDeployer({
     ...remote,
     runSsh: defaultSshRunner,
@@ -48,7 +46,7 @@ export function createHqChoiceServices(deps: {
     useLocal: () =>
       choice.choose(async () => {
         await localHq.hq.start();
-        return { profile: { mode: "local", updatedAt: now() } };
+        return { profile: { mode: "local", updatedAt: new Date().toISOString() } };
       }),
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>

@@ -15,6 +15,7 @@ import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
 import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
+import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
 import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
@@ -146,6 +147,7 @@ export async function superviseLocalHq(deps: {
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
     isHqElsewhere: async () => !(await isActive()),
+    turnsRunning: () => localTurnsRunning(hq.running),
     /** It ended by itself, and is started again after a while or not at all. */
     isLeftAlone: crashRestart.isInCharge,
     givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),

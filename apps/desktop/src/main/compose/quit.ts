@@ -37,7 +37,7 @@ export function createQuitServices(deps: {
 
   /** Ends the work of the main process; the HQ lives on. */
   const cleanUp = async () => {
-    localHq.gate.beginShutdown();
+    localHq.gate.shuttingDown = true;
     watch.stop();
     await deps.connection.close();
   };

@@ -1,6 +1,5 @@
 import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { localTurnsRunning } from "../hq-lifecycle/chat-token/rotation-retry.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
@@ -23,11 +22,11 @@ export function offerUpdates(deps: {
   push: PushToPage;
   callsRunning: () => boolean;
 }): ReadyUpdate {
-  const { hq, supervisor, tellOfUpdate } = deps.localHq;
+  const { hq, supervisor, tellOfUpdate, turnsRunning } = deps.localHq;
   const activity: Activity = {
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
     isBusy: () => deps.callsRunning() || deps.quit.losses() !== "",
-    turnsRunning: () => localTurnsRunning(hq.running),
+    turnsRunning,
   };
   const update = createReadyUpdate({
     ...activity,

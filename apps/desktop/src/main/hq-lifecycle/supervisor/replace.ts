@@ -1,6 +1,5 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { isAtWork } from "../chat-token/rotation-retry.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, noteKeychainWait } from "./hq-context.ts";
@@ -8,6 +7,7 @@ import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./oper
 import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
 import { startHq } from "./start.ts";
 import { readStartSecrets, type StartSecrets } from "./start-secrets.ts";
+import { isAtWork } from "./turns-running.ts";
 
 /** Replaces the adopted HQ by the shipped version; answers the client of the HQ that serves then. */
 export async function replaceOlderHq(

@@ -26,7 +26,7 @@ function setUp(runner: SshRunner = async () => ({ code: 0, errorOutput: "" })) {
   const runSsh = vi.fn(runner);
   const check = vi.fn<RemoteHqDeps["check"]>(async () => verified);
   const settings = memorySettings();
-  const deployer = createVpsDeployer({ now: () => "now", check, runSsh, settings });
+  const deployer = createVpsDeployer({ check, runSsh, settings });
   return { ...deployer, runSsh, check, settings };
 }
 
@@ -97,8 +97,7 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
-  const startAnew = () =>
-    createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  const startAnew = () => createVpsDeployer({ check: vi.fn(), runSsh: vi.fn(), settings });
   const next = startAnew();
   expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
   expect(await next.status()).toBeNull();

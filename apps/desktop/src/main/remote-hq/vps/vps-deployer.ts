@@ -71,7 +71,7 @@ export function createVpsDeployer(
     remember(deployment.name);
     try {
       await deployGatewayToVps(deployment, signal);
-      const hq = normalizeGatewayRelayInput(deployment, deps.now());
+      const hq = normalizeGatewayRelayInput(deployment);
       await waitForHq(hq, signal);
       ready = hq;
       return hq;
