@@ -1,6 +1,7 @@
 import { connect } from "node:net";
 import { isRecord } from "../../../shared/records.ts";
-import { errorMessage } from "../../lib/error-message.ts";
+import { errorMessage, withCauses } from "../../lib/error-message.ts";
+import { errorCode } from "../../lib/file-errors.ts";
 import { runTool } from "../../lib/system-tool.ts";
 import { isProcessId } from "./signals.ts";
 
@@ -42,10 +43,8 @@ export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
 };
 
 /** Nothing listens there. The HQ's clients say so in an error of their own, around that of `fetch`. */
-export function isConnectionRefused(error: unknown): boolean {
-  const cause = error instanceof Error ? error.cause : undefined;
-  return isRecord(cause) && (cause.code === "ECONNREFUSED" || isConnectionRefused(cause));
-}
+export const isConnectionRefused = (error: unknown): boolean =>
+  withCauses(error).some((one) => errorCode(one) === "ECONNREFUSED");
 
 async function lsofPortOwner(port: number): Promise<number | null> {
   if (process.platform === "win32") return null;
