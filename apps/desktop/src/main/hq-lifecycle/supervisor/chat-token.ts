@@ -9,8 +9,6 @@ import type { Operation } from "./operation.ts";
 export interface ChatTokenChoice {
   readonly token: string;
   readonly marker?: Marker;
-  /** A new token replaces a long-lived one: done once the HQ answers with it. */
-  readonly isRotation: boolean;
 }
 
 export async function chooseChatToken(
@@ -21,20 +19,19 @@ export async function chooseChatToken(
 ): Promise<ChatTokenChoice> {
   const { dir } = hq.folder;
   const wasRotated = await run.wait(hasMarker(dir, "hq-chat-token-rotated"));
-  const wasSwitched = await run.wait(hasMarker(dir, "hq-chat-token-switched"));
   if (!stored?.trim() || stored.trim() === management.trim()) {
-    const first = { token: generateToken(), isRotation: false };
+    const first = { token: generateToken() };
     return wasRotated ? first : { ...first, marker: "hq-chat-token-rotated" };
   }
-  if (wasRotated) return { token: stored, isRotation: false };
-  const switched = { marker: "hq-chat-token-switched", isRotation: true } as const;
+  if (wasRotated) return { token: stored };
+  const marker = "hq-chat-token-switched";
   // An earlier start has stored and uploaded the new token, but didn't come to its end.
-  if (wasSwitched) return { token: stored, ...switched };
+  if (await run.wait(hasMarker(dir, marker))) return { token: stored, marker };
   if (await run.wait(rotationAllowed(hq))) {
     const fresh = generateToken();
-    if (await run.wait(uploaded(hq, fresh))) return { token: fresh, ...switched };
+    if (await run.wait(uploaded(hq, fresh))) return { token: fresh, marker };
   }
-  return { token: stored, isRotation: false };
+  return { token: stored };
 }
 
 export async function finishChatTokenRotation(hq: HqContext): Promise<void> {

@@ -1,6 +1,6 @@
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { generateToken } from "../keychain/token.ts";
-import { type ChatTokenChoice, chooseChatToken } from "./chat-token.ts";
+import { chooseChatToken } from "./chat-token.ts";
 import {
   bearerHqId,
   chatToken,
@@ -28,6 +28,7 @@ export async function readStartSecrets(hq: HqContext, run: Operation): Promise<S
 export interface StartBearers {
   readonly management: string;
   readonly chat: string;
+  /** A new chat token replaces a long-lived one: done once the HQ answers with it. */
   readonly isChatRotation: boolean;
 }
 
@@ -43,7 +44,7 @@ export async function settleBearers(
   const { dir } = hq.folder;
   const wasRenewed = await run.wait(hasMarker(dir, "hq-bearer-rotated"));
   const management = wasRenewed && stored.management?.trim() ? stored.management : generateToken();
-  const chat: ChatTokenChoice = await chooseChatToken(hq, run, stored.chat, management);
+  const chat = await chooseChatToken(hq, run, stored.chat, management);
 
   const hqId = await run.wait(bearerHqId(hq));
   if (management !== stored.management) {
@@ -52,5 +53,6 @@ export async function settleBearers(
   if (chat.token !== stored.chat) await run.wait(hq.keychain.setChatToken(hqId, chat.token));
   if (!wasRenewed) await run.wait(writeMarker(dir, "hq-bearer-rotated"));
   if (chat.marker) await run.wait(writeMarker(dir, chat.marker));
-  return { management, chat: chat.token, isChatRotation: chat.isRotation };
+  const isChatRotation = chat.marker === "hq-chat-token-switched";
+  return { management, chat: chat.token, isChatRotation };
 }
