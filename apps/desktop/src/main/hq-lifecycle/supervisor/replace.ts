@@ -9,67 +9,63 @@ import { startHq } from "./start.ts";
 import { readStartSecrets, type StartSecrets } from "./start-secrets.ts";
 import { isAtWork } from "./turns-running.ts";
 
+interface UpdatePlan {
+  /** None where the older HQ has ended meanwhile. */
+  readonly olderPid: number | null;
+  readonly secrets: StartSecrets;
+}
+
 /** Replaces the adopted HQ by the shipped version; answers the client of the HQ that serves then. */
 export async function replaceOlderHq(
   hq: HqContext,
   run: Operation,
   client: GatewayManagementClient,
 ): Promise<GatewayManagementClient> {
-  // An update that nobody asked for would cut off their replies, and what they ask the user.
-  if (await agentsAtWork(hq, run, client)) {
-    noteFailedUpdate(hq, true);
-    return client;
-  }
-  // All that the new HQ needs of the keychain is read while the older one still serves.
-  const secrets = await readSecretsOrKeep(hq, run);
-  if (!secrets) return client;
-  const older = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
-  if (older.type === "silent") {
-    keepOlderHq("The older HQ did not answer before the update.");
-    noteFailedUpdate(hq, true);
+  let plan: UpdatePlan;
+  try {
+    plan = await planUpdate(hq, run, client);
+  } catch (error) {
+    if (error instanceof HqOperationStoppedError) throw error;
+    const reason = errorMessage(error);
+    console.warn(
+      `[gateway-supervisor] HQ update not started, the older HQ keeps running: ${reason}`,
+    );
+    if (isKeychainTimeout(error)) noteKeychainWait(hq);
+    else noteFailedUpdate(hq, true);
     return client;
   }
   try {
-    if (
-      older.type === "answer" &&
-      !(await run.wait(shutdownStaleProcess(hq, older.value, secrets.management)))
-    ) {
-      throw new HqNotReadyError("The older HQ is still running. Restart HQ to try again.");
-    }
-    return await startNewerHq(hq, run, secrets);
+    return await swapHq(hq, run, plan);
   } catch (error) {
     throw updateFailed(hq, error);
   }
 }
 
-/** Only a clear answer counts: an HQ that never gives one would stay for ever. */
-async function agentsAtWork(
+/** All that can be found out while the older HQ still serves; fails when it must go on. */
+async function planUpdate(
   hq: HqContext,
   run: Operation,
   client: GatewayManagementClient,
-): Promise<boolean> {
-  const asked = await lockedHqHealth(hq, run, client.runtimeStatus);
-  return asked.type === "answer" && isAtWork(asked.value);
+): Promise<UpdatePlan> {
+  const status = await lockedHqHealth(hq, run, client.runtimeStatus);
+  // An update that nobody asked for would cut off their replies, and what they ask the user. Only a
+  // clear answer counts: an HQ that never gives one would stay for ever.
+  if (status.type === "answer" && isAtWork(status.value)) throw new Error("Agents are at work.");
+  const secrets = await readStartSecrets(hq, run);
+  const older = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
+  if (older.type === "silent") throw new Error("The older HQ did not answer before the update.");
+  return { olderPid: older.type === "answer" ? older.value : null, secrets };
 }
 
-async function readSecretsOrKeep(hq: HqContext, run: Operation): Promise<StartSecrets | null> {
-  try {
-    return await readStartSecrets(hq, run);
-  } catch (error) {
-    if (error instanceof HqOperationStoppedError) throw error;
-    keepOlderHq(errorMessage(error));
-    if (isKeychainTimeout(error)) noteKeychainWait(hq);
-    else noteFailedUpdate(hq, true);
-    return null;
-  }
-}
-
-async function startNewerHq(
+async function swapHq(
   hq: HqContext,
   run: Operation,
-  secrets: StartSecrets,
+  { olderPid, secrets }: UpdatePlan,
 ): Promise<GatewayManagementClient> {
   const previousVersion = hq.observed?.status.runningVersion ?? null;
+  if (olderPid && !(await run.wait(shutdownStaleProcess(hq, olderPid, secrets.management)))) {
+    throw new HqNotReadyError("The older HQ is still running. Restart HQ to try again.");
+  }
   const client = await startHq(hq, run, { replacesOlder: false, secrets });
   const { observed } = hq;
   if (observed?.status.relation !== "same") {
@@ -101,11 +97,6 @@ function updateFailed(hq: HqContext, error: unknown): HqNotReadyError {
 function noteFailedUpdate(hq: HqContext, keepServing: boolean): void {
   hq.failedUpdate = hq.observed && { ...hq.observed, keepServing };
 }
-
-const keepOlderHq = (reason: string) =>
-  console.warn(
-    `[gateway-supervisor] HQ update not started, the older HQ keeps running: ${reason}`,
-  );
 
 function announceUpdate(
   hq: HqContext,
