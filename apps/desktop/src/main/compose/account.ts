@@ -2,6 +2,7 @@ import { createAccountHqRemoval } from "../account/account-hq-removal.ts";
 import { createAccountHqs } from "../account/account-hqs.ts";
 import { createAccountHandlers } from "../account/account-session.ts";
 import { createPairedDevices } from "../account/paired-devices.ts";
+import { enrollGateway, type RegisterHq } from "../hq-lifecycle/creation/register-hq.ts";
 import { readHqMeta, writeHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { isHqId } from "../lib/hq-id.ts";
 import type { MainWindow } from "../window/main-window.ts";
@@ -24,7 +25,7 @@ export function createAccountServices(deps: {
 }) {
   const { client, token } = deps.controlPlane;
   const { folder, settings } = deps.home;
-  const { supervisor, secretStore } = deps.localHq;
+  const { hq, supervisor, keychain, secretStore, webChatToken } = deps.localHq;
 
   const access = {
     client,
@@ -35,8 +36,22 @@ export function createAccountServices(deps: {
       return isHqId(hqId) ? hqId : folder.hqId;
     },
   };
+  /** Also for an HQ that has lost the identity that it had there. */
+  const registerHq: RegisterHq = (local, onApproval) =>
+    enrollGateway(
+      {
+        startHq: hq.start,
+        controlPlane: client,
+        saveIssuedGateway: (identity) => keychain.setIssuedGateway(folder.hqId, identity),
+        registerWebChatToken: webChatToken.register,
+        onRegistered: () => deps.usage.track("gateway_paired"),
+      },
+      local,
+      onApproval,
+    );
   return {
     ...access,
+    registerHq,
     devices: createPairedDevices({
       ...access,
       onRevoked: () => deps.usage.track("gateway_removed"),

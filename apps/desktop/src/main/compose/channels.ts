@@ -2,7 +2,7 @@ import { app, ipcMain, shell } from "electron";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerCompanionChannels } from "../ipc/companion-channels.ts";
@@ -112,12 +112,7 @@ export function openChannels(deps: {
     ...watch,
     activeHq: connection.activeHq,
     name: tray.refreshLabel,
-    label: () =>
-      readHqLabel({
-        ...account,
-        ...account.client,
-        readLocalLabel: () => localHqLabel(folder.dir),
-      }),
+    label: () => readHqLabel({ ...localHq, ...account, ...account.client }),
   });
   registerHqChoiceChannels(channels, deps.hqChoice);
   registerSetupIpcHandlers(channels, { ...setup, markCompleted: markSetupCompleted });

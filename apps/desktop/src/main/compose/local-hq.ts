@@ -44,11 +44,12 @@ export async function superviseLocalHq(deps: {
   secretStore.onLock(() => push(bridge.onSetupChanged));
   const gate = createStartGate(secretStore, deps.home.olderData);
   const isActive = async () => isLocalHqInUse(await settings.get());
+  const readLocalLabel = () => localHqLabel(folder.dir);
 
   /** Calls the HQ by the name that it has by then. */
   const tell = (title: string, body: (hq: string) => string) =>
     inBackground(
-      localHqLabel(folder.dir).then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
+      readLocalLabel().then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
       "[hq] no notice could be shown:",
     );
   const tellOfUpdate = () =>
@@ -142,6 +143,7 @@ export async function superviseLocalHq(deps: {
     keychain,
     keychainRetry,
     secretStore,
+    readLocalLabel,
     chatTokenNotice,
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */

@@ -3,7 +3,6 @@ import { app, clipboard } from "electron";
 import { countPhones } from "../account/paired-devices.ts";
 import { notify } from "../desktop/notify.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { QuitFlow } from "../quit/quit-flow.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
@@ -45,7 +44,7 @@ export function createDesktopTray(deps: {
       }),
     async hqName() {
       const { mode, name } = await connection.activeHq.profile();
-      return mode === "local" ? localHqLabel(home.folder.dir) : name || "Existing HQ";
+      return mode === "local" ? localHq.readLocalLabel() : name || "Existing HQ";
     },
     isHqElsewhere: localHq.isHqElsewhere,
     async countAgents() {

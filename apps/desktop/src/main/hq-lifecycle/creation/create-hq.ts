@@ -1,11 +1,9 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
-import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
-import type { KeychainStore } from "../keychain/keychain-store.ts";
 import type { GuardedHq } from "../supervisor/local-hq.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 import { createHqRunner } from "./creation-run.ts";
-import { enrollGateway } from "./register-hq.ts";
+import type { RegisterHq } from "./register-hq.ts";
 import { describeRegistrationError } from "./registration-failure.ts";
 import { restartWithRelay } from "./restart-with-relay.ts";
 
@@ -13,20 +11,16 @@ import { restartWithRelay } from "./restart-with-relay.ts";
 type AccountHqs = readonly { readonly gatewayId: string; readonly status: string }[];
 
 export interface HqCreationDeps {
-  /** The folder's id, under which the keychain keeps the HQ's secrets. */
-  readonly folderId: string;
   readonly hq: Pick<GuardedHq, "start" | "restart">;
-  readonly keychain: Pick<KeychainStore, "getIssuedGateway" | "setIssuedGateway">;
   /** Whether the HQ was registered, found out without a question to the user. */
   readonly isRegistered: () => Promise<boolean>;
+  readonly getIssuedGateway: () => Promise<{ readonly gatewayId: string } | null>;
   readonly getUnissuedHqId: () => Promise<string>;
   readonly readLocalLabel: () => Promise<string>;
   readonly getAccountToken: () => Promise<string | null>;
   /** Null when nobody can tell. */
   readonly listAccountHqs: () => Promise<AccountHqs | null>;
-  readonly controlPlane: Pick<ControlPlaneClient, "createGateway">;
-  readonly registerWebChatToken: (gatewayId: string) => Promise<void>;
-  readonly onRegistered: () => void;
+  readonly registerHq: RegisterHq;
   readonly refreshChat: () => Promise<void>;
   readonly push: (progress: HqCreateProgress) => void;
 }
@@ -38,9 +32,7 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
   const create = async (emit: Emit): Promise<HqCreated> => {
     if (!(await deps.getAccountToken())) throw new Error(HQ_CREATION_FAILURE.signedOut);
     const isIssued = await deps.isRegistered().catch(failInWords);
-    const issued = isIssued
-      ? await deps.keychain.getIssuedGateway(deps.folderId).catch(failInWords)
-      : null;
+    const issued = isIssued ? await deps.getIssuedGateway().catch(failInWords) : null;
     const [unissuedHqId, displayName, accountHqs] = await Promise.all([
       deps.getUnissuedHqId(),
       deps.readLocalLabel(),
@@ -80,7 +72,7 @@ async function runHqStages(
   accountHqs: AccountHqs,
   emit: Emit,
 ): Promise<void> {
-  const { hq, keychain } = deps;
+  const { hq } = deps;
   const active = accountHqs.filter(({ status }) => status === "active");
   const others = active.filter(({ gatewayId }) => gatewayId !== created.hqId);
 
@@ -103,14 +95,8 @@ async function runHqStages(
     async () => {
       // An identity that never got here comes again, and only to the HQ that the account knows by its key.
       if (isIssued && others.length < active.length) return;
-      await enrollGateway(
-        {
-          ...deps,
-          startHq: hq.start,
-          saveIssuedGateway: (identity) => keychain.setIssuedGateway(deps.folderId, identity),
-        },
-        created,
-        (approval) => emit({ stage: "register", state: "running", approval }),
+      await deps.registerHq(created, (approval) =>
+        emit({ stage: "register", state: "running", approval }),
       );
     },
     (error) => describeRegistrationError(error, others.length),
