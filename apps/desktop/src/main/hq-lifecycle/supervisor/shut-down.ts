@@ -11,10 +11,7 @@ import type { HqContext } from "./hq-context.ts";
 export async function answeringHqPid({ folder: { dir } }: HqContext): Promise<number> {
   const ports = await readPortsFile(dir);
   const owner = ports && (await defaultPortOwnerProbe(ports.managementPort));
-  const isOwner =
-    owner?.type === "owner" &&
-    owner.startedAt === ports?.startedAt &&
-    (owner.pid ?? ports.pid) === ports.pid;
+  const isOwner = owner?.type === "owner" && owner.startedAt === ports?.startedAt;
   if (isOwner && (await servingHq(dir))?.pid === ports.pid) return ports.pid;
   throw new Error(`The HQ (pid ${ports?.pid}) does not answer. Quit orvanta, then try again.`);
 }
