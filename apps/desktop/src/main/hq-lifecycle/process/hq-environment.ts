@@ -16,10 +16,7 @@ const HQ_ENV_DENIED = new Set([
 ]);
 
 /** Windows knows a variable by its name in any case. */
-export function hqChildEnv(
-  env: NodeJS.ProcessEnv,
-  platform = process.platform,
-): NodeJS.ProcessEnv {
+export function hqChildEnv(env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv {
   const known = (name: string) => (platform === "win32" ? name.toUpperCase() : name);
   return Object.fromEntries(
     Object.entries(env).filter(

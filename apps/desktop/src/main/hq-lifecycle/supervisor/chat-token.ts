@@ -53,7 +53,9 @@ export async function chatTokenRotationDue(hq: HqContext): Promise<boolean> {
 }
 
 async function rotationAllowed({ chatTokenRotation }: HqContext) {
-  return chatTokenRotation === "other-users" ? otherMacUserExists() : chatTokenRotation === "always";
+  return chatTokenRotation === "other-users"
+    ? otherMacUserExists()
+    : chatTokenRotation === "always";
 }
 
 async function uploaded(hq: HqContext, token: string): Promise<boolean> {

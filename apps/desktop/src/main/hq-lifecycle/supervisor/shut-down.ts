@@ -25,8 +25,7 @@ export async function shutdownStaleProcess(
   const { killer } = hq;
   if (hq.child?.process.pid === pid) hq.signalledHere.add(hq.child.process);
   const serving = await servingHq(hq.folder.dir);
-  const isAsked =
-    serving?.pid === pid && (await askToStop(serving.managementPort, await bearer));
+  const isAsked = serving?.pid === pid && (await askToStop(serving.managementPort, await bearer));
   const hasEnded = isAsked && killer.everySignalKills && (await ended(hq, pid, 5000, 300));
   if (!hasEnded && !trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
   if (!(await ended(hq, pid, 5000, 300))) {
