@@ -100,7 +100,7 @@ async function adoptHq(
 
   const name = `The HQ in ${dir} (pid ${ports.pid})`;
   await run.wait(proveBearer(hq, run, client).catch((cause) => failUnproven(name, cause)));
-  await recordRunningHq(hq, run, ports);
+  await run.wait(recordRunningHq(hq, run, ports));
   const { relation } = observeVersion(hq, health.value, ports);
   if (!replacesOlder || relation !== "older") return client;
   if (!isSameHq(hq.failedUpdate, ports)) return replaceOlderHq(hq, run, client);
@@ -160,7 +160,7 @@ async function serve(
     throw new HqNotReadyError("The restarted HQ identity could not be verified.");
   }
   await proveBearer(hq, run, client);
-  await recordRunningHq(hq, run, ports);
+  await run.wait(recordRunningHq(hq, run, ports));
   observeVersion(hq, health, ports);
   reportExit(hq, launched);
   if (isChatRotation) await run.wait(finishChatTokenRotation(hq));

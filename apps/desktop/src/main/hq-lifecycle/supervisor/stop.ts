@@ -9,7 +9,7 @@ import {
 import { provenHqPid, readPortsFile } from "../process/running-files.ts";
 import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
-import { type Operation, unstoppable } from "./operation.ts";
+import type { Operation } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
 import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
 
@@ -22,7 +22,7 @@ export async function stopHq(hq: HqContext): Promise<void> {
   const pid = await findHqPid(hq);
   if (pid && !(await shutdownStaleProcess(hq, pid, bearer))) return warnAlive(pid);
   if (await endUnrecordedHqs(hq, await listing, await bearer, pid)) {
-    await clearStoppedHqRecords(hq, unstoppable);
+    await clearStoppedHqRecords(hq);
   }
 }
 
