@@ -22,11 +22,12 @@ export function describeRegistrationError(error: unknown, otherActiveHqs: number
   const message = errorMessage(error);
   if (OWN_SENTENCES.includes(message)) return message;
   // A failed request hides its reason in the causes.
-  const codes = withCauses(error)
+  const errorCodes = withCauses(error)
     .slice(0, 5)
     .flatMap((one) => errorCode(one) ?? []);
-  if (codes.some((code) => CERTIFICATE_DATE_CODES.has(code))) return HQ_CREATION_FAILURE.clockWrong;
-  if (codes.some((code) => CERTIFICATE_TRUST_CODES.has(code)))
+  if (errorCodes.some((code) => CERTIFICATE_DATE_CODES.has(code)))
+    return HQ_CREATION_FAILURE.clockWrong;
+  if (errorCodes.some((code) => CERTIFICATE_TRUST_CODES.has(code)))
     return HQ_CREATION_FAILURE.certificateBlocked;
   return HQ_CREATION_FAILURE.registerFailed;
 }
