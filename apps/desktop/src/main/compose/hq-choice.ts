@@ -1,4 +1,4 @@
-import type { GatewayRelayInput, VpsDeployRequest } from "../../shared/hq.ts";
+import type { GatewayRelayInput } from "../../shared/hq.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { createHqChoice } from "../remote-hq/hq-choice.ts";
 import {
@@ -51,10 +51,7 @@ export function createHqChoiceServices(deps: {
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>
       saveGatewayRelayConnection(input, { ...remote, choose: choice.choose }),
-    /** Minutes later the user may be busy elsewhere, so the new HQ waits until he wants it. */
-    async deploy(request: VpsDeployRequest) {
-      await deployer.deploy(request);
-    },
+    deploy: deployer.deploy,
     deployment: deployer.status,
     deploymentEnd: deployer.end,
     useDeployed: () =>
