@@ -1,5 +1,4 @@
 import type { GatewayRelayInput } from "../../shared/hq.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { createHqChoice } from "../remote-hq/hq-choice.ts";
 import {
   type RemoteHqDeps,
@@ -10,19 +9,12 @@ import {
 import { checkRemoteHq } from "../remote-hq/remote-check.ts";
 import { defaultSshRunner } from "../remote-hq/vps/ssh.ts";
 import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-
-export type HqChoiceServices = ReturnType<typeof createHqChoiceServices>;
+import type { Services } from "./services.ts";
 
 /** The ways to another HQ: this computer's, one that runs elsewhere, or a new one on a server. */
-export function createHqChoiceServices(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  watch: HqWatch;
-}) {
+export function createHqChoiceServices(
+  deps: Pick<Services, "home" | "localHq" | "connection" | "watch">,
+) {
   const { localHq } = deps;
   const choice = createHqChoice({
     activeHq: deps.connection.activeHq,

@@ -18,23 +18,17 @@ import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
 import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
 import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { ControlPlane } from "./control-plane.ts";
-import type { DataHome } from "./data-home.ts";
-
-export type LocalHqServices = Awaited<ReturnType<typeof superviseLocalHq>>;
+import type { Services } from "./services.ts";
 
 /** The HQ of this computer: its keys, its process, and what brings it back. */
-export async function superviseLocalHq(deps: {
-  home: DataHome;
-  controlPlane: ControlPlane;
-  push: PushToPage;
-  scriptFolder: string;
-  /** The user wants to see what happened. */
-  onNoticeClicked: () => void;
-  recovery: () => SecretStoreRecovery;
-  pollNow: () => Promise<void>;
-}) {
+export async function superviseLocalHq(
+  deps: Pick<Services, "home" | "controlPlane" | "push" | "scriptFolder"> & {
+    /** The user wants to see what happened. */
+    onNoticeClicked: () => void;
+    recovery: () => SecretStoreRecovery;
+    pollNow: () => Promise<void>;
+  },
+) {
   const { controlPlane, push } = deps;
   const { folder, settings } = deps.home;
   const { isPackaged } = app;

@@ -4,16 +4,8 @@ import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
 import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
 import { NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { AccountServices } from "./account.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqChoiceServices } from "./hq-choice.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-import type { QuitServices } from "./quit.ts";
-import type { SetupServices } from "./setup.ts";
+import type { Services } from "./services.ts";
 import { startAnew } from "./updater.ts";
 
 const REMOTE_HQ_IS_LEFT =
@@ -27,20 +19,13 @@ const NEW_HQ_DIALOG = {
   message: "Set up a new HQ?",
 } as const satisfies MessageBoxOptions;
 
-export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
-
 /** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
-export function createOwnHqServices(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  account: AccountServices;
-  setup: SetupServices;
-  watch: HqWatch;
-  quit: QuitServices;
-  hqChoice: HqChoiceServices;
-  mainWindow: MainWindow;
-  push: PushToPage;
-}) {
+export function createOwnHqServices(
+  deps: Pick<
+    Services,
+    "home" | "localHq" | "account" | "setup" | "watch" | "quit" | "hqChoice" | "mainWindow" | "push"
+  >,
+) {
   const { localHq, account } = deps;
   const { flow } = deps.quit;
   const { folder } = deps.home;

@@ -7,20 +7,12 @@ import {
   type SecretStoreRecovery,
 } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { hqFolderHoldsData } from "../hq-lifecycle/secrets/store-facts.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { AccountServices } from "./account.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
+import type { Services } from "./services.ts";
 
 /** The way out of a locked store, which must get by without reading a secret. */
-export function createStoreRecovery(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  account: AccountServices;
-  watch: HqWatch;
-  push: PushToPage;
-}): SecretStoreRecovery {
+export function createStoreRecovery(
+  deps: Pick<Services, "home" | "localHq" | "account" | "watch" | "push">,
+): SecretStoreRecovery {
   const { localHq, account } = deps;
   const { folder, secrets } = deps.home;
   const { hq } = localHq;
