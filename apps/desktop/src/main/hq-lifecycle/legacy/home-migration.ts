@@ -14,7 +14,7 @@ export interface HomeMigrationDeps {
   /** The HQ that the old one becomes. */
   readonly hqId: string;
   /** Those of the home's "desktop" folder. */
-  readonly settings: Pick<SettingsStore, "get" | "set" | "damagedText">;
+  readonly settings: SettingsStore;
   readonly isRunning: (desktop: string) => Promise<boolean>;
 }
 
