@@ -25,7 +25,7 @@ export async function replaceOlderHq(
   try {
     plan = await planUpdate(hq, run, client);
   } catch (error) {
-    if (error instanceof HqOperationStoppedError) throw error;
+    if (error instanceof HqNotReadyError) throw error;
     const reason = errorMessage(error);
     console.warn(
       `[gateway-supervisor] HQ update not started, the older HQ keeps running: ${reason}`,
@@ -41,7 +41,10 @@ export async function replaceOlderHq(
   }
 }
 
-/** All that can be found out while the older HQ still serves; fails when it must go on. */
+/**
+ * All that can be found out while the older HQ still serves; fails when it must go on. Another one in
+ * its place may be the newer one already, which the next start finds out.
+ */
 async function planUpdate(
   hq: HqContext,
   run: Operation,
@@ -54,6 +57,9 @@ async function planUpdate(
   const secrets = await readStartSecrets(hq, run);
   const older = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
   if (older.type === "silent") throw new Error("The older HQ did not answer before the update.");
+  if (older.type === "answer" && older.value !== hq.observed?.pid) {
+    throw new HqNotReadyError("The running HQ identity changed before the update.");
+  }
   return { olderPid: older.type === "answer" ? older.value : null, secrets };
 }
 
