@@ -38,8 +38,16 @@ import {
   threadDetail,
   threadPage,
 } from "./answers/work.ts";
-import { acceptUnread, hqFetch, hqJson } from "./hq-fetch.ts";
-import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
+import {
+  type AssertHqThere,
+  acceptUnread,
+  askHq,
+  type HqRequest,
+  hqFetch,
+  hqJson,
+  type ManagementAccess,
+  sendable,
+} from "./hq-fetch.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
@@ -57,46 +65,45 @@ export interface ConversationListParams {
   readonly cursor?: string;
 }
 
-type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+type Method = HqRequest["method"];
 
-interface RequestOptions {
-  readonly body?: unknown;
+interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
   /** What of the body must not come back in a failure. */
   readonly secrets?: readonly string[];
-  readonly headers?: Readonly<Record<string, string>>;
   readonly timeoutMs?: number;
 }
 
 /** The typed client of one HQ's management interface. */
 export class GatewayManagementClient {
   readonly baseUrl: string;
-  readonly #token: string;
-  readonly #extraHeaders: Readonly<Record<string, string>>;
-  readonly #assertHqThere: AssertHqThere;
+  readonly #access: ManagementAccess;
   readonly #leastPatienceMs: number;
 
   /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
   constructor(
     baseUrl: string,
     token: string,
-    extraHeaders: Readonly<Record<string, string>> = {},
-    assertHqThere: AssertHqThere = async () => undefined,
+    headers: ManagementAccess["headers"] = {},
+    assertHqThere?: AssertHqThere,
     leastPatienceMs = 0,
   ) {
     this.baseUrl = baseUrl;
-    this.#token = token;
-    this.#extraHeaders = extraHeaders;
-    this.#assertHqThere = assertHqThere;
+    this.#access = {
+      managementBaseUrl: baseUrl,
+      managementToken: token,
+      headers,
+      assertHqThere,
+    };
     this.#leastPatienceMs = leastPatienceMs;
   }
 
-  withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
-    const headers = { ...this.#extraHeaders, ...extra };
+  withHeaders(extra: ManagementAccess["headers"]): GatewayManagementClient {
+    const { managementToken, headers, assertHqThere } = this.#access;
     return new GatewayManagementClient(
       this.baseUrl,
-      this.#token,
-      headers,
-      this.#assertHqThere,
+      managementToken,
+      { ...headers, ...extra },
+      assertHqThere,
       this.#leastPatienceMs,
     );
   }
@@ -106,7 +113,7 @@ export class GatewayManagementClient {
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health(): Promise<HqHealth> {
     const answer = await hqFetch(`${this.baseUrl}/health`, {
-      headers: sendable(this.#extraHeaders),
+      headers: sendable(this.#access.headers),
       signal: this.#limit(HOT_PATH_TIMEOUT_MS),
     });
     return decoded(answer, "health", health);
@@ -213,10 +220,10 @@ export class GatewayManagementClient {
 
   // Work that agents do on their own: null where this HQ doesn't have it
 
-  listNeedsYou = () => this.#jsonUnless([404], "listNeedsYou", "GET", "/needs-you", needsYou);
+  listNeedsYou = () => this.#jsonOrNull("listNeedsYou", "/needs-you", needsYou);
 
   getAutonomy = (agentId: string) =>
-    this.#jsonUnless([404], "getAutonomy", "GET", agentPath(agentId, "autonomy"), autonomy);
+    this.#jsonOrNull("getAutonomy", agentPath(agentId, "autonomy"), autonomy);
 
   patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
     this.#json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
@@ -224,16 +231,10 @@ export class GatewayManagementClient {
     });
 
   listThreads = (agentId: string, cursor?: string) =>
-    this.#jsonUnless(
-      [404],
-      "listThreads",
-      "GET",
-      agentPath(agentId, "threads") + query({ cursor }),
-      threadPage,
-    );
+    this.#jsonOrNull("listThreads", agentPath(agentId, "threads") + query({ cursor }), threadPage);
 
   getThread = (threadId: string) =>
-    this.#jsonUnless([404], "getThread", "GET", `/threads/${pathSegment(threadId)}`, threadDetail);
+    this.#jsonOrNull("getThread", `/threads/${pathSegment(threadId)}`, threadDetail);
 
   threadAction = (threadId: string, action: ThreadAction) =>
     this.#json(
@@ -244,13 +245,7 @@ export class GatewayManagementClient {
     );
 
   getGoal = (conversationId: string) =>
-    this.#jsonUnless(
-      [404],
-      "getGoal",
-      "GET",
-      conversationPath(conversationId, "/goal"),
-      goalSnapshot,
-    );
+    this.#jsonOrNull("getGoal", conversationPath(conversationId, "/goal"), goalSnapshot);
 
   async goalCommand(
     conversationId: string,
@@ -263,10 +258,10 @@ export class GatewayManagementClient {
   }
 
   listGoals = (agentId: string) =>
-    this.#jsonUnless([404], "listGoals", "GET", agentPath(agentId, "goals"), goals);
+    this.#jsonOrNull("listGoals", agentPath(agentId, "goals"), goals);
 
   listRoutines = (agentId: string) =>
-    this.#jsonUnless([404], "listRoutines", "GET", agentPath(agentId, "routines"), routines);
+    this.#jsonOrNull("listRoutines", agentPath(agentId, "routines"), routines);
 
   createRoutine = (agentId: string, request: RoutineRequest) =>
     this.#json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
@@ -287,13 +282,13 @@ export class GatewayManagementClient {
   // Phones: null where the HQ can't offer it
 
   createPhoneOffer = () =>
-    this.#jsonUnless([503, 404], "createPhoneOffer", "POST", "/phone-offers", phoneOffer);
+    this.#jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], "POST");
 
   cancelPhoneOffer = (offerId: string) =>
     this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
 
   listPhoneApprovals = () =>
-    this.#jsonUnless([503, 404], "listPhoneApprovals", "GET", "/phone-approvals", phoneApprovals);
+    this.#jsonOrNull("listPhoneApprovals", "/phone-approvals", phoneApprovals, [404, 503]);
 
   async decidePhoneApproval(
     approvalId: string,
@@ -382,17 +377,13 @@ export class GatewayManagementClient {
 
   // One request
 
-  async #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    await this.#assertHqThere();
-    return hqFetch(`${this.baseUrl}${path}`, {
+  #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+    const { body, headers, timeoutMs } = options;
+    return askHq(this.#access, path, {
       method,
-      headers: {
-        ...hqHeaders(this.#token, this.#extraHeaders),
-        "Content-Type": "application/json",
-        ...options.headers,
-      },
-      ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.timeoutMs ? { signal: this.#limit(options.timeoutMs) } : {}),
+      body,
+      headers: { "Content-Type": "application/json", ...headers },
+      signal: timeoutMs === undefined ? undefined : this.#limit(timeoutMs),
     });
   }
 
@@ -410,12 +401,12 @@ export class GatewayManagementClient {
     return decoded(await this.#send(method, path, options), label, reader);
   }
 
-  async #jsonUnless<T>(
-    absent: readonly number[],
+  async #jsonOrNull<T>(
     label: string,
-    method: Method,
     path: string,
     reader: Reader<T>,
+    absent = [404],
+    method: Method = "GET",
   ): Promise<T | null> {
     const answer = await this.#send(method, path);
     if (!absent.includes(answer.status)) return decoded(answer, label, reader);

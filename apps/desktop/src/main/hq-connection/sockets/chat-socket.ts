@@ -5,7 +5,7 @@ import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import type { AssertHqThere } from "../management/hq-headers.ts";
+import type { AssertHqThere } from "../management/hq-fetch.ts";
 import { endWhenSilent } from "./heartbeat.ts";
 
 /** Where and how a chat socket of the active HQ is opened. */
