@@ -193,6 +193,15 @@ describe("a message", () => {
     },
   );
 
+  it("goes out although no page has its conversation open", async () => {
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    const socket = await hq.socket();
+    expect(await socket.subscribe()).toMatchObject({ sinceSeq: row.lastSeq });
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn", row.lastSeq + 1));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
   it("goes out although the HQ is reached anew twice after the page has left", async () => {
     await subscribe();
     const sent = chat.sendMessage(ref, "new turn", "hi");
