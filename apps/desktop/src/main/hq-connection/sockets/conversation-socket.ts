@@ -22,7 +22,6 @@ import {
   closeError,
   protocolError,
 } from "../../../shared/wire/chat-errors.ts";
-import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import {
@@ -95,8 +94,8 @@ export interface ConversationSocket {
  */
 interface Link {
   readonly socket: WebSocket;
-  negotiated: boolean;
-  subscriptionId: string | undefined;
+  /** None before the HQ has answered the hello. */
+  subscriptionId?: string;
   subscribed: boolean;
 }
 
@@ -157,16 +156,8 @@ export function createConversationSocket(deps: {
   }
 
   function listen(socket: WebSocket): void {
-    const opened: Link = {
-      socket,
-      negotiated: false,
-      subscriptionId: undefined,
-      subscribed: false,
-    };
+    const opened: Link = { socket, subscribed: false };
     link = opened;
-    socket.addEventListener("open", () => {
-      if (link === opened) write(clientHello(deps.connection.capabilities));
-    });
     socket.addEventListener("message", ({ data }) => {
       if (link !== opened) return;
       try {
@@ -197,7 +188,7 @@ export function createConversationSocket(deps: {
         receiveRejected(current, frame);
         break;
       default:
-        if (!current.negotiated) throw protocolError();
+        if (!current.subscriptionId) throw protocolError();
         if (isSequenced(frame)) applySequenced(frame);
         else passOn(frame);
     }
@@ -213,8 +204,7 @@ export function createConversationSocket(deps: {
   }
 
   function subscribe(current: Link): void {
-    if (current.negotiated) throw protocolError();
-    current.negotiated = true;
+    if (current.subscriptionId) throw protocolError();
     current.subscriptionId = randomUUID();
     write({
       type: "subscribe_conversation",
@@ -226,9 +216,8 @@ export function createConversationSocket(deps: {
   }
 
   function receiveSubscribed(current: Link, frame: ConversationSubscribedFrame): void {
-    if (frame.id !== current.subscriptionId) return;
+    if (current.subscribed || frame.id !== current.subscriptionId) return;
     if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
-    current.subscriptionId = undefined;
     current.subscribed = true;
     reconnects = 0;
     opening?.resolve();
@@ -249,7 +238,7 @@ export function createConversationSocket(deps: {
 
   function receiveRejected(current: Link, frame: CommandRejectedFrame): void {
     const error = new ConversationChatCommandError(frame);
-    if (frame.id === current.subscriptionId) {
+    if (!current.subscribed && frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
       if (opening) {
         end(error);
