@@ -14,7 +14,7 @@ import {
   accountsSnapshot,
   heldAction,
 } from "./answers/accounts.ts";
-import { askHq, fromHq, hqJson, type ManagementAccess } from "./hq-fetch.ts";
+import { acceptUnread, askHq, fromHq, hqJson, type ManagementAccess } from "./hq-fetch.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
@@ -26,7 +26,7 @@ export async function readConnectedAccounts(
 ): Promise<ConnectedAccountsSnapshot | null> {
   const answer = await askHq(hq, "/accounts", { signal: AbortSignal.timeout(READ_TIMEOUT_MS) });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
-  await answer.body?.cancel();
+  await acceptUnread(answer);
   if (answer.status === 404) return null;
   throw new Error(`The HQ could not read the accounts (HTTP ${answer.status}).`);
 }

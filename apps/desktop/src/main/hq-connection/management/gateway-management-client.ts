@@ -137,7 +137,7 @@ export class GatewayManagementClient {
     if (!answer.ok && answer.status !== 404) {
       throw await gatewayHttpError(answer, "hasLegacyLanListener");
     }
-    await discard(answer);
+    await acceptUnread(answer);
     return answer.ok;
   }
 
@@ -300,7 +300,7 @@ export class GatewayManagementClient {
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
     }
-    await discard(answer);
+    await acceptUnread(answer);
     return answer.ok ? "done" : answer.status === 404 ? "expired" : "stopped";
   }
 
@@ -410,7 +410,7 @@ export class GatewayManagementClient {
   ): Promise<T | null> {
     const answer = await this.#send(method, path);
     if (!absent.includes(answer.status)) return decoded(answer, label, reader);
-    await discard(answer);
+    await acceptUnread(answer);
     return null;
   }
 
@@ -430,9 +430,6 @@ async function decoded<T>(answer: Response, label: string, reader: Reader<T>): P
   if (!answer.ok) throw await gatewayHttpError(answer, label);
   return hqJson(answer, label, reader);
 }
-
-/** A body that nobody reads keeps its connection busy. */
-const discard = (answer: Response) => answer.body?.cancel().catch(() => undefined);
 
 const agentPath = (agentId: string, rest: string) => `/agents/${pathSegment(agentId)}/${rest}`;
 

@@ -72,7 +72,7 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
-/** Ends a success that nobody reads. Fails when a page stands in the HQ's place. */
+/** Ends an answer whose status says it all. Fails when a page stands in the HQ's place. */
 export async function acceptUnread(answer: Response): Promise<void> {
   const text = await answer.text().catch(() => "");
   if (isWebPage(text)) throw elseAnswered();

@@ -29,7 +29,7 @@ import {
 } from "./answers/hq.ts";
 import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
 import { keyCheck, runtimePlugins } from "./answers/models.ts";
-import { askHq, type HqRequest, hqJson, type ManagementAccess } from "./hq-fetch.ts";
+import { askHq, type HqRequest, hqJson, isWebPage, type ManagementAccess } from "./hq-fetch.ts";
 
 /** The HQ's words reach the user as they are. */
 class DirectClientError extends HqRefusedError {
@@ -40,10 +40,11 @@ class DirectClientError extends HqRefusedError {
   }
 }
 
-/** What doesn't exist is an answer; a text that happens to hold "404" is not. */
+/** What doesn't exist is an answer, unless it is a relay that says so: then the HQ is away. */
 export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
   read.catch((error) => {
-    if (error instanceof DirectClientError && error.status === 404) return null;
+    const isMissing = error instanceof DirectClientError && error.status === 404;
+    if (isMissing && !isWebPage(error.body)) return null;
     throw error;
   });
 
