@@ -14,6 +14,7 @@ import type {
 } from "../../../shared/work.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text } from "../../lib/reader.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 import { agent } from "./answers/agents.ts";
 import {
   bootstrap,
@@ -57,6 +58,9 @@ const HOT_PATH = { timeoutMs: HOT_PATH_TIMEOUT_MS };
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;
 
+/** A network that changes under a request leaves it waiting for minutes. */
+const SILENCE_LIMIT_MS = 20_000;
+
 const TITLE_TIMEOUT_MS = 30_000;
 
 export interface ConversationListParams {
@@ -67,7 +71,7 @@ export interface ConversationListParams {
 
 type Method = HqRequest["method"];
 
-interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
+interface RequestOptions extends Omit<HqRequest, "method"> {
   /** What of the body must not come back in a failure. */
   readonly secrets?: readonly string[];
   readonly timeoutMs?: number;
@@ -316,7 +320,7 @@ export class GatewayManagementClient {
     );
 
   createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.#json("createConversation", "POST", "/conversations", conversation, {
+    this.#jsonSoon("createConversation", "POST", "/conversations", conversation, {
       body: { agentId, requestId, ...metadata },
     });
 
@@ -340,27 +344,32 @@ export class GatewayManagementClient {
     revision: number,
     patch: { title: string } | { effort: MobileEffort | null },
   ) =>
-    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
+    this.#jsonSoon("patchConversation", "PATCH", conversationPath(id), conversation, {
       headers: ifMatch(revision),
       body: patch,
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
+    this.#jsonSoon("deleteConversation", "DELETE", conversationPath(id), anything, {
       headers: ifMatch(revision),
     });
 
   archiveConversation = (id: string) =>
-    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
+    this.#jsonSoon("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
 
   restoreConversation = (id: string) =>
-    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
+    this.#jsonSoon("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
 
   getConversationBootstrap = (id: string) =>
-    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
+    this.#jsonSoon(
+      "getConversationBootstrap",
+      "GET",
+      conversationPath(id, "/bootstrap"),
+      bootstrap,
+    );
 
   getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.#json(
+    this.#jsonSoon(
       "getConversationMessages",
       "GET",
       conversationPath(id, "/messages") + query(params),
@@ -378,12 +387,12 @@ export class GatewayManagementClient {
   // One request
 
   #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    const { body, headers, timeoutMs } = options;
+    const { body, headers, timeoutMs, signal } = options;
     return askHq(this.#access, path, {
       method,
       body,
       headers: { "Content-Type": "application/json", ...headers },
-      signal: timeoutMs === undefined ? undefined : this.#limit(timeoutMs),
+      signal: timeoutMs === undefined ? signal : this.#limit(timeoutMs),
     });
   }
 
@@ -399,6 +408,21 @@ export class GatewayManagementClient {
     options?: RequestOptions,
   ): Promise<T> {
     return decoded(await this.#send(method, path, options), label, reader);
+  }
+
+  /** The answer has to begin soon, and may then take its time. */
+  async #jsonSoon<T>(
+    label: string,
+    method: Method,
+    path: string,
+    reader: Reader<T>,
+    options?: RequestOptions,
+  ): Promise<T> {
+    const silence = new AbortController();
+    const stopWaiting = quietTimeout(() => silence.abort(), SILENCE_LIMIT_MS);
+    const { signal } = silence;
+    const answer = await this.#send(method, path, { ...options, signal }).finally(stopWaiting);
+    return decoded(answer, label, reader);
   }
 
   async #jsonOrNull<T>(
