@@ -7,7 +7,7 @@ const RETRY_MS = 5000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
 const PATIENCE_MS = 1000;
 /** An HQ writes a comment line at least once a minute, also when nothing happens. */
-const SILENCE_LIMIT_MS = 180_000;
+const SILENCE_LIMIT_MS = 90_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {

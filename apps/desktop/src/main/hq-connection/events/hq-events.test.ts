@@ -149,7 +149,7 @@ it("gives up a stream that has fallen silent", async () => {
   response.write("event: agent:registered\ndata: {}\n\n");
   await seenNext(opened, ["gateway:event", "agent:registered", "{}"]);
   const closed = once(response, "close");
-  await elapse(180_000);
+  await elapse(90_000);
   await closed;
   await elapse(5000);
   await connection();
