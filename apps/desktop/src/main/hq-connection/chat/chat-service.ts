@@ -19,7 +19,7 @@ import { type CommandContext, createChatLines, type Line, type PageId } from "./
 import { ConversationChatSupersededError, commandRefusal } from "./chat-service-errors.ts";
 import { createLineFinder } from "./line-finder.ts";
 
-/** So long a chat that nobody looks at any more waits for the HQ to answer a command. */
+/** Once a command has gone out, its chat waits so long for the answer where nobody looks any more. */
 const COMMAND_HOLD_MS = 20_000;
 /** An HQ that is left, or the last thing that a quit waits for, may hang. */
 const LAST_COMMANDS_MS = 3000;
@@ -76,13 +76,20 @@ export function createChatService(deps: {
   /** Keeps a conversation open, but not without end; the answer lets go of it sooner. */
   function holdForAWhile(ref: ConversationRef) {
     const holder = Symbol("command");
-    const { giveUp } = lines.hold(ref, holder);
-    const stopWaiting = quietTimeout(() => lines.release(ref, holder), COMMAND_HOLD_MS);
+    const watch = lines.hold(ref, holder);
+    let stopWaiting = () => {};
+    const wait = () => {
+      stopWaiting = quietTimeout(() => {
+        if (watch.line?.transport.isSending(ref.id)) wait();
+        else lines.release(ref, holder);
+      }, COMMAND_HOLD_MS);
+    };
+    wait();
     const letGo = () => {
       stopWaiting();
       lines.release(ref, holder);
     };
-    return { giveUp, letGo };
+    return { giveUp: watch.giveUp, letGo };
   }
 
   async function holding<Outcome>(

@@ -84,6 +84,8 @@ export interface ConversationSocket {
   answer(frame: AnswerFrame): void;
   /** Whether stops and answers went out, once that is certain: they wait for a lost link to return. */
   whenWritten(): Promise<boolean>;
+  /** Whether something large, such as pictures, is still going out. */
+  isSending(): boolean;
   /** For good: whatever waits fails with this error. */
   end(error: Error): UndeliveredCommands;
 }
@@ -400,6 +402,7 @@ export function createConversationSocket(deps: {
     },
 
     whenWritten: async () => isSubscribed() || written.promise,
+    isSending: () => link !== undefined && link.socket.bufferedAmount > 0,
 
     end,
   };
