@@ -51,7 +51,7 @@ function withOldHq() {
     refresh,
     chooseNew: () => choice.choose(async () => hqAt("new")),
     async pair() {
-      const endpoint = await activeHq.remoteEndpoint();
+      const endpoint = await activeHq.endpoint();
       return `${endpoint?.managementToken} to ${endpoint?.managementBaseUrl}`;
     },
   };
