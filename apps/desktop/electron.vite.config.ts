@@ -6,7 +6,12 @@ import type { Plugin } from "vite";
 import { accountSdkInParts } from "./account-sdk.ts";
 import manifest from "./package.json" with { type: "json" };
 import { pagePolicy } from "./page-policy.ts";
-import { preloadStartScripts, startScripts, withoutScrollStorage } from "./start-scripts.ts";
+import {
+  isForStart,
+  preloadStartScripts,
+  startScripts,
+  withoutScrollStorage,
+} from "./start-scripts.ts";
 
 const source = (path: string) => join(import.meta.dirname, "src", path);
 
@@ -74,9 +79,7 @@ export default defineConfig({
             codegen: { asciiOnly: true },
           },
           codeSplitting: { groups: startScripts },
-          // The browser then compiles the account SDK as a whole while the page does other things.
-          postBanner: ({ name }) =>
-            name === "app-providers" ? "//# allFunctionsCalledOnLoad" : "",
+          postBanner: ({ name }) => (isForStart(name) ? "//# allFunctionsCalledOnLoad" : ""),
         },
       },
     },

@@ -21,6 +21,13 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
 ];
 
 /**
+ * The browser compiles these as a whole, beside the page. By itself it would leave most functions until
+ * their first call, and the page would have to wait for each.
+ */
+export const isForStart = (script: string): boolean =>
+  script === "app-providers" || startScripts.some(({ name }) => name === script);
+
+/**
  * As it loads, the router reads scroll positions from the session's storage, which holds the page up
  * until the browser has answered. No screen restores any, so it is told that there is no storage.
  */
@@ -38,22 +45,34 @@ export const withoutScrollStorage: Plugin = {
   },
 };
 
-/** The page asks for the start scripts at once, and not only when its entry script has run. */
+/**
+ * The page asks for the start scripts at once, and not only when its entry script has run. Those of the
+ * account are left out where there is no account service.
+ */
 export const preloadStartScripts: Plugin = {
   name: "preload-start-scripts",
   transformIndexHtml(_, { chunk, bundle = {} }) {
-    const page = chunk?.dynamicImports
-      .map((name) => bundle[name])
-      .find((file) => file?.type === "chunk" && file.name === "show-page");
-    if (!chunk || page?.type !== "chunk") return;
+    const loaded = chunk?.dynamicImports.map((name) => bundle[name]) ?? [];
+    const withImports = (script: string, known: readonly string[]) => {
+      const file = loaded.find((file) => file?.type === "chunk" && file.name === script);
+      const names = file?.type === "chunk" ? [...file.imports, file.fileName] : [];
+      return names.filter((name) => !known.includes(name));
+    };
+    if (!chunk || loaded.length === 0) return;
     if (chunk.imports.length > 1) {
       throw new Error(`The entry script waits for ${chunk.imports}: add its imports to "early".`);
     }
-    const wanted = [...page.imports, page.fileName].filter((name) => !chunk.imports.includes(name));
-    return wanted.map((name) => ({
-      tag: "link",
-      attrs: { rel: "modulepreload", crossorigin: true, href: `./${name}` },
-      injectTo: "head",
-    }));
+    const page = withImports("show-page", chunk.imports);
+    const account = withImports("app-providers", [...chunk.imports, ...page]);
+    const link = (name: string) => ({ rel: "modulepreload", crossOrigin: "", href: `./${name}` });
+    return [
+      ...page.map((name) => ({ tag: "link", attrs: link(name), injectTo: "head" as const })),
+      {
+        tag: "script",
+        children: `if (window.api?.accountKey)
+      for (const link of ${JSON.stringify(account.map(link))})
+        document.head.append(Object.assign(document.createElement("link"), link));`,
+      },
+    ];
   },
 };

@@ -100,6 +100,7 @@ async function start(windowOpened: () => void): Promise<void> {
   // It opens while the services are loaded and built, and is on its way before they take the turn.
   windows.mainWindow.create();
   await setImmediate();
+  inBackground(clerkBridge.readAhead(), "[km] could not read the account's token ahead:");
   try {
     const { registerIpcHandlers } = await import("./compose/root.ts");
     const { keychainOpened } = clerkBridge;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { messageTo } from "../../../hq/src/testing/test-hq.ts";
+import { newestSegment } from "../renderer/chat-state/projection/segments.ts";
 import { type LiveChat, startLiveChat } from "./live-chat.ts";
 
 let live: LiveChat;
@@ -137,14 +138,16 @@ it("goes on with the words of a sub-agent whose card is opened while it speaks",
   live.hq.setTrial({ speed: 1, scenarios: { go: [{ subagents: [scout] }] } });
   await live.get().sendMessage(live.chat, "go");
   await live.until(() => live.get().subagents.length > 0);
-  const { subscribeSubagent, loadSubagentTranscript, subagents } = live.get();
+  const { subscribeSubagent, subagents } = live.get();
   const id = subagents[0]?.id ?? "";
   subscribeSubagent(id);
   await live.until(() => live.get().isSubagentSubscribed(id));
-  await loadSubagentTranscript(id);
 
-  const reply = () => live.get().subagentUi[id]?.transcript?.at(-1);
-  const told = () => JSON.stringify(reply()?.content).length;
+  const reply = () => {
+    const projection = live.get().projections[`gateway:${id}`];
+    return projection && newestSegment(projection);
+  };
+  const told = () => JSON.stringify(reply()?.events).length;
   const before = told();
   await live.until(() => told() > before);
   expect(reply()?.status).toBe("streaming");

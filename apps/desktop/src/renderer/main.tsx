@@ -15,8 +15,8 @@ askSetupStatusEarly();
 const drafts = draftsRead();
 // Whoever takes them hears of the failure.
 drafts.catch(() => {});
-// Otherwise the first screen is laid out twice, the first time in a font of the system.
-document.fonts.load('1em "Inter Latin"').catch(() => {});
+// Otherwise the first screen is laid out twice, the first time in fonts of the system.
+document.fonts.load('1em "Inter Latin", "Inter Key Signs"').catch(() => {});
 
 // What is dropped must not replace the page. Only text goes where text is written, and files where they
 // are taken; everywhere else the pointer shows that nothing comes of it.

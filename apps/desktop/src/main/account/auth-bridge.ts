@@ -3,11 +3,10 @@ import { join } from "node:path";
 import { type ClerkBridge, createClerkBridge } from "@clerk/electron";
 import { type App, protocol } from "electron";
 import { RENDERER_CHANNEL, validatePackagedRendererChannel } from "../launch/build-identity.ts";
-import { inBackground } from "../lib/in-background.ts";
 import { registerRendererScheme } from "../window/page-scheme.ts";
 import { type AccountTokenStorage, openTokenStorage } from "./token-storage.ts";
 
-export type AccountBridge = ClerkBridge & Pick<AccountTokenStorage, "keychainOpened">;
+export type AccountBridge = ClerkBridge & Pick<AccountTokenStorage, "keychainOpened" | "readAhead">;
 
 /**
  * Starts the account SDK's side of the main process, which also makes the pages' scheme a
@@ -21,9 +20,6 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
   const { scheme, host } = RENDERER_CHANNEL;
   try {
     const storage = openTokenStorage(app.getPath("userData"));
-    app.once("browser-window-created", () =>
-      inBackground(storage.readAhead(), "[km] could not read the account's token ahead:"),
-    );
     const bridge = createClerkBridge({
       storage,
       // The browser then keeps the pages' scripts compiled for the next start.
@@ -35,7 +31,7 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
     if (process.platform === "win32" && !app.isPackaged) {
       app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
     }
-    return { ...bridge, keychainOpened: storage.keychainOpened };
+    return { ...bridge, keychainOpened: storage.keychainOpened, readAhead: storage.readAhead };
   } catch (error) {
     console.error("[km] Clerk bridge failed to start:", error);
     try {
@@ -47,6 +43,7 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
       cleanup: () => undefined,
       isPrimaryInstance: true,
       keychainOpened: async () => false,
+      readAhead: async () => undefined,
     };
   }
 }

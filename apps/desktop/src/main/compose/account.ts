@@ -2,29 +2,21 @@ import { createAccountHqRemoval } from "../account/account-hq-removal.ts";
 import { createAccountHqs } from "../account/account-hqs.ts";
 import { createAccountHandlers } from "../account/account-session.ts";
 import { createPairedDevices } from "../account/paired-devices.ts";
+import { enrollGateway, type RegisterHq } from "../hq-lifecycle/creation/register-hq.ts";
 import { readHqMeta, writeHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { isHqId } from "../lib/hq-id.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { ControlPlane } from "./control-plane.ts";
-import type { DataHome } from "./data-home.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-import type { UsageData } from "./usage-data.ts";
-
-export type AccountServices = ReturnType<typeof createAccountServices>;
+import type { Services } from "./services.ts";
 
 /** The user's account: who is signed in, and the HQs and phones that belong to it. */
-export function createAccountServices(deps: {
-  home: DataHome;
-  controlPlane: ControlPlane;
-  localHq: LocalHqServices;
-  usage: UsageData;
-  mainWindow: MainWindow;
-  onHqRenamed: () => Promise<unknown>;
-  onSignedIn: () => Promise<void>;
-}) {
+export function createAccountServices(
+  deps: Pick<Services, "home" | "controlPlane" | "localHq" | "usage" | "mainWindow"> & {
+    onHqRenamed: () => Promise<unknown>;
+    onSignedIn: () => Promise<void>;
+  },
+) {
   const { client, token } = deps.controlPlane;
   const { folder, settings } = deps.home;
-  const { supervisor, secretStore } = deps.localHq;
+  const { hq, supervisor, keychain, secretStore, webChatToken } = deps.localHq;
 
   const access = {
     client,
@@ -35,8 +27,22 @@ export function createAccountServices(deps: {
       return isHqId(hqId) ? hqId : folder.hqId;
     },
   };
+  /** Also for an HQ that has lost the identity that it had there. */
+  const registerHq: RegisterHq = (local, onApproval) =>
+    enrollGateway(
+      {
+        startHq: hq.start,
+        controlPlane: client,
+        saveIssuedGateway: (identity) => keychain.setIssuedGateway(folder.hqId, identity),
+        registerWebChatToken: webChatToken.register,
+        onRegistered: () => deps.usage.track("gateway_paired"),
+      },
+      local,
+      onApproval,
+    );
   return {
     ...access,
+    registerHq,
     devices: createPairedDevices({
       ...access,
       onRevoked: () => deps.usage.track("gateway_removed"),

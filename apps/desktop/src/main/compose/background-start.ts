@@ -1,26 +1,15 @@
 import { setImmediate } from "node:timers/promises";
-import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { inBackground } from "../lib/in-background.ts";
-import type { TrayService } from "../tray/tray-service.ts";
-import type { ChatTokenRepair } from "./chat-token.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-import type { UsageData } from "./usage-data.ts";
+import type { Services } from "./services.ts";
 
-interface Services {
-  readonly home: DataHome;
-  readonly localHq: LocalHqServices;
-  readonly recovery: SecretStoreRecovery;
-  readonly watch: HqWatch;
-  readonly chatToken: ChatTokenRepair;
-  readonly tray: TrayService;
-  readonly usage: UsageData;
-}
+type Started = Pick<
+  Services,
+  "home" | "localHq" | "recovery" | "watch" | "chatToken" | "tray" | "usage"
+>;
 
 /** What runs beside the first window: the tray, the HQ of a finished set-up, and the watch over it. */
-export async function startInBackground(services: Services): Promise<void> {
+export async function startInBackground(services: Started): Promise<void> {
   const { home, watch, tray } = services;
   // The window is on its way first.
   await setImmediate();
@@ -31,7 +20,7 @@ export async function startInBackground(services: Services): Promise<void> {
   if (isConfigured) services.usage.startSession();
 }
 
-async function startHqIfDue(services: Services, isConfigured: boolean): Promise<void> {
+async function startHqIfDue(services: Started, isConfigured: boolean): Promise<void> {
   const { localHq, recovery } = services;
   const { gate, secretStore } = localHq;
   if (gate.blocked !== null) {
@@ -51,7 +40,7 @@ async function startHqIfDue(services: Services, isConfigured: boolean): Promise<
 const FIRST_RUN =
   "[km] first-run detected (not configured) — no HQ start and no keychain read before the wizard";
 
-async function bringBackHq({ localHq, watch, chatToken }: Services): Promise<void> {
+async function bringBackHq({ localHq, watch, chatToken }: Started): Promise<void> {
   const isLocal = await localHq.isActive();
   if (isLocal) {
     try {

@@ -1,8 +1,7 @@
 import { app, ipcMain, shell } from "electron";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerCompanionChannels } from "../ipc/companion-channels.ts";
@@ -23,45 +22,11 @@ import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { TrayService } from "../tray/tray-service.ts";
-import type { ReadyUpdate } from "../update/ready-update.ts";
-import type { Companion } from "../window/companion-window.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { AccountServices } from "./account.ts";
 import { buildChannel } from "./bundle.ts";
-import type { ControlPlane } from "./control-plane.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqChoiceServices } from "./hq-choice.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-import type { OwnHqServices } from "./own-hq.ts";
-import type { PhoneServices } from "./phones.ts";
-import type { QuitServices } from "./quit.ts";
-import type { SetupServices } from "./setup.ts";
-import type { UsageData } from "./usage-data.ts";
+import type { Services } from "./services.ts";
 
 /** Opens the services to the pages. The order of the registrations has no meaning. */
-export function openChannels(deps: {
-  home: DataHome;
-  controlPlane: ControlPlane;
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  account: AccountServices;
-  phones: PhoneServices;
-  watch: HqWatch;
-  setup: SetupServices;
-  ownHq: OwnHqServices;
-  hqChoice: HqChoiceServices;
-  tray: TrayService;
-  quit: QuitServices;
-  usage: UsageData;
-  update: ReadyUpdate;
-  mainWindow: MainWindow;
-  companion: Companion;
-  push: PushToPage;
-  keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
-}): ChannelRegistry {
+export function openChannels(deps: Services): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
   const markSetupCompleted = home.setup.mark;
@@ -112,12 +77,7 @@ export function openChannels(deps: {
     ...watch,
     activeHq: connection.activeHq,
     name: tray.refreshLabel,
-    label: () =>
-      readHqLabel({
-        ...account,
-        ...account.client,
-        readLocalLabel: () => localHqLabel(folder.dir),
-      }),
+    label: () => readHqLabel({ ...localHq, ...account, ...account.client }),
   });
   registerHqChoiceChannels(channels, deps.hqChoice);
   registerSetupIpcHandlers(channels, { ...setup, markCompleted: markSetupCompleted });

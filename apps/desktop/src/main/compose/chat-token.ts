@@ -1,32 +1,19 @@
 import { hqOwner } from "../account/hq-owner.ts";
-import {
-  createChatTokenRotationRetry,
-  localTurnsRunning,
-} from "../hq-lifecycle/chat-token/rotation-retry.ts";
-import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
-import type { AccountServices } from "./account.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-
-export type ChatTokenRepair = ReturnType<typeof createChatTokenRepair>;
+import { createChatTokenRotationRetry } from "../hq-lifecycle/chat-token/rotation-retry.ts";
+import type { Services } from "./services.ts";
 
 /** Keeps the account's copy of the HQ's chat token right, without which no browser can be paired. */
-export function createChatTokenRepair(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  account: AccountServices;
-  watch: HqWatch;
-  recovery: SecretStoreRecovery;
-}) {
+export function createChatTokenRepair(
+  deps: Pick<Services, "home" | "localHq" | "account" | "watch" | "recovery">,
+) {
   const { home, localHq, account } = deps;
-  const { hq, supervisor, webChatToken } = localHq;
+  const { supervisor, webChatToken } = localHq;
   const isDue = () => supervisor.chatTokenRotationDue();
 
   const rotateWhenIdle = createChatTokenRotationRetry({
     isDue,
-    isBusy: () => localTurnsRunning(hq.running),
-    restart: hq.restart,
+    isBusy: localHq.turnsRunning,
+    restart: localHq.hq.restart,
     refresh: deps.watch.refreshChat,
   });
   const getIssuedGateway = async () =>

@@ -3,13 +3,10 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { createAccountTokenBroker } from "../account/account-token-broker.ts";
 import { createControlPlaneClient } from "../account/control-plane-client.ts";
 import { readControlPlaneConfig } from "../account/control-plane-config.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { MainWindow } from "../window/main-window.ts";
-
-export type ControlPlane = ReturnType<typeof connectControlPlane>;
+import type { Services } from "./services.ts";
 
 /** The hosted control plane, called with the account's bearer, which the page lends on demand. */
-export function connectControlPlane(deps: { mainWindow: MainWindow; push: PushToPage }) {
+export function connectControlPlane(deps: Pick<Services, "mainWindow" | "push">) {
   const { baseUrl, clerkPublishableKey } = readControlPlaneConfig(process.env, {
     packaged: app.isPackaged,
   });

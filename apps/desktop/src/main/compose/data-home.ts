@@ -16,8 +16,6 @@ import { bundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
 import { openSecretStore } from "./secret-store.ts";
 
-export type DataHome = Awaited<ReturnType<typeof openDataHome>>;
-
 /** Finds or makes the folders of this run, with its secrets, and starts the log in them. */
 export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
   const hqHome = profileHqHome(process.env, bundleHome);

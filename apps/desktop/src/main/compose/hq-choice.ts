@@ -1,5 +1,4 @@
-import type { GatewayRelayInput, VpsDeployRequest } from "../../shared/hq.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import type { GatewayRelayInput } from "../../shared/hq.ts";
 import { createHqChoice } from "../remote-hq/hq-choice.ts";
 import {
   type RemoteHqDeps,
@@ -10,30 +9,21 @@ import {
 import { checkRemoteHq } from "../remote-hq/remote-check.ts";
 import { defaultSshRunner } from "../remote-hq/vps/ssh.ts";
 import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-
-export type HqChoiceServices = ReturnType<typeof createHqChoiceServices>;
+import type { Services } from "./services.ts";
 
 /** The ways to another HQ: this computer's, one that runs elsewhere, or a new one on a server. */
-export function createHqChoiceServices(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  watch: HqWatch;
-}) {
+export function createHqChoiceServices(
+  deps: Pick<Services, "home" | "localHq" | "connection" | "watch">,
+) {
   const { localHq } = deps;
-  const now = () => new Date().toISOString();
   const choice = createHqChoice({
-    now,
     activeHq: deps.connection.activeHq,
     keychain: localHq.keychain,
     settings: deps.home.settings,
     drainBackgroundTasks: deps.connection.chat.drainBackgroundTasks,
     refresh: deps.watch.refreshSwitchedHq,
   });
-  const remote: RemoteHqDeps = { now, check: checkRemoteHq };
+  const remote: RemoteHqDeps = { check: checkRemoteHq };
   const deployer = createVpsDeployer({
     ...remote,
     runSsh: defaultSshRunner,
@@ -48,15 +38,12 @@ export function createHqChoiceServices(deps: {
     useLocal: () =>
       choice.choose(async () => {
         await localHq.hq.start();
-        return { profile: { mode: "local", updatedAt: now() } };
+        return { profile: { mode: "local", updatedAt: new Date().toISOString() } };
       }),
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>
       saveGatewayRelayConnection(input, { ...remote, choose: choice.choose }),
-    /** Minutes later the user may be busy elsewhere, so the new HQ waits until he wants it. */
-    async deploy(request: VpsDeployRequest) {
-      await deployer.deploy(request);
-    },
+    deploy: deployer.deploy,
     deployment: deployer.status,
     deploymentEnd: deployer.end,
     useDeployed: () =>

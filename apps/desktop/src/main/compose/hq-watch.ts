@@ -1,25 +1,15 @@
 import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus, HqHealth } from "../../shared/hq.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
 import { inBackground } from "../lib/in-background.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { TrayService } from "../tray/tray-service.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-
-export type HqWatch = ReturnType<typeof watchHq>;
+import type { Services } from "./services.ts";
 
 /** Follows the active HQ: what its health means for the pages, the chat, the tray and its process. */
-export function watchHq(deps: {
-  mainWindow: MainWindow;
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  tray: TrayService;
-  push: PushToPage;
-}) {
+export function watchHq(
+  deps: Pick<Services, "mainWindow" | "localHq" | "connection" | "tray" | "push">,
+) {
   const { localHq, tray, push } = deps;
   const { activeHq, runtime } = deps.connection;
   const pushStatus = () => push(bridge.gatewayOnStatus, poller.status);

@@ -15,25 +15,20 @@ import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
 import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
+import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
 import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { ControlPlane } from "./control-plane.ts";
-import type { DataHome } from "./data-home.ts";
-
-export type LocalHqServices = Awaited<ReturnType<typeof superviseLocalHq>>;
+import type { Services } from "./services.ts";
 
 /** The HQ of this computer: its keys, its process, and what brings it back. */
-export async function superviseLocalHq(deps: {
-  home: DataHome;
-  controlPlane: ControlPlane;
-  push: PushToPage;
-  scriptFolder: string;
-  /** The user wants to see what happened. */
-  onNoticeClicked: () => void;
-  recovery: () => SecretStoreRecovery;
-  pollNow: () => Promise<void>;
-}) {
+export async function superviseLocalHq(
+  deps: Pick<Services, "home" | "controlPlane" | "push" | "scriptFolder"> & {
+    /** The user wants to see what happened. */
+    onNoticeClicked: () => void;
+    recovery: () => SecretStoreRecovery;
+    pollNow: () => Promise<void>;
+  },
+) {
   const { controlPlane, push } = deps;
   const { folder, settings } = deps.home;
   const { isPackaged } = app;
@@ -43,11 +38,12 @@ export async function superviseLocalHq(deps: {
   secretStore.onLock(() => push(bridge.onSetupChanged));
   const gate = createStartGate(secretStore, deps.home.olderData);
   const isActive = async () => isLocalHqInUse(await settings.get());
+  const readLocalLabel = () => localHqLabel(folder.dir);
 
   /** Calls the HQ by the name that it has by then. */
   const tell = (title: string, body: (hq: string) => string) =>
     inBackground(
-      localHqLabel(folder.dir).then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
+      readLocalLabel().then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
       "[hq] no notice could be shown:",
     );
   const tellOfUpdate = () =>
@@ -141,11 +137,13 @@ export async function superviseLocalHq(deps: {
     keychain,
     keychainRetry,
     secretStore,
+    readLocalLabel,
     chatTokenNotice,
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
     isHqElsewhere: async () => !(await isActive()),
+    turnsRunning: () => localTurnsRunning(hq.running),
     /** It ended by itself, and is started again after a while or not at all. */
     isLeftAlone: crashRestart.isInCharge,
     givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),

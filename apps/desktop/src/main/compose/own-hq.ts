@@ -4,19 +4,9 @@ import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
 import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
-import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
 import { NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { AccountServices } from "./account.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqChoiceServices } from "./hq-choice.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-import type { QuitServices } from "./quit.ts";
-import type { SetupServices } from "./setup.ts";
+import type { Services } from "./services.ts";
 import { startAnew } from "./updater.ts";
-import type { UsageData } from "./usage-data.ts";
 
 const REMOTE_HQ_IS_LEFT =
   "orvanta also disconnects from the remote HQ that you use now. To connect again, you need its address and tokens, or you deploy it again.";
@@ -29,26 +19,16 @@ const NEW_HQ_DIALOG = {
   message: "Set up a new HQ?",
 } as const satisfies MessageBoxOptions;
 
-export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
-
 /** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
-export function createOwnHqServices(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  account: AccountServices;
-  setup: SetupServices;
-  watch: HqWatch;
-  quit: QuitServices;
-  hqChoice: HqChoiceServices;
-  usage: UsageData;
-  mainWindow: MainWindow;
-  push: PushToPage;
-}) {
+export function createOwnHqServices(
+  deps: Pick<
+    Services,
+    "home" | "localHq" | "account" | "setup" | "watch" | "quit" | "hqChoice" | "mainWindow" | "push"
+  >,
+) {
   const { localHq, account } = deps;
   const { flow } = deps.quit;
   const { folder } = deps.home;
-  const { supervisor, keychain } = localHq;
-  const readLocalLabel = () => localHqLabel(folder.dir);
 
   const startOver = (giveUpOldHq?: () => Promise<void>) =>
     switchToNewHq(
@@ -74,19 +54,13 @@ export function createOwnHqServices(deps: {
     ].filter((loss) => loss !== false);
 
   return {
-    readLocalLabel,
     createHq: createHqCreation({
-      folderId: folder.hqId,
+      ...account,
       hq: localHq.hq,
-      keychain,
       isRegistered: deps.setup.isRegistered,
-      getUnissuedHqId: account.getUnissuedHqId,
-      readLocalLabel,
+      readLocalLabel: localHq.readLocalLabel,
       getAccountToken: account.getToken,
       listAccountHqs: account.hqs.list,
-      controlPlane: account.client,
-      registerWebChatToken: localHq.webChatToken.register,
-      onRegistered: () => deps.usage.track("gateway_paired"),
       refreshChat: deps.watch.refreshChat,
       push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
     }),
@@ -98,10 +72,8 @@ export function createOwnHqServices(deps: {
     // Several buttons lead here, and the question takes a moment to come.
     resetHq: singleFlight(() =>
       resetHq({
+        ...localHq,
         folder,
-        gate: localHq.gate,
-        supervisor,
-        keychain,
         getAccountToken: account.getToken,
         controlPlane: account.client,
         async ask(question) {

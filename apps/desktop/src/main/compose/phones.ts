@@ -2,23 +2,13 @@ import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { AccountServices } from "./account.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-
-export type PhoneServices = ReturnType<typeof createPhoneServices>;
+import type { Services } from "./services.ts";
 
 /** The two ways in for a phone: as a trusted one of the account, or paired with this HQ. */
-export function createPhoneServices(deps: {
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  account: AccountServices;
-  mainWindow: MainWindow;
-  push: PushToPage;
-}) {
+export function createPhoneServices(
+  deps: Pick<Services, "localHq" | "connection" | "account" | "mainWindow" | "push">,
+) {
   const { localHq, account } = deps;
   const offers = createPhoneOffers({
     hq: deps.connection.activeHq.client,

@@ -2,42 +2,35 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { app, autoUpdater, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
 import { createQuitFlow, NEW_HQ_IS_LOST, TYPED_IS_LOST } from "../quit/quit-flow.ts";
 import { stopHqForQuit } from "../quit/stop-hq.ts";
-import type { TrayService } from "../tray/tray-service.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqChoiceServices } from "./hq-choice.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
+import type { Services } from "./services.ts";
 import { relaunch } from "./updater.ts";
-import type { UsageData } from "./usage-data.ts";
 
 /** How long a quit that something else announced may take to begin. */
 const ANNOUNCED_QUIT_MS = 10_000;
 
-export type QuitServices = ReturnType<typeof createQuitServices>;
-
 /** What closing the window and quitting mean, and the order in which a quit happens. */
-export function createQuitServices(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  tray: TrayService;
-  mainWindow: MainWindow;
-  usage: UsageData;
-  push: PushToPage;
-  connection: HqConnection;
-  watch: HqWatch;
-  hqChoice: HqChoiceServices;
-}) {
+export function createQuitServices(
+  deps: Pick<
+    Services,
+    | "home"
+    | "localHq"
+    | "tray"
+    | "mainWindow"
+    | "usage"
+    | "push"
+    | "connection"
+    | "watch"
+    | "hqChoice"
+  >,
+) {
   const { home, localHq, tray, watch, mainWindow, push } = deps;
 
   /** Ends the work of the main process; the HQ lives on. */
   const cleanUp = async () => {
-    localHq.gate.beginShutdown();
+    localHq.gate.shuttingDown = true;
     watch.stop();
     await deps.connection.close();
   };

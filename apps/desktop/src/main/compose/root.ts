@@ -1,10 +1,7 @@
 import { app } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { Companion } from "../window/companion-window.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
-import type { MainWindow } from "../window/main-window.ts";
 import { createAccountServices } from "./account.ts";
 import { startInBackground } from "./background-start.ts";
 import { openChannels } from "./channels.ts";
@@ -17,6 +14,7 @@ import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
 import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
+import type { Services } from "./services.ts";
 import { createSetupServices } from "./setup.ts";
 import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
@@ -27,14 +25,11 @@ import { collectUsageData } from "./usage-data.ts";
  * Builds every lasting service of the main process, in the order in which they need one another.
  * What reaches forward is a function that is called later.
  */
-export async function registerIpcHandlers(deps: {
-  mainWindow: MainWindow;
-  companion: Companion;
-  push: PushToPage;
-  scriptFolder: string;
-  secretStoreRequest: SecretStoreRequest;
-  keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
-}): Promise<DesktopServices> {
+export async function registerIpcHandlers(
+  deps: Pick<Services, "mainWindow" | "companion" | "push" | "scriptFolder" | "keychainOpened"> & {
+    secretStoreRequest: SecretStoreRequest;
+  },
+): Promise<DesktopServices> {
   const { secretStoreRequest, ...given } = deps;
   const { mainWindow, push } = given;
 

@@ -1,31 +1,20 @@
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
-import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { HqUpdateFailedError } from "../hq-lifecycle/supervisor/operation.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
-import type { TrayService } from "../tray/tray-service.ts";
-import type { AccountServices } from "./account.ts";
-import type { DataHome } from "./data-home.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-
-export type SetupServices = ReturnType<typeof createSetupServices>;
+import type { Services } from "./services.ts";
 
 /** The first run: what is done of it, and what the main window shows first. */
-export function createSetupServices(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  account: AccountServices;
-  watch: HqWatch;
-  recovery: SecretStoreRecovery;
-  tray: TrayService;
-}) {
+export function createSetupServices(
+  deps: Pick<
+    Services,
+    "home" | "localHq" | "connection" | "account" | "watch" | "recovery" | "tray"
+  >,
+) {
   const { home, localHq, account, recovery } = deps;
   const { mode, keychainItemProbe } = home.secrets;
   const { activeHq } = deps.connection;

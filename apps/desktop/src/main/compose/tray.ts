@@ -2,28 +2,22 @@ import { join } from "node:path";
 import { app, clipboard } from "electron";
 import { countPhones } from "../account/paired-devices.ts";
 import { notify } from "../desktop/notify.ts";
-import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { QuitFlow } from "../quit/quit-flow.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { hasStatusArea } from "../tray/status-area.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import type { AccountServices } from "./account.ts";
-import type { DataHome } from "./data-home.ts";
-import type { LocalHqServices } from "./local-hq.ts";
+import type { Services } from "./services.ts";
 
 /** The icon that keeps the application at hand while its window is closed. */
-export function createDesktopTray(deps: {
-  home: DataHome;
-  localHq: LocalHqServices;
-  connection: HqConnection;
-  account: AccountServices;
-  scriptFolder: string;
-  mainWindow: MainWindow;
-  quitFlow: () => QuitFlow;
-}): TrayService & { open(): void } {
+export function createDesktopTray(
+  deps: Pick<
+    Services,
+    "home" | "localHq" | "connection" | "account" | "scriptFolder" | "mainWindow"
+  > & {
+    quitFlow: () => QuitFlow;
+  },
+): TrayService & { open(): void } {
   const { home, localHq, connection, account } = deps;
   const iconFolder = app.isPackaged
     ? join(process.resourcesPath, "tray")
@@ -45,7 +39,7 @@ export function createDesktopTray(deps: {
       }),
     async hqName() {
       const { mode, name } = await connection.activeHq.profile();
-      return mode === "local" ? localHqLabel(home.folder.dir) : name || "Existing HQ";
+      return mode === "local" ? localHq.readLocalLabel() : name || "Existing HQ";
     },
     isHqElsewhere: localHq.isHqElsewhere,
     async countAgents() {

@@ -1,33 +1,23 @@
 import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { localTurnsRunning } from "../hq-lifecycle/chat-token/rotation-retry.ts";
 import { inBackground } from "../lib/in-background.ts";
-import type { PushToPage } from "../lib/push-to-page.ts";
-import type { TrayService } from "../tray/tray-service.ts";
 import { type Activity, installUpdateWhenIdle } from "../update/idle-install.ts";
 import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";
-import type { MainWindow } from "../window/main-window.ts";
 import { buildChannel } from "./bundle.ts";
-import type { HqWatch } from "./hq-watch.ts";
-import type { LocalHqServices } from "./local-hq.ts";
-import type { QuitServices } from "./quit.ts";
+import type { Services } from "./services.ts";
 
 /** Offers a downloaded update in the page and the tray, and installs it at a quiet moment. */
-export function offerUpdates(deps: {
-  localHq: LocalHqServices;
-  tray: TrayService;
-  quit: QuitServices;
-  watch: HqWatch;
-  mainWindow: MainWindow;
-  push: PushToPage;
-  callsRunning: () => boolean;
-}): ReadyUpdate {
-  const { hq, supervisor, tellOfUpdate } = deps.localHq;
+export function offerUpdates(
+  deps: Pick<Services, "localHq" | "tray" | "quit" | "watch" | "mainWindow" | "push"> & {
+    callsRunning: () => boolean;
+  },
+): ReadyUpdate {
+  const { hq, supervisor, tellOfUpdate, turnsRunning } = deps.localHq;
   const activity: Activity = {
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
     isBusy: () => deps.callsRunning() || deps.quit.losses() !== "",
-    turnsRunning: () => localTurnsRunning(hq.running),
+    turnsRunning,
   };
   const update = createReadyUpdate({
     ...activity,

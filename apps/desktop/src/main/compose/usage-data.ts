@@ -13,13 +13,11 @@ import { desktopLocationRoots, type LocationRoots } from "../analytics/scrub/loc
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import { hqAnalyticsChannel } from "../launch/environment-defaults.ts";
 import { inBackground } from "../lib/in-background.ts";
-import type { ControlPlane } from "./control-plane.ts";
 import { devServerUrl } from "./pages.ts";
-
-export type UsageData = ReturnType<typeof collectUsageData>;
+import type { Services } from "./services.ts";
 
 /** The events and error reports that go to the control plane, as far as the account allows it. */
-export function collectUsageData({ client, token, baseUrl }: ControlPlane) {
+export function collectUsageData({ client, token, baseUrl }: Services["controlPlane"]) {
   const analytics = createDesktopAnalytics({
     client,
     isSignedIn: async () => (await token.getToken()) !== null,

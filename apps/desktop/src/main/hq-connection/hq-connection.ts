@@ -5,7 +5,7 @@ import {
   createActiveHq,
   type LocalHq,
 } from "./active-hq/active-hq.ts";
-import type { RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
+import { chatConnection, type RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
 import { type ChatRuntime, createChatRuntime } from "./chat/chat-runtime.ts";
 import { type ChatService, createChatService } from "./chat/chat-service.ts";
 import { readCoarseLocation } from "./chat/coarse-location.ts";
@@ -47,7 +47,10 @@ export function createHqConnection(deps: {
   const cacheOf = caches.of;
   const runtime = createChatRuntime({ activeHq, settings, conversations, chat, cacheOf, push });
   const browserView = createBrowserViewClient({
-    connection: runtime.liveViewConnection,
+    async liveViewConnection() {
+      const endpoint = await activeHq.endpoint();
+      return endpoint && chatConnection(endpoint);
+    },
     findConversation: conversations.find,
     push,
   });

@@ -5,9 +5,8 @@ export interface StartGate {
   /** Why no HQ can start at all, if that is so. */
   readonly blocked: string | null;
   resetting: boolean;
-  readonly shuttingDown: boolean;
-  /** For good. */
-  beginShutdown(): void;
+  /** Once true, for good. */
+  shuttingDown: boolean;
   /** Fails with the first reason against a start. */
   assertHqMayStart(): void;
 }
@@ -16,21 +15,15 @@ export function createStartGate(
   secretStore: Pick<SecretStoreLock, "reason">,
   olderData: { readonly blocked: string | null } = { blocked: null },
 ): StartGate {
-  let shuttingDown = false;
   const gate: StartGate = {
     get blocked() {
       return olderData.blocked;
     },
     resetting: false,
-    get shuttingDown() {
-      return shuttingDown;
-    },
-    beginShutdown() {
-      shuttingDown = true;
-    },
+    shuttingDown: false,
     assertHqMayStart() {
       if (gate.blocked !== null) throw new Error(gate.blocked);
-      if (shuttingDown) throw new Error("orvanta is quitting. The HQ does not start again.");
+      if (gate.shuttingDown) throw new Error("orvanta is quitting. The HQ does not start again.");
       if (gate.resetting) {
         throw new Error(
           "orvanta is resetting this HQ. The HQ does not start until the reset ends.",

@@ -4,7 +4,7 @@ import {
   readConnectedAccounts,
   sendConnectedAccountCommand,
 } from "../hq-connection/management/connected-accounts.ts";
-import type { ManagementAccess } from "../hq-connection/management/hq-headers.ts";
+import type { ManagementAccess } from "../hq-connection/management/hq-fetch.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** The user's accounts at outside services. What the HQ refuses is an answer, not a failure. */

@@ -10,14 +10,7 @@ export function claimSingleInstance(app: App, focus: () => void): (() => void) |
     app.quit();
     return undefined;
   }
-  let opened = false;
-  let focusWhenOpened = false;
-  app.on("second-instance", () => {
-    if (opened) focus();
-    else focusWhenOpened = true;
-  });
-  return () => {
-    opened = true;
-    if (focusWhenOpened) focus();
-  };
+  const opened = Promise.withResolvers<void>();
+  app.on("second-instance", () => void opened.promise.then(focus));
+  return opened.resolve;
 }

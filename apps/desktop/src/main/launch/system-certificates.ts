@@ -1,5 +1,3 @@
-import tls from "node:tls";
-
 /**
  * Adds the certificate authorities that the system trusts (a company's proxy, for instance). Linux
  * keeps the built-in list.
@@ -7,6 +5,8 @@ import tls from "node:tls";
 export function trustSystemCertificates(): void {
   const { platform } = process;
   if (platform !== "darwin" && platform !== "win32") return;
+  // No start on Linux waits until it is loaded.
+  const tls = process.getBuiltinModule("node:tls");
   try {
     tls.setDefaultCACertificates([
       ...tls.getCACertificates("bundled"),

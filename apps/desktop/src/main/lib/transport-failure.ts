@@ -14,6 +14,18 @@ export class HqAnswerLostError extends Error {
   override readonly name = "HqAnswerLostError";
 }
 
+/** An HQ answered, or something in its place, and it wasn't a success. */
+export class HqRefusedError extends Error {
+  readonly status: number;
+  readonly body: string;
+
+  constructor(message: string, status: number, body: string) {
+    super(message.trimEnd());
+    this.status = status;
+    this.body = body;
+  }
+}
+
 /** An HQ did what was asked, and told it in a way that can't be read here. */
 export class OddAnswerError extends Error {
   override readonly name = "OddAnswerError";

@@ -1,4 +1,5 @@
-import { quietDelay } from "../lib/timers.ts";
+import { singleFlight } from "../../shared/single-flight.ts";
+import { bounded } from "../lib/bounded.ts";
 
 const CLOSE_ACK_TIMEOUT_MS = 1000;
 
@@ -13,23 +14,15 @@ export interface CloseAsk {
  * a page to ask.
  */
 export function createCloseAsk(send: (until: number) => boolean): CloseAsk {
-  let pending: { readonly answer: Promise<boolean>; readonly ack: () => void } | undefined;
+  let answer = (_takesOver: boolean) => {};
 
   return {
-    ask() {
-      if (pending) return pending.answer;
-      const { promise: acked, resolve } = Promise.withResolvers<true>();
-      const silence = quietDelay(CLOSE_ACK_TIMEOUT_MS).then(() => false);
-      const answer = (
-        send(Date.now() + CLOSE_ACK_TIMEOUT_MS)
-          ? Promise.race([acked, silence])
-          : Promise.resolve(false)
-      ).finally(() => {
-        pending = undefined;
-      });
-      pending = { answer, ack: () => resolve(true) };
-      return answer;
-    },
-    ack: () => pending?.ack(),
+    ask: singleFlight(() => {
+      const asked = Promise.withResolvers<boolean>();
+      answer = asked.resolve;
+      if (!send(Date.now() + CLOSE_ACK_TIMEOUT_MS)) answer(false);
+      return bounded(() => asked.promise, false, CLOSE_ACK_TIMEOUT_MS);
+    }),
+    ack: () => answer(true),
   };
 }

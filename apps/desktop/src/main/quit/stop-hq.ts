@@ -1,4 +1,4 @@
-import { quietDelay } from "../lib/timers.ts";
+import { bounded, within } from "../lib/bounded.ts";
 
 const QUIT_CLEANUP_TIMEOUT_MS = 2000;
 const QUIT_STOP_TIMEOUT_MS = 20_000;
@@ -11,11 +11,6 @@ export async function stopHqForQuit(deps: {
   const cleanUp = deps.cleanUp().catch((error: unknown) => {
     console.error("[quit] clean-up failed:", error);
   });
-  await Promise.race([cleanUp, quietDelay(QUIT_CLEANUP_TIMEOUT_MS)]);
-  await Promise.race([
-    deps.stop(),
-    quietDelay(QUIT_STOP_TIMEOUT_MS).then(() => {
-      throw new Error("The HQ did not stop in time");
-    }),
-  ]);
+  await bounded(() => cleanUp, undefined, QUIT_CLEANUP_TIMEOUT_MS);
+  await within(deps.stop(), QUIT_STOP_TIMEOUT_MS, "The HQ did not stop in time");
 }

@@ -1,5 +1,4 @@
 import { expect, test, vi } from "vitest";
-import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createActiveHq, type LocalHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import { memorySettings } from "../hq-connection/testing/development-hq.ts";
@@ -30,14 +29,12 @@ function withOldHq() {
   const activeHq = createActiveHq({ local, settings, remoteSecrets });
   const refresh = vi.fn(async () => {});
   const drainBackgroundTasks = vi.fn(async () => {});
-  const now = () => "now";
   const connectionStatus = async () => ({
     profile: await activeHq.profile(),
     hasRemoteSecrets: true,
     health: "unknown" as const,
   });
   const choice = createHqChoice({
-    now,
     activeHq: { change: activeHq.change, connectionStatus },
     keychain,
     settings,
@@ -54,7 +51,7 @@ function withOldHq() {
     refresh,
     chooseNew: () => choice.choose(async () => hqAt("new")),
     async pair() {
-      const endpoint = await activeHq.remoteEndpoint();
+      const endpoint = await activeHq.endpoint();
       return `${endpoint?.managementToken} to ${endpoint?.managementBaseUrl}`;
     },
   };
@@ -106,8 +103,10 @@ test("the old HQ stays until it has heard what was sent to it", async () => {
 test("a new HQ on this computer is the one in use, and is set up under an id of its own", async () => {
   const { chooseNewFolder, settings } = withOldHq();
   await chooseNewFolder("0123");
-  const gatewayConnection: GatewayConnectionProfile = { mode: "local", updatedAt: "now" };
-  expect(await settings.get()).toEqual({ activeHqId: "0123", gatewayConnection });
+  expect(await settings.get()).toEqual({
+    activeHqId: "0123",
+    gatewayConnection: { mode: "local", updatedAt: expect.any(String) },
+  });
 });
 
 test("a read that a switch overtakes, or that begins within it, gets the new HQ as a whole", async () => {

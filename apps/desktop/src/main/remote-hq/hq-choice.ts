@@ -28,7 +28,6 @@ export interface HqChoice {
 const NO_SECRETS = { managementToken: "", chatToken: "" };
 
 export function createHqChoice(deps: {
-  now: () => string;
   activeHq: Pick<ActiveHq, "change" | "connectionStatus">;
   keychain: Pick<KeychainStore, "getRemoteGatewaySecrets" | "setRemoteGatewaySecrets">;
   settings: ConnectionSettings;
@@ -110,7 +109,7 @@ export function createHqChoice(deps: {
         // An older version's name for the HQ that is left: the account would refuse the new one under it.
         hqId: undefined,
         setupCompletedAt: undefined,
-        gatewayConnection: { mode: "local", updatedAt: deps.now() },
+        gatewayConnection: { mode: "local", updatedAt: new Date().toISOString() },
       };
       return activeHq.change(() => settings.set(patch));
     },

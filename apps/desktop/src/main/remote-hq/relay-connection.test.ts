@@ -19,12 +19,12 @@ const input: GatewayRelayInput = {
 test("typed details are trimmed, and the chat's address follows from the other", () => {
   const typed = { managementBaseUrl: " https://hq.example:8443/base// ", chatToken: " c " };
   const blank = { name: " ", chatBaseUrl: " ", relayCredential: " " };
-  expect(normalizeGatewayRelayInput({ ...input, ...typed, ...blank }, "now")).toStrictEqual({
+  expect(normalizeGatewayRelayInput({ ...input, ...typed, ...blank })).toStrictEqual({
     profile: {
       mode: "relay",
       managementBaseUrl: "https://hq.example:8443/base",
       chatBaseUrl: "wss://hq.example:8443",
-      updatedAt: "now",
+      updatedAt: expect.any(String),
     },
     secrets: { managementToken: "new-management", chatToken: "c" },
   });
@@ -41,7 +41,7 @@ test.each<[Partial<GatewayRelayInput>, string]>([
   [{ chatBaseUrl: "ws+unix:/run/socket" }, "Chat URL is invalid"],
   [{ chatBaseUrl: "wss://hq.example#top" }, "Chat URL is invalid"],
 ])("%j is refused", (change, message) => {
-  expect(() => normalizeGatewayRelayInput({ ...input, ...change }, "now")).toThrow(message);
+  expect(() => normalizeGatewayRelayInput({ ...input, ...change })).toThrow(message);
 });
 
 test("an HQ behind a relay passes only with both addresses, both tokens and the credential", async () => {
@@ -63,7 +63,7 @@ test("an HQ behind a relay passes only with both addresses, both tokens and the 
   };
   const chosen = vi.fn();
   const choose: HqChoice["choose"] = async (getReady) => chosen(await getReady());
-  const deps = { now: () => "now", check: checkRemoteHq, choose };
+  const deps = { check: checkRemoteHq, choose };
 
   const message = "Could not reach that HQ. Check the URL and tokens, then try again.";
   for (const wrong of [

@@ -12,7 +12,6 @@ import type { HqChoice } from "./hq-choice.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "./relay-input.ts";
 
 export interface RemoteHqDeps {
-  now(): string;
   check(hq: RemoteHq): Promise<VerifiedHq>;
 }
 
@@ -22,7 +21,7 @@ export async function testGatewayRelayConnection(
   deps: RemoteHqDeps,
 ): Promise<GatewayRelayTest> {
   try {
-    const hq = normalizeGatewayRelayInput(input, deps.now());
+    const hq = normalizeGatewayRelayInput(input);
     await deps.check(hq).catch(failWithCheckSentence);
     return { ok: true, status: { profile: hq.profile, hasRemoteSecrets: true, health: "healthy" } };
   } catch (error) {
@@ -35,7 +34,7 @@ export const saveGatewayRelayConnection = (
   input: GatewayRelayInput,
   deps: RemoteHqDeps & Pick<HqChoice, "choose">,
 ): Promise<GatewayConnectionStatus | null> =>
-  deps.choose(async () => verifiedHq(normalizeGatewayRelayInput(input, deps.now()), deps));
+  deps.choose(async () => verifiedHq(normalizeGatewayRelayInput(input), deps));
 
 /** The same HQ with what it says of itself; fails with the sentence to show. */
 export async function verifiedHq(

@@ -21,7 +21,7 @@ const HTTP_OR_WS = [...HTTP, "ws:", "wss:"];
 const DNS_LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 
 /** What the user typed, checked and trimmed; fails with the sentence to show. */
-export function normalizeGatewayRelayInput(input: GatewayRelayInput, now: string): RemoteHq {
+export function normalizeGatewayRelayInput(input: GatewayRelayInput): RemoteHq {
   const managementBaseUrl = required(
     "Management URL",
     withoutSlashes(input.managementBaseUrl.trim()),
@@ -42,7 +42,7 @@ export function normalizeGatewayRelayInput(input: GatewayRelayInput, now: string
       ...(name && { name }),
       managementBaseUrl,
       chatBaseUrl,
-      updatedAt: now,
+      updatedAt: new Date().toISOString(),
     },
     secrets: { managementToken, chatToken, ...(relayCredential && { relayCredential }) },
   };

@@ -1,5 +1,4 @@
 import { closeError } from "../../shared/wire/chat-errors.ts";
-import { clientHello } from "../../shared/wire/client-frames.ts";
 import { checkRemoteGateway } from "../hq-connection/active-hq/active-hq.ts";
 import { chatConnection, remoteEndpoint } from "../hq-connection/active-hq/endpoint.ts";
 import type { VerifiedHq } from "../hq-connection/active-hq/hq-check.ts";
@@ -24,7 +23,6 @@ export async function checkRemoteHq({ profile, secrets }: RemoteHq): Promise<Ver
 async function greet(connection: GatewayChatConnection): Promise<void> {
   const socket = defaultSocketFactory(connection);
   const firstMessage = new Promise<string>((resolve, reject) => {
-    socket.on("open", () => socket.send(JSON.stringify(clientHello(connection.capabilities))));
     socket.on("message", (data) => resolve(String(data)));
     socket.on("close", (code, reason) =>
       reject(closeError(code, String(reason)) ?? new Error(`The chat socket closed (${code})`)),

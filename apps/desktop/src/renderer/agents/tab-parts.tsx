@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { FailureNotice } from "../ui/failure-notice.tsx";
+import { InSight } from "../ui/in-sight.tsx";
 import { ReadFailure } from "../ui/read-state.tsx";
 import { SectionHeading } from "../ui/section-heading.tsx";
 
@@ -16,17 +17,16 @@ export function TabHeading(props: { title: string; count?: number | false; child
   );
 }
 
-/** It stays in sight: what failed may lie far down a long list. */
 export function TabError(props: { error: string | null; canRetry: boolean; onRetry: () => void }) {
   const { error, canRetry, onRetry } = props;
   if (error === null) return null;
   return (
-    <div className="wrap-anywhere sticky top-2 z-10 max-h-[33vh] overflow-y-auto rounded-control bg-canvas">
+    <InSight>
       {canRetry ? (
         <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
       ) : (
         <FailureNotice>{error}</FailureNotice>
       )}
-    </div>
+    </InSight>
   );
 }

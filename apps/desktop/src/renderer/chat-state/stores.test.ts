@@ -219,3 +219,17 @@ it("read a goal and a thread once more that changed during their first read", as
   await expect.poll(() => goals().snapshots.c1?.cursor).toBe(2);
   expect(threadGet).toHaveBeenCalledTimes(2);
 });
+
+it("show what was read of a goal, although it has changed once more meanwhile", async () => {
+  const snapshot = (cursor: number) => Promise.resolve({ cursor, agentId: "a1", goal: null });
+  const goalGet = vi
+    .fn(() => new Promise<GoalSnapshot>(() => {}))
+    .mockReturnValueOnce(snapshot(1))
+    .mockReturnValueOnce(snapshot(2));
+  installFakeBridge({ goalGet });
+  const { getState } = createGoalStore();
+  await getState().load("c1");
+  getState().refreshForConversation("c1");
+  getState().refreshForConversation("c1");
+  await expect.poll(() => getState().snapshots.c1?.cursor).toBe(2);
+});

@@ -1,8 +1,8 @@
 import { useCallback, useMemo, useState } from "react";
 import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
+import { messagesInOrder } from "../chat-state/projection/messages.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
-import { messagesInOrder } from "../chat-state/selected-messages.ts";
 import { tellIfLeft } from "../chat-state/tell-if-left.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError } from "../lib/ipc-error.ts";

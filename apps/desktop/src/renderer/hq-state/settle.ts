@@ -45,11 +45,12 @@ export const settleBySending = <Answer>(send: () => Promise<Answer>): Promise<An
 export async function removeUnlessGone(
   send: () => Promise<unknown>,
   isGone: () => Promise<boolean>,
-): Promise<void> {
+): Promise<unknown> {
   try {
-    await send();
+    return await send();
   } catch (failure) {
     if (isAnswerLost(failure) || !(await isGone().catch(() => false))) throw failure;
+    return true;
   }
 }
 

@@ -71,6 +71,12 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       set(({ errors }) => ({ errors: { ...errors, [agentId]: error } })),
   });
 
+  /** What was read before a change would show the page as it was. */
+  const refreshAfterChange = (agentId: string) => {
+    reads.supersede(agentId);
+    return reads.refresh(agentId);
+  };
+
   /** The page shows a change only as the HQ tells it, so every success is followed by a read. */
   async function run(
     agentId: string,
@@ -82,7 +88,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
     const showDone = async () => {
       // A raised limit or a resumed routine needs the user no longer.
       useNeedsYouStore.getState().load();
-      await get().refresh(agentId);
+      await refreshAfterChange(agentId);
       end();
     };
     set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
@@ -93,7 +99,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       if (error instanceof OutcomeUnknownError) error.outcome.then(showDone, end);
       else end();
       // The routine may be gone.
-      get().refresh(agentId);
+      refreshAfterChange(agentId);
       throw error;
     }
   }

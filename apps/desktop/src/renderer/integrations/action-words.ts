@@ -65,10 +65,6 @@ export function timeLeft(ms: number, spoken: boolean): string {
   return `${plural(minutes, "minute")} left`;
 }
 
-/** Just after the words for this time have become untrue. */
-export const msToNextWords = (msLeft: number): number =>
-  (msLeft >= MINUTE ? (msLeft % MINUTE) + 1 : msLeft) + 20;
-
 /** Names the account unless the title does. */
 export function accountLine(account: ConnectedAccount | undefined, title: string): string | null {
   if (!account) return null;

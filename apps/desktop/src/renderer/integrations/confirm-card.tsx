@@ -1,8 +1,9 @@
 import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-react";
-import { type ReactNode, type Ref, useEffect, useId, useReducer, useRef, useState } from "react";
+import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
+import { useNow } from "../lib/use-now.ts";
 import { cx } from "../ui/cx.ts";
 import { SectionHeading } from "../ui/section-heading.tsx";
 import { Spinner } from "../ui/spinner.tsx";
@@ -11,7 +12,6 @@ import {
   type ActionCard,
   accountLine,
   actionCard,
-  msToNextWords,
   type OutcomeTone,
   timeLeft,
 } from "./action-words.ts";
@@ -93,16 +93,10 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 function useActionCard(action: HeldAction, accountLabel: string | undefined): ActionCard {
   const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
   const isAnswering = useConnectedAccountsStore(({ answering }) => action.id in answering);
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const card = actionCard(action, accountLabel, Date.now() + serverOffset);
-  const msLeft = card.asking ? card.msLeft : null;
-  useEffect(() => {
-    if (msLeft === null) return;
-    const timer = setTimeout(redraw, msToNextWords(msLeft));
-    return () => clearTimeout(timer);
-  }, [msLeft]);
+  const isPending = action.status === "pending";
+  const card = actionCard(action, accountLabel, useNow(isPending) + serverOffset);
   // The answer may have been in time: only the HQ knows what becomes of the action.
-  return isAnswering && action.status === "pending" ? { asking: true, msLeft: msLeft ?? 0 } : card;
+  return isPending && isAnswering && !card.asking ? { asking: true, msLeft: 0 } : card;
 }
 
 function TimeLeft({ ms }: { ms: number }) {

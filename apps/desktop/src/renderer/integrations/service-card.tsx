@@ -32,9 +32,6 @@ const CAPABILITY_ICON = new Map<string, LucideIcon>([
   ["calendar", Calendar],
 ]);
 
-/** Of what agents sent and deleted, beside all that still asks. */
-const NEWEST_SHOWN = 3;
-
 const LIST = "flex flex-col divide-y divide-line border-line border-t *:py-3 *:last:pb-0";
 
 /** One outside service with the user's accounts there. */
@@ -149,33 +146,33 @@ function HeldActions({
   accounts: readonly ConnectedAccount[];
 }) {
   const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
-  const [showsAll, setShowsAll] = useState(false);
+  /** How many are shown, beside all that still ask: the years may bring thousands. */
+  const [newest, setNewest] = useState(3);
   const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions)
     ?.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
     .sort((a, b) => compareText(b.createdAt, a.createdAt));
   if (!actions?.length) return null;
   const now = Date.now() + serverOffset;
-  const first = actions.filter(
-    (action, index) => index < NEWEST_SHOWN || actionCard(action, undefined, now).asking,
+  const shown = actions.filter(
+    (action, index) => index < newest || actionCard(action, undefined, now).asking,
   );
   return (
     <>
       <ul aria-label={`${title} sends and deletes`} className={LIST}>
-        {(showsAll ? actions : first).map((action) => (
+        {shown.map((action) => (
           <li key={action.id}>
             <ConfirmCard action={action} place="account" />
           </li>
         ))}
       </ul>
-      {first.length < actions.length && (
+      {shown.length < actions.length && (
         <Button
           look="quiet"
           size="small"
           className="-ml-2 self-start"
-          aria-expanded={showsAll}
-          onClick={() => setShowsAll(!showsAll)}
+          onClick={() => setNewest(newest * 10)}
         >
-          {showsAll ? "Show fewer" : `Show all (${actions.length})`}
+          Show older
         </Button>
       )}
     </>

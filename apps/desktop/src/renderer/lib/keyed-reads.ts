@@ -1,3 +1,4 @@
+import { createLatestByName } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "./ipc-error.ts";
 
 export interface KeyedReads {
@@ -25,49 +26,41 @@ export function createKeyedReads<Answer>({
   take(key: string, answer: Answer): void;
   setError(key: string, error: string | null): void;
 }): KeyedReads {
-  const generations = new Map<string, number>();
-  const running = new Map<string, { readonly generation: number; readonly done: Promise<void> }>();
+  const latestOf = createLatestByName();
+  const running = new Map<string, Promise<void>>();
   const failed = new Set<string>();
-  const generationOf = (key: string) => generations.get(key) ?? 0;
 
-  async function readAndTake(key: string, generation: number): Promise<void> {
-    const isCurrent = () => generationOf(key) === generation;
-    try {
-      const answer = await read(key);
-      if (!isCurrent()) return;
-      take(key, answer);
-      if (failed.delete(key)) setError(key, null);
-    } catch (error) {
-      if (!isCurrent()) return;
-      failed.add(key);
-      setError(key, ipcErrorMessage(error));
-    }
-  }
-
-  function load(key: string): Promise<void> {
-    const generation = generationOf(key);
-    const current = running.get(key);
-    if (current?.generation === generation) return current.done;
-    const done = readAndTake(key, generation).finally(() => {
-      if (running.get(key)?.done === done) running.delete(key);
-    });
-    running.set(key, { generation, done });
+  function refresh(key: string): Promise<void> {
+    const reading = latestOf(key).begin();
+    const done = read(key)
+      .then(
+        (answer) => {
+          if (!reading.isNews()) return;
+          take(key, answer);
+          if (failed.delete(key)) setError(key, null);
+        },
+        (error) => {
+          // The next read, which is under way, may tell more.
+          if (!reading.isLast() || !reading.isNews()) return;
+          failed.add(key);
+          setError(key, ipcErrorMessage(error));
+        },
+      )
+      .finally(() => {
+        if (running.get(key) === done) running.delete(key);
+      });
+    running.set(key, done);
     return done;
   }
 
-  const supersede = (key: string) => void generations.set(key, generationOf(key) + 1);
-
-  function refresh(key: string): Promise<void> {
-    supersede(key);
-    return load(key);
-  }
+  const load = (key: string) => running.get(key) ?? refresh(key);
 
   return {
     failed,
     load,
     refresh,
     repeatRunning(isMeant) {
-      for (const [key, { done }] of running) {
+      for (const [key, done] of running) {
         if (isMeant(key)) void done.then(() => refresh(key));
       }
     },
@@ -75,6 +68,9 @@ export function createKeyedReads<Answer>({
       setError(key, null);
       return load(key);
     },
-    supersede,
+    supersede(key) {
+      latestOf(key).outdate();
+      running.delete(key);
+    },
   };
 }

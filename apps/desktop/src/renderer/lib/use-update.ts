@@ -7,6 +7,13 @@ export interface Update {
   readonly ready: boolean;
 }
 
+/** The main process asks first, and says what fails. */
+export function restartToUpdate(): void {
+  api()
+    .updateRestart()
+    .catch((failure) => console.error("Could not restart to update:", failure));
+}
+
 /** A downloaded update stays on offer, whatever a later search for updates says. */
 export function useUpdate(): Update | null {
   const [update, setUpdate] = useState<Update | null>(null);

@@ -26,8 +26,7 @@ interface ProviderConnectPanelProps {
   readonly methods?: "all" | "key" | "oauth";
   /** What else the place asks for, under the title. */
   readonly extraFields?: ReactNode;
-  /** What it fails with is said beside the key or the sign-in. */
-  readonly onConnected?: () => void | Promise<void>;
+  readonly onConnected?: () => void;
   readonly onCancel?: () => void;
 }
 

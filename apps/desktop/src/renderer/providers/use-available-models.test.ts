@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ModelCatalog } from "../../shared/models.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { fakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { toModelOption } from "./model-options.ts";
 import { useAvailableModels, useKnownModels } from "./use-available-models.ts";
 
@@ -58,6 +58,20 @@ test("a list that the providers were asked for counts over one that was read mea
   await settle(shown().load);
   await settle(() => asked.resolve({ models: [model("old"), model("new")] }));
   expect(providers()).toEqual(["old", "new"]);
+});
+
+test("a model that needs no key stays usable while the providers can't be read again", async () => {
+  const local = { id: "local", label: "Local", keyless: true };
+  const runtime = vi.fn(async () => ({ providers: [local], plugins: [] }));
+  const { shown } = watch({
+    modelsList: async () => ({ models: [model("local")] }),
+    credentialsList: async () => [],
+    plugins: { ...fakeBridge().api.plugins, runtime },
+  });
+  await settle();
+  runtime.mockRejectedValue(new Error("HQ did not answer."));
+  await settle(shown().load);
+  expect(shown().models).toMatchObject([{ provider: "local", available: true }]);
 });
 
 test("a failed read is told until there is a list, and another HQ is asked anew", async () => {

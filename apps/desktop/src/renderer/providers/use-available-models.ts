@@ -2,6 +2,7 @@ import { useCallback, useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { createLatest } from "../../shared/latest.ts";
 import type { ModelCatalog, RuntimeProvider } from "../../shared/models.ts";
+import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { modelLabel } from "./model-chain.ts";
@@ -22,7 +23,7 @@ interface AvailableModels {
 
 /** The models that the user can choose from. They are read when a component that shows them appears. */
 export function useAvailableModels(): AvailableModels {
-  const { catalog: _, ...available } = useModelsStore();
+  const available = useModelsStore();
   const { load } = available;
   useEffect(() => {
     load();
@@ -66,19 +67,14 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
   const latest = createLatest();
   const latestRefresh = createLatest();
   const isUnread = () => get().status !== "ready";
-  let refreshes = 0;
-  let loading: Promise<void> | null = null;
 
-  async function read(
-    fetchModels: () => Promise<ModelCatalog>,
-    isNews: () => boolean,
-  ): Promise<void> {
+  async function read(listing: Promise<ModelCatalog>, isNews: () => boolean): Promise<void> {
     const [list, keys, runtime] = await Promise.all([
-      orNull(fetchModels),
-      orNull(() => api().credentialsList()),
-      orNull(() => api().plugins.runtime()),
+      orNull(listing),
+      orNull(api().credentialsList()),
+      orNull(api().plugins.runtime()),
     ]);
-    const catalog = runtime?.providers ?? [];
+    const catalog = runtime?.providers ?? get().catalog;
     if (list && isNews()) {
       const models = list.models.map((model) => toModelOption(model, keys, catalog));
       set({ models, catalog, status: "ready" });
@@ -86,6 +82,8 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
       set({ catalog, status: "failed" });
     }
   }
+
+  const readModels = singleFlight(() => read(api().modelsList(), latest.begin().isNews));
 
   return {
     models: [],
@@ -95,34 +93,20 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
 
     load() {
       // Who appears with the failure of a read asks before that read has quite ended.
-      if (!loading && isUnread()) set({ status: "loading" });
-      loading ??= read(() => api().modelsList(), latest.begin().isNews).finally(() => {
-        loading = null;
-      });
-      return loading;
+      if (!readModels.running() && isUnread()) set({ status: "loading" });
+      return readModels();
     },
     async refresh() {
-      refreshes += 1;
       set({ refreshing: true });
-      const { isNews } = latestRefresh.begin();
-      await read(
-        () => api().modelsRefresh(),
-        () => {
-          // It takes longer than a plain read, and yet knows more than one that began meanwhile.
-          latest.outdate();
-          return isNews();
-        },
-      );
-      refreshes -= 1;
-      set({ refreshing: refreshes > 0 });
+      const reading = latestRefresh.begin();
+      await read(api().modelsRefresh(), () => {
+        // It takes longer than a plain read, and yet knows more than one that began meanwhile.
+        latest.outdate();
+        return reading.isNews();
+      });
+      if (reading.isLast()) set({ refreshing: false });
     },
   };
 });
 
-async function orNull<Answer>(ask: () => Promise<Answer>): Promise<Answer | null> {
-  try {
-    return await ask();
-  } catch {
-    return null;
-  }
-}
+const orNull = <Answer>(answer: Promise<Answer>) => answer.catch(() => null);

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
-import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
+import type { ClaudeOAuthFlow, RuntimeProvider, SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import { saveCredential } from "../hq-state/credentials.ts";
 import { holdHq } from "../hq-state/hq-store.ts";
@@ -10,7 +10,7 @@ import { tellLateChange } from "../lib/late-changes.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { useIsShown } from "../lib/use-is-shown.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
-import { oauthConfig } from "./provider-catalog.ts";
+import { type OAuthConfig, oauthConfig } from "./provider-catalog.ts";
 import { refreshModels } from "./use-available-models.ts";
 
 /** How long the page waits for a sign-in in the browser. */
@@ -47,7 +47,7 @@ export function useProviderConnect(
   provider: RuntimeProvider,
   keyName: string,
   isNew: boolean,
-  onConnected?: () => void | Promise<void>,
+  onConnected?: () => void,
 ): ProviderConnect {
   const [view, setView] = useState(CHOOSE);
   const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
@@ -87,12 +87,6 @@ export function useProviderConnect(
     }
   }
 
-  const finishSignIn = () =>
-    Promise.resolve(onConnected?.()).catch((thrown) => {
-      fail("sign-in", plainError(thrown, SIGN_IN_FAILED));
-      setView(CHOOSE);
-    });
-
   const tellIfLeft = (text: string | null) =>
     sayIfLeft(text && `${provider.label} key ${keyName}: ${text}`);
 
@@ -111,7 +105,7 @@ export function useProviderConnect(
       if (fault) return refuse("name", fault);
       await untilKnown(saveCredential(secretKey, key), (reason) => fail("key", reason));
       if (!isShown()) tellLateChange();
-      await onConnected?.();
+      onConnected?.();
     } catch (thrown) {
       refuse("key", plainError(thrown, "The key was not saved. Try again."));
     } finally {
@@ -150,15 +144,13 @@ export function useProviderConnect(
     const isCurrent = beginFlow();
     setBusy("sign-in");
     setFailure(null);
-    const reason = await api()
-      .claudeCompleteOAuth(keyName, code, state, verifier)
-      .then(failureOf, (thrown) => plainError(thrown, SIGN_IN_FAILED));
+    const reason = await failureOf(api().claudeCompleteOAuth(keyName, code, state, verifier));
     // Whoever has sent the code and gone on takes the provider for connected.
     tellIfLeft(reason);
     if (!isCurrent()) return tellIfStored(reason);
     setBusy(null);
     if (reason) fail("sign-in", reason);
-    else await finishSignIn();
+    else onConnected?.();
   }
 
   async function signInInBrowser({ start, cancel }: BrowserFlow, isCurrent: () => boolean) {
@@ -170,13 +162,11 @@ export function useProviderConnect(
       abandon();
       setView({ name: "browser-timeout" });
     }, SIGN_IN_WAIT_MS);
-    const reason = await start(keyName).then(failureOf, (thrown) =>
-      plainError(thrown, SIGN_IN_FAILED),
-    );
+    const reason = await failureOf(start(keyName));
     clearTimeout(timer);
     if (!isCurrent()) return tellIfStored(reason);
     cancelBrowser.current = null;
-    if (!reason) return finishSignIn();
+    if (!reason) return onConnected?.();
     fail("sign-in", reason);
     setView(CHOOSE);
   }
@@ -191,10 +181,13 @@ export function useProviderConnect(
   return { view, busy, failure, saveKey, startSignIn, connectClaude, backToChoice };
 }
 
-type BrowserFlow = NonNullable<NonNullable<ReturnType<typeof oauthConfig>>["browser"]>;
+type BrowserFlow = NonNullable<OAuthConfig["browser"]>;
 
-const failureOf = (result: { success: boolean; error?: string }): string | null =>
-  result.success ? null : result.error || SIGN_IN_FAILED;
+const failureOf = (signIn: Promise<SignInResult>): Promise<string | null> =>
+  signIn.then(
+    (result) => (result.success ? null : result.error || SIGN_IN_FAILED),
+    (thrown) => plainError(thrown, SIGN_IN_FAILED),
+  );
 
 /** The HQ may have got the key of a sign-in that was abandoned too late. */
 function tellIfStored(reason: string | null): void {

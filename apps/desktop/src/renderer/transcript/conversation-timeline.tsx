@@ -1,6 +1,7 @@
 import { memo, type RefObject, useMemo, useState } from "react";
 import { conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { Boundary } from "../ui/part-boundary.tsx";
 import {
   type RecoveryControls,
   type TranscriptControls,
@@ -8,8 +9,8 @@ import {
 } from "./controls.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
+import { failedRow } from "./not-shown.tsx";
 import { Reply } from "./reply/reply.tsx";
-import { RowBoundary } from "./row-boundary.tsx";
 import { CardPlaceContext } from "./subagents/card-place.ts";
 import { ThreadStateAfter } from "./threads/thread-state-row.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
@@ -58,9 +59,9 @@ export function ConversationTimeline({
 
 const Row = memo(function Row({ row }: { row: TimelineRow }) {
   return (
-    <RowBoundary shows={row}>
+    <Boundary shows={row} instead={failedRow}>
       <RowContent row={row} />
-    </RowBoundary>
+    </Boundary>
   );
 });
 

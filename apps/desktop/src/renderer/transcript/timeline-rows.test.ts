@@ -1,8 +1,18 @@
 import { expect, test } from "vitest";
 import type { ConversationMessage } from "../../shared/conversations.ts";
+import { reconcileAccepted } from "../chat-state/projection/accepted.ts";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
 import { applyFrames } from "../chat-state/projection/frames.ts";
-import { accepted, bootstrap, event, storedRun, word } from "../chat-state/testing/fixtures.ts";
+import { withOptimisticMessage } from "../chat-state/projection/optimistic.ts";
+import {
+  accepted,
+  bootstrap,
+  delivered,
+  event,
+  pendingInput,
+  storedRun,
+  word,
+} from "../chat-state/testing/fixtures.ts";
 import { createRowReader, timelineRows } from "./timeline-rows.ts";
 
 const project = (...messages: ConversationMessage[]) =>
@@ -27,6 +37,16 @@ test("finished rows stay the same objects while a reply streams", () => {
   expect(after.map((row, index) => row === before[index])).toEqual([true, true, false]);
   expect(after[1]).toMatchObject({ events: [started, finished] });
   expect(after[2]).toMatchObject({ events: [word("one"), word(" two")] });
+});
+
+test("a message stays the same row when the HQ has named it, and when its run is steered", () => {
+  const intent = { turnId: "r1", text: "Hello", submittedAt: "2026-01-05T12:00:00.000Z" };
+  const sent = withOptimisticMessage(project(), intent);
+  const running = reconcileAccepted(sent, accepted("r1", 1), intent).state;
+  const steer = pendingInput("steer", { kind: "steer" });
+  const steered = applyFrames(running, [delivered(2, steer, "r1")]).state;
+  const keys = [sent, running, steered].map((projection) => timelineRows(projection)[0]?.key);
+  expect(new Set(keys).size).toBe(1);
 });
 
 test.each([

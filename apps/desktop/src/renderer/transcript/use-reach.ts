@@ -5,9 +5,8 @@ import type { ConversationProjection, TimelineEntry } from "../chat-state/projec
 import { entryId } from "../chat-state/projection/timeline.ts";
 import { isChord } from "../lib/is-chord.ts";
 import { textOf } from "./reply/reply-part.ts";
+import { stepBack } from "./use-steps.ts";
 
-/** In characters: one or two screens full, however the text is spread over the entries. */
-const STEP_LENGTH = 6000;
 /** What an entry takes besides its words, and so does each tool call in it. */
 const ROW_LENGTH = 200;
 /** How far above the visible part entries are put in place before the reader gets there. */
@@ -93,14 +92,8 @@ function goToStart(container: HTMLElement): void {
   requestAnimationFrame(() => requestAnimationFrame(goOn));
 }
 
-/** Where the entries of the next step begin; there is always one, however long it is. */
-function startOf(projection: ConversationProjection, end: number): number {
-  let start = end;
-  for (let rest = STEP_LENGTH; start > 0 && rest > 0; start -= 1) {
-    rest -= ROW_LENGTH + lengthOf(projection, projection.timeline[start - 1]);
-  }
-  return start;
-}
+const startOf = (projection: ConversationProjection, end: number): number =>
+  stepBack(end, (place) => ROW_LENGTH + lengthOf(projection, projection.timeline[place]));
 
 function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: TimelineEntry) {
   if (entry?.kind === "assistant_segment") {

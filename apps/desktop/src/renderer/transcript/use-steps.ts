@@ -14,3 +14,13 @@ export function useSteps(length: number, step: number, isFor?: unknown): number 
   }, [end, length, step, isFor]);
   return end;
 }
+
+/** In characters: one or two screens full. */
+const STEP_LENGTH = 6000;
+
+/** The way from the end: where the next step begins, which holds at least one piece, however long. */
+export function stepBack(end: number, lengthAt: (place: number) => number): number {
+  let start = end;
+  for (let rest = STEP_LENGTH; start > 0 && rest > 0; start -= 1) rest -= lengthAt(start - 1);
+  return start;
+}

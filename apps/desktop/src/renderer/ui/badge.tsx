@@ -2,14 +2,12 @@ import { X } from "lucide-react";
 import type { ReactNode } from "react";
 import { onAimedClick } from "../lib/first-click.ts";
 import { cx } from "./cx.ts";
-import type { Tone } from "./notice.tsx";
+import { toneClass } from "./notice.tsx";
 
-const tones: Record<Tone | "accent", string> = {
+const tones = {
+  ...toneClass,
   neutral: "bg-pressed text-ink-muted",
   accent: "bg-accent-soft text-accent",
-  good: "bg-good-soft text-good",
-  warn: "bg-warn-soft text-warn",
-  bad: "bg-bad-soft text-bad",
 };
 
 /** A state or a kind, in a word or two. */

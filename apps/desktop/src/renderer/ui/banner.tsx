@@ -1,13 +1,6 @@
 import type { ReactNode, Ref } from "react";
 import { cx } from "./cx.ts";
-import type { Tone } from "./notice.tsx";
-
-const tones: Record<Tone, string> = {
-  neutral: "bg-raised text-ink-muted",
-  good: "bg-good-soft text-good",
-  warn: "bg-warn-soft text-warn",
-  bad: "bg-bad-soft text-bad",
-};
+import { type Tone, toneClass } from "./notice.tsx";
 
 /** One line across a whole area, for what concerns all of it. */
 export function Banner({
@@ -30,7 +23,7 @@ export function Banner({
       tabIndex={ref ? -1 : undefined}
       className={cx(
         "-outline-offset-2 flex min-h-9 shrink-0 items-center gap-2.5 border-line border-b px-4 py-1 text-ui [&>svg]:size-4 [&>svg]:shrink-0",
-        tones[tone],
+        toneClass[tone],
       )}
     >
       {icon}

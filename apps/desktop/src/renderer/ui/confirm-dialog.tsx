@@ -3,7 +3,7 @@ import { onAimedClick } from "../lib/first-click.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useWrite } from "../lib/use-write.ts";
 import { Dialog } from "./dialog.tsx";
-import { Notice } from "./notice.tsx";
+import { FailureNotice } from "./failure-notice.tsx";
 import { Answers } from "./question.tsx";
 
 interface ConfirmDialogProps {
@@ -67,11 +67,7 @@ export function ConfirmDialog({
       }
     >
       {children}
-      {failure && (
-        <Notice tone="bad" role="alert">
-          {failure}
-        </Notice>
-      )}
+      <FailureNotice>{failure}</FailureNotice>
     </Dialog>
   );
 }

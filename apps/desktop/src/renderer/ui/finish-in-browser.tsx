@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { ScreenHeading } from "./screen.tsx";
 
 interface FinishInBrowserProps {
   titleAs?: "h1" | "h2" | "h3";
@@ -9,13 +10,12 @@ interface FinishInBrowserProps {
 }
 
 /** What the application shows while a sign-in goes on in the user's browser. */
-export function FinishInBrowser({ titleAs: Title = "h1", text, children }: FinishInBrowserProps) {
+export function FinishInBrowser({ titleAs, text, children }: FinishInBrowserProps) {
   return (
     <div className="mx-auto flex w-full max-w-[420px] flex-col gap-4 roomy:gap-6">
-      <header className="flex flex-col gap-2 text-center">
-        <Title className="font-semibold text-heading">Finish in your browser</Title>
-        <p className="text-pretty text-body text-ink-muted">{text}</p>
-      </header>
+      <ScreenHeading title="Finish in your browser" titleAs={titleAs}>
+        {text}
+      </ScreenHeading>
       <div className="flex flex-col gap-2">{children}</div>
     </div>
   );

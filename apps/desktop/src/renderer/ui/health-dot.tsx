@@ -27,7 +27,7 @@ export function HealthDot({
       tone={tones[health]}
       label={name ? `${name} · ${word}` : word}
       pulsing={health === "connecting"}
-      {...(className ? { className } : {})}
+      className={className}
     />
   );
 }

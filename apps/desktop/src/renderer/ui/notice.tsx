@@ -4,11 +4,11 @@ import { cx } from "./cx.ts";
 
 export type Tone = "neutral" | "good" | "warn" | "bad";
 
-const tones: Record<Tone, string> = {
-  neutral: "bg-raised text-ink-muted ring-line",
-  good: "bg-good-soft text-good ring-good/25",
-  warn: "bg-warn-soft text-warn ring-warn/25",
-  bad: "bg-bad-soft text-bad ring-bad/25",
+export const toneClass: Readonly<Record<Tone, string>> = {
+  neutral: "bg-raised text-ink-muted",
+  good: "bg-good-soft text-good",
+  warn: "bg-warn-soft text-warn",
+  bad: "bg-bad-soft text-bad",
 };
 
 /** Colour alone doesn't tell trouble from news. */
@@ -34,7 +34,8 @@ export function Notice({
       role={role}
       className={cx(
         "flex flex-wrap items-center gap-3 rounded-control px-3 py-2 text-ui ring-1 ring-inset",
-        tones[tone],
+        toneClass[tone],
+        tone === "neutral" ? "ring-line" : "ring-current/25",
         className,
       )}
     >

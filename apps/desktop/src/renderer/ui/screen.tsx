@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { cx } from "./cx.ts";
-import { Spinner } from "./spinner.tsx";
+import { Reading } from "./read-state.tsx";
 
 /**
  * One of several screens that follow each other, in the middle of the flex column that holds it. All
@@ -20,24 +20,26 @@ export function Screen({ wide = false, children }: { wide?: boolean; children: R
 }
 
 /** What the screen asks for, and what one needs to know to answer. */
-export function ScreenHeading({ title, children }: { title: string; children?: ReactNode }) {
+export function ScreenHeading({
+  title,
+  titleAs: Title = "h1",
+  children,
+}: {
+  title: string;
+  titleAs?: "h1" | "h2" | "h3";
+  children?: ReactNode;
+}) {
   return (
     <header className="flex flex-col gap-2 text-center">
-      <h1 className="text-balance font-semibold text-heading">{title}</h1>
+      <Title className="text-balance font-semibold text-heading">{title}</Title>
       {children && <p className="text-pretty text-body text-ink-muted">{children}</p>}
     </header>
   );
 }
 
-/** Takes the place of what is still being found out. A short wait goes by unseen. */
-export function Waiting({ children }: { children: ReactNode }) {
-  return (
-    <p
-      role="status"
-      className="m-auto flex animate-appear items-center gap-2 text-body text-ink-muted [animation-delay:300ms] [animation-fill-mode:backwards]"
-    >
-      <Spinner />
-      {children}
-    </p>
-  );
-}
+/** Takes the place of what is still being found out. */
+export const Waiting = ({ children }: { children: ReactNode }) => (
+  <div className="m-auto text-body">
+    <Reading>{children}</Reading>
+  </div>
+);

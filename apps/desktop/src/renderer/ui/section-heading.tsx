@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
 
 export const SECTION_HEADING_CLASS = "font-semibold text-ink text-ui";
 export const LABEL_CLASS = "font-medium text-ink-muted text-small";
@@ -12,10 +13,7 @@ interface Props {
 
 export function SectionHeading({ as: Heading = "h2", id, className, children }: Props) {
   return (
-    <Heading
-      id={id}
-      className={className ? `${SECTION_HEADING_CLASS} ${className}` : SECTION_HEADING_CLASS}
-    >
+    <Heading id={id} className={cx(SECTION_HEADING_CLASS, className)}>
       {children}
     </Heading>
   );

@@ -4,7 +4,7 @@ import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
-import type { ManagementAccess } from "../management/hq-headers.ts";
+import type { ManagementAccess } from "../management/hq-fetch.ts";
 import { ManagementClient } from "../management/management-client.ts";
 import {
   capabilityHeaders,
@@ -58,8 +58,7 @@ export interface ActiveHq {
   profile(): Promise<GatewayConnectionProfile>;
   /** For whoever stores another profile or other tokens: neither is read until `write` has ended. */
   readonly change: InTurn;
-  /** None for a local profile; fails when a remote one is incomplete. */
-  remoteEndpoint(): Promise<GatewayEndpoint | null>;
+  /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
   endpoint(): Promise<GatewayEndpoint | null>;
   /** Starts the local HQ when that is the active one. */
   client(): Promise<GatewayManagementClient>;
@@ -87,6 +86,7 @@ export function createActiveHq(deps: {
 
   const profile = () => guard.read(storedProfile);
 
+  /** None for a local profile. */
   const remote = (): Promise<GatewayEndpoint | null> =>
     guard.read(async () => {
       const active = await storedProfile();
@@ -156,7 +156,6 @@ export function createActiveHq(deps: {
           if (!isSamePlace(before, await storedProfile())) switches += 1;
         }
       }),
-    remoteEndpoint: remote,
     runningClient,
 
     async endpoint() {

@@ -3,22 +3,17 @@ import {
   sharedCapabilities,
 } from "../../../shared/capabilities.ts";
 import { type GatewayConnectionProfile, RELAY_CREDENTIAL_HEADER } from "../../../shared/hq.ts";
-import type { AssertHqThere } from "../management/hq-headers.ts";
+import type { AssertHqThere, ManagementAccess } from "../management/hq-fetch.ts";
 import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 /** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
-export interface GatewayEndpoint {
+export interface GatewayEndpoint extends ManagementAccess {
   readonly mode: "local" | "remote";
-  /** Both addresses end without a slash. */
-  readonly managementBaseUrl: string;
+  /** Like the other address it ends without a slash. */
   readonly chatBaseUrl: string;
-  readonly managementToken: string;
   readonly chatToken: string;
-  readonly headers: Readonly<Record<string, string>>;
   /** What the application announces to this HQ, in every header and every hello. */
   readonly capabilities: readonly string[];
-  /** A remote HQ proves itself by its certificate. */
-  readonly assertHqThere?: AssertHqThere;
 }
 
 /** The keys of a remote HQ, kept in the keychain. */
@@ -111,7 +106,7 @@ export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection
   url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
   headers: endpoint.headers,
   capabilities: endpoint.capabilities,
-  ...(endpoint.assertHqThere ? { assertHqThere: endpoint.assertHqThere } : {}),
+  assertHqThere: endpoint.assertHqThere,
 });
 
 export const withoutSlashes = (url: string): string => url.replace(/\/+$/, "");

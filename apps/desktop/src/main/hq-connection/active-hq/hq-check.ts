@@ -66,12 +66,11 @@ function classifyAnswer(error: GatewayHttpError): HqFailure {
     return UNAUTHORIZED;
   }
   if (status === 429 || code === "rate_limited") {
-    const wait = retryAfterMs(apiError?.details);
     return {
       kind: "rate_limited",
       message: apiError?.error ?? HQ_RATE_LIMIT_MESSAGE,
       retryable: apiError?.retryable ?? true,
-      ...(wait === undefined ? {} : { retryAfterMs: wait }),
+      retryAfterMs: retryAfterMs(apiError?.details),
     };
   }
   if (needsNewerClient(error)) {

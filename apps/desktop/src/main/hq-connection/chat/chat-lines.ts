@@ -1,11 +1,12 @@
 import { bridge } from "../../../shared/bridge-contract.ts";
 import type {
+  CommandIssue,
   ConnectionIssue,
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
@@ -21,62 +22,62 @@ import {
   ConversationChatSupersededError,
   ConversationReadOnlyError,
 } from "./chat-service-errors.ts";
-import {
-  type CommandContext,
-  type CommandDispatches,
-  createCommandDispatches,
-} from "./command-dispatches.ts";
 
 const RESUBSCRIPTION_MS = 5000;
 
 /** A page, by the identity that it keeps over a reload. */
 export type PageId = number;
 
+/** What a page told about a stop or an answer, to recognise its refusal by. */
+export type CommandContext = Omit<CommandIssue, "ambiguousCorrelation" | "apiError">;
+
 /** Pages, and commands on their way: whoever sends one may leave the chat before it is out. */
 type Holder = PageId | symbol;
 
-/**
- * Everything that belongs to one transport. A new transport starts with a new record, so that work
- * which began on an earlier one can't touch it.
- */
-export interface Line {
+/** The HQ as it was reached last. */
+interface Connection {
   readonly endpoint: GatewayEndpoint;
   readonly transport: ConversationChatTransport;
-  /** Conversations whose socket is subscribed, or why it was given up. */
-  readonly sockets: Map<string, "subscribed" | ChatTransportError>;
+}
+
+/**
+ * An open conversation's way to the HQ. Once that is reached anew, or the conversation is opened anew, it
+ * has another one, so that work which began earlier can't touch it.
+ */
+export interface Line extends Connection {
+  /** Grows with every subscription: only the newest one counts. */
+  attempt: number;
   /** The newest subscription under way; commands wait for it. */
-  readonly subscribing: Map<string, Promise<void>>;
-  /** Conversations that pages watched before this line, until they subscribe to them on it. */
-  readonly awaited: ReadonlyMap<string, AwaitedPage>;
-  readonly dispatches: CommandDispatches;
+  subscribing?: Promise<void>;
+  /** Whether its socket is subscribed, or why it was given up. */
+  socket?: "subscribed" | ChatTransportError;
+  /** A page watched the conversation when the HQ was reached anew, and has yet to subscribe to it. */
+  readonly awaited?: AwaitedPage;
+  /** Stops and answers that went out: the HQ only tells of those that it refuses. */
+  dispatched: readonly CommandContext[];
 }
 
 interface AwaitedPage {
+  /** Ends when it has, when it has left, or when it takes too long. */
   readonly subscribed: Promise<void>;
   readonly end: () => void;
 }
 
 /**
- * What outlives the transports: who has a conversation open. Once the last one lets go, what was under
- * way is void, and whoever opens it next begins a new watch.
+ * What outlives the lines: who has a conversation open. Once the last one lets go, what was under way is
+ * void, and whoever opens it next begins a new watch.
  */
-export interface Watch {
+interface Watch {
   readonly holders: Set<Holder>;
-  /** Grows with every subscription: only the newest one counts. */
-  attempt: number;
   /** Fail the commands that are on their way, once the last one has let go. */
   readonly giveUp: Set<(error: Error) => void>;
-}
-
-/** The line and the watch on which something started. */
-export interface TransportSnapshot {
-  readonly line: Line;
-  readonly watch: Watch;
+  /** None while no HQ can be reached. */
+  line: Line | undefined;
 }
 
 export type ChatLines = ReturnType<typeof createChatLines>;
 
-/** The conversations that are open, and the transport that serves them until another replaces it. */
+/** The conversations that are open, each with its line to the HQ. */
 export function createChatLines(deps: {
   conversations: ConversationController;
   push: PushToPage;
@@ -84,12 +85,17 @@ export function createChatLines(deps: {
 }) {
   const { push } = deps;
   const watches = new Map<string, Watch>();
-  let current: Line | undefined;
-  /** Waits here while there is no transport. */
+  let current: Connection | undefined;
+  /** Waits here while there is no connection. */
   let undelivered: UndeliveredByConversation = new Map();
 
+  const newLine = (awaited?: AwaitedPage): Line | undefined =>
+    current && { ...current, attempt: 0, awaited, dispatched: [] };
+
+  const lineOf = ({ id }: Pick<ConversationRef, "id">) => watches.get(id)?.line;
+
   function hold({ id }: ConversationRef, holder: Holder): Watch {
-    const watch = watches.get(id) ?? { holders: new Set(), attempt: 0, giveUp: new Set() };
+    const watch = watches.get(id) ?? { holders: new Set(), giveUp: new Set(), line: newLine() };
     watches.set(id, watch);
     watch.holders.add(holder);
     return watch;
@@ -98,12 +104,10 @@ export function createChatLines(deps: {
   function release({ id }: Pick<ConversationRef, "id">, holder: Holder): void {
     const watch = watches.get(id);
     if (!watch?.holders.delete(holder)) return;
-    if (!isOnPage(watch)) current?.awaited.get(id)?.end();
+    if (!isOnPage(watch)) watch.line?.awaited?.end();
     if (watch.holders.size > 0) return;
     watches.delete(id);
     for (const fail of watch.giveUp) fail(new ConversationChatSupersededError());
-    current?.sockets.delete(id);
-    current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
   }
 
@@ -113,99 +117,88 @@ export function createChatLines(deps: {
     }
   }
 
-  function start({ id }: ConversationRef): TransportSnapshot {
-    const watch = watches.get(id);
+  function start(ref: ConversationRef): Line {
     if (!current) throw new ConversationRepositoryOfflineError();
-    if (!watch) throw new ConversationChatSupersededError();
-    return { line: current, watch };
+    const line = lineOf(ref);
+    if (!line) throw new ConversationChatSupersededError();
+    return line;
   }
 
-  const isCurrent = ({ id }: ConversationRef, { line, watch }: TransportSnapshot) =>
-    line === current && watch === watches.get(id);
-
   /** Resolves once frames after `sinceSeq` flow, or once something newer took over. */
-  async function link(ref: ConversationRef, sinceSeq?: number): Promise<void> {
-    const started = start(ref);
-    const { line, watch } = started;
-    watch.attempt += 1;
-    const { attempt } = watch;
-    const isNewest = () => isCurrent(ref, started) && watch.attempt === attempt;
+  async function subscribe(ref: ConversationRef, sinceSeq?: number): Promise<void> {
+    const line = start(ref);
+    line.attempt += 1;
+    const { attempt } = line;
+    const isNewest = () => line === lineOf(ref) && line.attempt === attempt;
 
     const open = async () => {
       const conversation = await requireWritableGatewayConversation(deps.conversations, ref);
       if (!isNewest()) return;
-      line.dispatches.keepOnly(ref.id, conversation.activeTurnId);
-      line.sockets.delete(ref.id);
+      line.socket = undefined;
       await line.transport.open(conversation, sinceSeq ?? conversation.lastSeq);
       if (!isNewest()) return;
-      // Its socket may have failed again before this heard that it was subscribed.
-      const failure = line.sockets.get(ref.id);
-      if (failure instanceof ChatTransportError) throw failure;
-      line.sockets.set(ref.id, "subscribed");
+      // It may have failed again before this heard that it was subscribed.
+      if (line.socket) throw line.socket;
+      line.socket = "subscribed";
     };
 
     const opening = open();
-    line.subscribing.set(ref.id, opening);
-    line.awaited.get(ref.id)?.end();
+    line.subscribing = opening;
+    line.awaited?.end();
     try {
       await opening;
     } catch (error) {
       if (isNewest()) throw error;
     } finally {
-      if (line.subscribing.get(ref.id) === opening) line.subscribing.delete(ref.id);
+      if (line.subscribing === opening) line.subscribing = undefined;
     }
   }
 
-  /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
-  function awaitedPages(): Line["awaited"] {
-    return new Map(
-      [...watches].map(([id, watch]) => {
-        const ended = new AbortController();
-        if (!isOnPage(watch)) ended.abort();
-        const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
-        return [id, { subscribed, end: () => ended.abort() }];
-      }),
-    );
-  }
-
-  function newLine(endpoint: GatewayEndpoint): Line {
-    const line: Line = {
-      endpoint,
-      transport: createConversationChatTransport(chatConnection(endpoint), undelivered, {
-        onFrame: (frame) => push(bridge.onChatFrame, frame),
-        onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
-        onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
-        onCommandError(id, { commandId, apiError }) {
-          const { questionId } = apiError.details ?? {};
-          deps.onRefused(line.dispatches.takeRefused(id, commandId, questionId), apiError);
-        },
-        onConnectionError(id, error) {
-          console.warn("[chat] gave up the socket of a conversation:", error.message);
-          line.dispatches.forget(id);
-          line.sockets.set(id, error);
-          push(bridge.onChatConnectionError, connectionIssue(id, error));
-        },
-      }),
-      sockets: new Map(),
-      subscribing: new Map(),
-      awaited: awaitedPages(),
-      dispatches: createCommandDispatches(),
-    };
-    return line;
-  }
+  const newTransport = (endpoint: GatewayEndpoint): ConversationChatTransport =>
+    createConversationChatTransport(chatConnection(endpoint), undelivered, {
+      onFrame: (frame) => push(bridge.onChatFrame, frame),
+      onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
+      onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
+      onCommandError(id, { commandId, apiError }) {
+        const line = lineOf({ id });
+        if (!line) return;
+        // It may name nothing but the run.
+        const { questionId } = apiError.details ?? {};
+        const isRefused = (sent: CommandContext) =>
+          sent.commandId === commandId &&
+          (questionId === undefined || sent.questionId === questionId);
+        const refused = line.dispatched.filter(isRefused);
+        line.dispatched = line.dispatched.filter((sent) => !isRefused(sent));
+        deps.onRefused(refused, apiError);
+      },
+      onConnectionError(id, error) {
+        console.warn("[chat] gave up the socket of a conversation:", error.message);
+        const line = lineOf({ id });
+        if (line) {
+          line.socket = error;
+          line.dispatched = [];
+        }
+        push(bridge.onChatConnectionError, connectionIssue(id, error));
+      },
+    });
 
   function disconnect(): void {
-    const ended = current;
+    if (!current) return;
+    undelivered = current.transport.closeAll();
     current = undefined;
-    if (!ended) return;
-    undelivered = ended.transport.closeAll();
-    for (const { end } of ended.awaited.values()) end();
+    for (const watch of watches.values()) {
+      watch.line?.awaited?.end();
+      watch.line = undefined;
+    }
   }
 
   return {
     connect(endpoint: GatewayEndpoint): void {
       disconnect();
-      current = newLine(endpoint);
+      current = { endpoint, transport: newTransport(endpoint) };
+      for (const watch of watches.values()) {
+        watch.line = newLine(isOnPage(watch) ? awaitPage() : undefined);
+      }
     },
     disconnect,
     leaveHq(): void {
@@ -218,13 +211,12 @@ export function createChatLines(deps: {
     release,
     releasePages: (isLeft: (page: PageId) => boolean): void =>
       releaseAll((holder) => isPage(holder) && isLeft(holder)),
-    link,
+    subscribe,
 
     start,
-    assertCurrent(ref: ConversationRef, started: TransportSnapshot): void {
-      if (!isCurrent(ref, started)) throw new ConversationChatSupersededError();
+    assertCurrent(ref: ConversationRef, line: Line): void {
+      if (line !== lineOf(ref)) throw new ConversationChatSupersededError();
     },
-    current: () => current,
     watchOf: ({ id }: ConversationRef) => watches.get(id),
     isOnPage: ({ id }: ConversationRef) => isOnPage(watches.get(id)),
   };
@@ -241,6 +233,13 @@ export async function requireWritableGatewayConversation(
   return conversation;
 }
 
+/** A page that watches a conversation follows to a new line; what it sends on the way waits. */
+function awaitPage(): AwaitedPage {
+  const ended = new AbortController();
+  const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
+  return { subscribed, end: () => ended.abort() };
+}
+
 const isPage = (holder: Holder): holder is PageId => typeof holder === "number";
 
 const isOnPage = (watch: Watch | undefined): boolean => [...(watch?.holders ?? [])].some(isPage);
@@ -252,7 +251,7 @@ function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue
     kind,
     message: failureSentence(error),
     retryable,
-    ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
-    ...(closeCode === undefined ? {} : { closeCode }),
+    retryAfterMs,
+    closeCode,
   };
 }

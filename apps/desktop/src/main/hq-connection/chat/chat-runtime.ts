@@ -7,11 +7,7 @@ import { errorMessage } from "../../lib/error-message.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
-import {
-  chatConnection,
-  endpointWithCapabilities,
-  type GatewayEndpoint,
-} from "../active-hq/endpoint.ts";
+import { endpointWithCapabilities } from "../active-hq/endpoint.ts";
 import {
   classifyConversationGatewayFailure,
   verifyConversationGateway,
@@ -20,12 +16,11 @@ import { isAnotherHq, isSamePlace, remoteHqName } from "../active-hq/hq-switch.t
 import type { GatewayConversationCache } from "../conversations/conversation-cache.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import {
-  type ConversationClient,
   createConversationRepository,
   type GatewayConversationRepository,
 } from "../conversations/conversation-repository.ts";
 import { createHqEvents } from "../events/hq-events.ts";
-import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
+import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import type { ChatService } from "./chat-service.ts";
 
 /**
@@ -47,8 +42,6 @@ export interface ChatRuntime {
   onlineWith(): string | undefined;
   /** The HQ stopped answering: cached conversations stay, read-only. */
   goOffline(): Promise<void>;
-  /** Where a live view of an agent's browser is opened. */
-  liveViewConnection(): GatewayChatConnection | null;
   dispose(): void;
 }
 
@@ -68,7 +61,6 @@ export function createChatRuntime(deps: {
   const { activeHq, conversations, chat, push } = deps;
   const installs = createLatest();
   let installed: KnownHq | null = null;
-  let liveView: GatewayEndpoint | null = null;
   /** The HQ whose agents and conversations the pages hold. */
   let shown: GatewayConnectionProfile | undefined;
   let onlineWith: string | undefined;
@@ -98,7 +90,6 @@ export function createChatRuntime(deps: {
     }
     shown = profile;
     isAwayKnown = false;
-    liveView = null;
     install(false, null);
     chat.leaveHq();
     push(bridge.onHqSwitched);
@@ -113,7 +104,10 @@ export function createChatRuntime(deps: {
   const activeEndpoint = () => activeHq.endpoint().catch(() => null);
 
   /** An HQ that doesn't say who it is has no conversations that could be kept apart. */
-  const known = (profile: GatewayConnectionProfile, client: ConversationClient): KnownHq | null => {
+  const known = (
+    profile: GatewayConnectionProfile,
+    client: GatewayManagementClient,
+  ): KnownHq | null => {
     const { mode, gatewayId } = profile;
     if (!gatewayId) return null;
     const repository = createConversationRepository({
@@ -144,16 +138,8 @@ export function createChatRuntime(deps: {
   }
 
   async function refresh(isCurrent: () => boolean): Promise<boolean> {
-    const profile = await activeHq.profile();
-    const endpoint = await activeEndpoint();
-    if (!isCurrent()) return false;
-    noticeSwitch(profile);
-    if (!endpoint) {
-      await installOffline(isCurrent);
-      return false;
-    }
     try {
-      return await goOnline(profile, endpoint, isCurrent);
+      return await goOnline(isCurrent);
     } catch (error) {
       await installOffline(isCurrent);
       if (isCurrent()) {
@@ -167,12 +153,15 @@ export function createChatRuntime(deps: {
     }
   }
 
-  async function goOnline(
-    asked: GatewayConnectionProfile,
-    endpoint: GatewayEndpoint,
-    isCurrent: () => boolean,
-  ): Promise<boolean> {
-    liveView = endpoint;
+  async function goOnline(isCurrent: () => boolean): Promise<boolean> {
+    const asked = await activeHq.profile();
+    const endpoint = await activeEndpoint();
+    if (!isCurrent()) return false;
+    noticeSwitch(asked);
+    if (!endpoint) {
+      await installOffline(isCurrent);
+      return false;
+    }
     const { identity, startedAt, apiVersion, capabilities } = await verifyConversationGateway(
       clientFor(endpoint),
     );
@@ -190,9 +179,9 @@ export function createChatRuntime(deps: {
     }
     if (!isCurrent()) return false;
     noticeSwitch(verified);
-    liveView = endpointWithCapabilities(endpoint, capabilities);
-    install(true, known(verified, clientFor(liveView)));
-    if (installed) chat.connect(liveView);
+    const live = endpointWithCapabilities(endpoint, capabilities);
+    install(true, known(verified, clientFor(live)));
+    if (installed) chat.connect(live);
     else chat.disconnect();
     onlineWith = startedAt;
     return true;
@@ -226,28 +215,15 @@ export function createChatRuntime(deps: {
       if ((await installOffline(isCurrent)) && isCurrent()) announceChange(false);
     },
 
-    liveViewConnection: () => liveView && chatConnection(liveView),
-
     dispose() {
       disposed = true;
       events.stop();
-      installed = null;
       chat.disconnect();
     },
   };
 }
 
-const unreachable = () => Promise.reject(new HqUnreachableError("HQ connection unavailable"));
-
 /** Lets a repository answer from its cache while there is no HQ to ask. */
-const unreachableClient: ConversationClient = {
-  listConversations: unreachable,
-  getConversation: unreachable,
-  createConversation: unreachable,
-  getConversationBootstrap: unreachable,
-  getConversationMessages: unreachable,
-  patchConversation: unreachable,
-  deleteConversation: unreachable,
-  archiveConversation: unreachable,
-  restoreConversation: unreachable,
-};
+const unreachableClient = new GatewayManagementClient("", "", {}, () =>
+  Promise.reject(new HqUnreachableError("HQ connection unavailable")),
+);

@@ -72,6 +72,6 @@ function transportRefusal(error: ChatTransportError): MobileApiError {
     code: isApiErrorCode(error.code) ? error.code : "gateway_offline",
     error: failureSentence(error),
     retryable: error.retryable,
-    ...(error instanceof NotSubscribedError ? { details: error.details } : {}),
+    details: error.details,
   };
 }

@@ -132,6 +132,20 @@ describe("a message", () => {
     await socket.closed;
   });
 
+  it("keeps its chat open as long as it goes out over a slow line", async () => {
+    const socket = await subscribe();
+    socket.fallSilent();
+    const sent = chat.sendMessage(ref, "new turn", "a picture ".repeat(3_000_000));
+    await new Promise(setImmediate);
+    chat.unsubscribe(ref, PAGE);
+    await elapse(20_000);
+    await elapse(20_000);
+    socket.speakAgain();
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
   it("waits for a subscription under way and for the one that overtakes it", async () => {
     const first = chat.subscribe(ref, 0, PAGE);
     await hq.socket();
@@ -192,6 +206,15 @@ describe("a message", () => {
       await socket.closed;
     },
   );
+
+  it("goes out although no page has its conversation open", async () => {
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    const socket = await hq.socket();
+    expect(await socket.subscribe()).toMatchObject({ sinceSeq: row.lastSeq });
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn", row.lastSeq + 1));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
 
   it("goes out although the HQ is reached anew twice after the page has left", async () => {
     await subscribe();

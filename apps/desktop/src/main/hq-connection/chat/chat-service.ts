@@ -15,12 +15,11 @@ import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { titleConversation } from "../conversations/conversation-titles.ts";
 import type { ConversationChatTransport } from "../sockets/chat-transport.ts";
-import { createChatLines, type Line, type PageId } from "./chat-lines.ts";
+import { type CommandContext, createChatLines, type Line, type PageId } from "./chat-lines.ts";
 import { ConversationChatSupersededError, commandRefusal } from "./chat-service-errors.ts";
-import type { CommandContext } from "./command-dispatches.ts";
 import { createLineFinder } from "./line-finder.ts";
 
-/** So long a chat that nobody looks at any more waits for the HQ to answer a command. */
+/** Once a command has gone out, its chat waits so long for the answer where nobody looks any more. */
 const COMMAND_HOLD_MS = 20_000;
 /** An HQ that is left, or the last thing that a quit waits for, may hang. */
 const LAST_COMMANDS_MS = 3000;
@@ -67,10 +66,8 @@ export function createChatService(deps: {
   const { conversations, push } = deps;
   const lines = createChatLines({ conversations, push, onRefused: pushCommandIssues });
   const { assertCurrent } = lines;
-  const { settledLine, stableConversation, runningTurn, eventually, subscribed } = createLineFinder(
-    lines,
-    conversations,
-  );
+  const { settledLine, stableConversation, subscribedLine, lineOfTurn, eventually } =
+    createLineFinder(lines, conversations);
   /** Messages that the HQ hasn't taken yet, by their turn or input. */
   const sends = new Map<string, Promise<unknown>>();
   /** Commands on their way, and the titles of new conversations. */
@@ -79,13 +76,20 @@ export function createChatService(deps: {
   /** Keeps a conversation open, but not without end; the answer lets go of it sooner. */
   function holdForAWhile(ref: ConversationRef) {
     const holder = Symbol("command");
-    const { giveUp } = lines.hold(ref, holder);
-    const stopWaiting = quietTimeout(() => lines.release(ref, holder), COMMAND_HOLD_MS);
+    const watch = lines.hold(ref, holder);
+    let stopWaiting = () => {};
+    const wait = () => {
+      stopWaiting = quietTimeout(() => {
+        if (watch.line?.transport.isSending(ref.id)) wait();
+        else lines.release(ref, holder);
+      }, COMMAND_HOLD_MS);
+    };
+    wait();
     const letGo = () => {
       stopWaiting();
       lines.release(ref, holder);
     };
-    return { giveUp, letGo };
+    return { giveUp: watch.giveUp, letGo };
   }
 
   async function holding<Outcome>(
@@ -107,40 +111,31 @@ export function createChatService(deps: {
     }
   }
 
-  type Command<Frame> = (line: Line, conversation: ConversationSummary) => Promise<Frame>;
-
-  /** Runs a command on the line it started on; if that changed, no outcome counts. */
-  async function onOneLine<Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> {
-    const started = await eventually(ref, () => stableConversation(ref));
-    try {
-      return await command(started.line, started.conversation);
-    } finally {
-      assertCurrent(ref, started);
-    }
-  }
-
-  /**
-   * Sends again what was `cutOff` as the HQ was reached anew: that runs a repeat only once. Unless the HQ
-   * refuses it, nobody knows what became of the first one.
-   */
-  async function untilTaken<Frame>(
+  /** Sends a command again that was cut off as the HQ was reached anew: that runs it only once. */
+  const acknowledged = <Frame>(
     ref: ConversationRef,
-    command: Command<Frame>,
-    cutOff?: ConversationChatSupersededError,
-  ): Promise<Frame> {
-    const watch = lines.watchOf(ref);
-    try {
-      return await onOneLine(ref, command);
-    } catch (error) {
-      if (error instanceof ConversationChatCommandError) throw error;
-      if (!(error instanceof ConversationChatSupersededError)) throw cutOff ?? error;
-      if (!lines.current() || watch !== lines.watchOf(ref)) throw error;
-      return untilTaken(ref, command, error);
-    }
-  }
-
-  const acknowledged = <Frame>(ref: ConversationRef, command: Command<Frame>): Promise<Frame> =>
-    holding(ref, () => untilTaken(ref, command));
+    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
+  ): Promise<Frame> =>
+    holding(ref, async () => {
+      let first: Line | undefined;
+      const send = async () => {
+        const { line, conversation } = await stableConversation(ref);
+        first ??= line;
+        try {
+          return await command(line, conversation);
+        } finally {
+          assertCurrent(ref, line);
+        }
+      };
+      try {
+        return await eventually(ref, send);
+      } catch (error) {
+        const isCutOff = first !== undefined && first !== lines.watchOf(ref)?.line;
+        // Unless the HQ refused it, nobody knows what became of the first one.
+        if (!isCutOff || error instanceof ConversationChatCommandError) throw error;
+        throw new ConversationChatSupersededError();
+      }
+    });
 
   async function sending<Frame>(inputId: string, sent: Promise<Frame>): Promise<Frame> {
     sends.set(inputId, sent);
@@ -159,22 +154,20 @@ export function createChatService(deps: {
     // Only what the HQ has taken can be stopped.
     await sends.get(commandId)?.catch(() => {});
     // A stop needs no read, which might fail: the HQ ignores one that comes too late.
-    const find = () => (kind === "cancel" ? settledLine(ref) : runningTurn(ref, commandId));
-    const started = await subscribed(ref, find()).catch(async (error) => {
+    const find = () => (kind === "cancel" ? subscribedLine(ref) : lineOfTurn(ref, commandId));
+    const line = await find().catch(async (error) => {
       const isCutOff = error instanceof ConversationChatSupersededError;
       if (isCutOff) await eventually(ref, () => settledLine(ref));
       // A page that is still there takes an answer back, and lets the user send it again.
       if (kind === "answer" && lines.isOnPage(ref)) throw error;
-      return subscribed(ref, eventually(ref, find));
+      return eventually(ref, find);
     });
-    assertCurrent(ref, started);
-    const { transport, dispatches } = started.line;
-    write(transport);
-    dispatches.add(context);
-    if (await transport.whenWritten(ref.id)) return;
+    assertCurrent(ref, line);
+    write(line.transport);
+    line.dispatched = [...line.dispatched, context];
+    if (await line.transport.whenWritten(ref.id)) return;
     // The next subscription takes it along. A page that is still there sees to that, however late.
-    const next = eventually(ref, () => settledLine(ref));
-    await subscribed(ref, next).catch((error) => {
+    await eventually(ref, () => subscribedLine(ref)).catch((error) => {
       if (!lines.isOnPage(ref)) throw error;
     });
   }
@@ -201,11 +194,8 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const finding = eventually(ref, () => stableConversation(ref));
-    const started = await subscribed(ref, finding);
-    if (started.conversation.activeTurnId !== turnId) return;
-    assertCurrent(ref, started);
-    started.line.transport.cancelStep(ref.id, turnId);
+    const { transport } = await eventually(ref, () => lineOfTurn(ref, turnId));
+    transport.cancelStep(ref.id, turnId);
   }
 
   function inBackground(task: Promise<void>): void {
@@ -220,7 +210,7 @@ export function createChatService(deps: {
 
     async subscribe(ref, sinceSeq, holder) {
       lines.hold(ref, holder);
-      await lines.link(ref, sinceSeq);
+      await lines.subscribe(ref, sinceSeq);
     },
     unsubscribe: lines.release,
     releaseConversationWatches: (left) => lines.releasePages((page) => page === left),

@@ -84,6 +84,7 @@ describe("while the HQ can't be reached", () => {
     ["the HQ's own word", { status: 503, body: starting }],
     ["a refused connection", "gone"],
     ["a relay's page", { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" }],
+    ["a tunnel's word", { status: 530, type: "text/plain", body: "error code: 1033" }],
   ])("lists the cached conversations read-only and refuses changes: %s", async (_case, failure) => {
     const controller = setUp();
     const online = await controller.list();

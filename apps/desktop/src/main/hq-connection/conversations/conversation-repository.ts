@@ -241,8 +241,11 @@ export function createConversationRepository(deps: {
 const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolean =>
   "title" in patch ? summary.title === patch.title : (summary.effort ?? null) === patch.effort;
 
-/** A 503 is an answer of the HQ; a 502 or a web page is one of whatever stands before it. */
+/** A 503 is an answer of the HQ; a web page or a status beyond is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>
   isGatewayHttpError(error)
-    ? error.status === 502 || isWebPage(error.body) || error.apiError?.code === "gateway_offline"
+    ? error.status === 502 ||
+      error.status > 503 ||
+      isWebPage(error.body) ||
+      error.apiError?.code === "gateway_offline"
     : isTransportFailure(error);

@@ -1,13 +1,13 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
-import { hqHeaders } from "../management/hq-headers.ts";
+import { askHq } from "../management/hq-fetch.ts";
 
 const RETRY_MS = 5000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
 const PATIENCE_MS = 1000;
 /** An HQ writes a comment line at least once a minute, also when nothing happens. */
-const SILENCE_LIMIT_MS = 180_000;
+const SILENCE_LIMIT_MS = 90_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
@@ -53,12 +53,9 @@ export function createGatewayEventStreamManager(deps: {
   async function read(signal: AbortSignal, onOpened: () => void): Promise<void> {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
-    await endpoint.assertHqThere?.();
     const line = new AbortController();
-    const answer = await fetch(`${endpoint.managementBaseUrl}/events`, {
-      headers: hqHeaders(endpoint.managementToken, endpoint.headers),
+    const answer = await askHq(endpoint, "/events", {
       signal: AbortSignal.any([signal, line.signal]),
-      redirect: "error",
     });
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();

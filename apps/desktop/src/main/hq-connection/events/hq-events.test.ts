@@ -133,7 +133,10 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
   endpoint = address && { ...address, managementBaseUrl: "http://127.0.0.1:1" };
   await elapse(5000);
   await vi.waitFor(() => expect(pendingWaits()).toEqual([5000]), patience);
-  expect(warn).toHaveBeenCalledWith("[sse] Gateway event stream disconnected:", "fetch failed");
+  expect(warn).toHaveBeenCalledWith(
+    "[sse] Gateway event stream disconnected:",
+    expect.stringContaining("HQ"),
+  );
   events.stop();
   expect(pendingWaits()).toEqual([]);
   warn.mockRestore();
@@ -146,7 +149,7 @@ it("gives up a stream that has fallen silent", async () => {
   response.write("event: agent:registered\ndata: {}\n\n");
   await seenNext(opened, ["gateway:event", "agent:registered", "{}"]);
   const closed = once(response, "close");
-  await elapse(180_000);
+  await elapse(90_000);
   await closed;
   await elapse(5000);
   await connection();

@@ -14,8 +14,7 @@ import {
   accountsSnapshot,
   heldAction,
 } from "./answers/accounts.ts";
-import { fromHq, hqFetch, hqJson } from "./hq-fetch.ts";
-import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
+import { acceptUnread, askHq, fromHq, hqJson, type ManagementAccess } from "./hq-fetch.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
@@ -25,12 +24,9 @@ const READ_TIMEOUT_MS = 10_000;
 export async function readConnectedAccounts(
   hq: ManagementAccess,
 ): Promise<ConnectedAccountsSnapshot | null> {
-  const answer = await hqFetch(`${hq.managementBaseUrl}/accounts`, {
-    ...requestInit(hq),
-    signal: AbortSignal.timeout(READ_TIMEOUT_MS),
-  });
+  const answer = await askHq(hq, "/accounts", { signal: AbortSignal.timeout(READ_TIMEOUT_MS) });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
-  await answer.body?.cancel();
+  await acceptUnread(answer);
   if (answer.status === 404) return null;
   throw new Error(`The HQ could not read the accounts (HTTP ${answer.status}).`);
 }
@@ -39,8 +35,7 @@ export async function readConnectedAccountAction(
   hq: ManagementAccess,
   actionId: string,
 ): Promise<HeldActionAnswer> {
-  const address = `${hq.managementBaseUrl}/accounts/actions/${pathSegment(actionId)}`;
-  const answer = await hqFetch(address, requestInit(hq));
+  const answer = await askHq(hq, `/accounts/actions/${pathSegment(actionId)}`);
   if (!answer.ok) return refusalOf(answer);
   return { ok: true, detail: await hqJson(answer, "heldAction", heldAction) };
 }
@@ -51,11 +46,7 @@ export async function sendConnectedAccountCommand(
   command: AccountCommand,
   openBrowser: (address: string) => Promise<void>,
 ): Promise<AccountCommandAnswer> {
-  const answer = await hqFetch(`${hq.managementBaseUrl}/accounts/commands`, {
-    ...requestInit(hq),
-    method: "POST",
-    body: JSON.stringify(command),
-  });
+  const answer = await askHq(hq, "/accounts/commands", { method: "POST", body: command });
   if (!answer.ok) return refusalOf(answer);
   const result = await hqJson(answer, "accountCommand", accountCommandResult);
   if (result.signIn) {
@@ -67,10 +58,6 @@ export async function sendConnectedAccountCommand(
   }
   return { ok: true, result };
 }
-
-const requestInit = ({ managementToken, headers }: ManagementAccess): RequestInit => ({
-  headers: { ...hqHeaders(managementToken, headers), "Content-Type": "application/json" },
-});
 
 /** Fails where the HQ itself hasn't said a word: it may have done what was asked. */
 async function refusalOf(answer: Response): Promise<AccountRefusal> {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
 import {
   type Answer,
@@ -90,6 +90,16 @@ describe("requests", () => {
     await expect(client.health()).rejects.toSatisfy(isTransportFailure);
     server.close();
     await expect(client.listAgents()).rejects.toSatisfy(isTransportFailure);
+  });
+
+  it("don't leave a chat unread for minutes when the network has changed under its reading", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    answer = undefined;
+    const read = expect(client.getConversationBootstrap("c")).rejects.toSatisfy(isTransportFailure);
+    await vi.waitFor(() => expect(server.requests).toHaveLength(1));
+    await vi.advanceTimersByTimeAsync(20_000);
+    await read;
   });
 });
 

@@ -14,6 +14,7 @@ import type {
 } from "../../../shared/work.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text } from "../../lib/reader.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 import { agent } from "./answers/agents.ts";
 import {
   bootstrap,
@@ -38,8 +39,16 @@ import {
   threadDetail,
   threadPage,
 } from "./answers/work.ts";
-import { acceptUnread, hqFetch, hqJson } from "./hq-fetch.ts";
-import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
+import {
+  type AssertHqThere,
+  acceptUnread,
+  askHq,
+  type HqRequest,
+  hqFetch,
+  hqJson,
+  type ManagementAccess,
+  sendable,
+} from "./hq-fetch.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
@@ -49,6 +58,9 @@ const HOT_PATH = { timeoutMs: HOT_PATH_TIMEOUT_MS };
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;
 
+/** A network that changes under a request leaves it waiting for minutes. */
+const SILENCE_LIMIT_MS = 20_000;
+
 const TITLE_TIMEOUT_MS = 30_000;
 
 export interface ConversationListParams {
@@ -57,46 +69,45 @@ export interface ConversationListParams {
   readonly cursor?: string;
 }
 
-type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+type Method = HqRequest["method"];
 
-interface RequestOptions {
-  readonly body?: unknown;
+interface RequestOptions extends Omit<HqRequest, "method"> {
   /** What of the body must not come back in a failure. */
   readonly secrets?: readonly string[];
-  readonly headers?: Readonly<Record<string, string>>;
   readonly timeoutMs?: number;
 }
 
 /** The typed client of one HQ's management interface. */
 export class GatewayManagementClient {
   readonly baseUrl: string;
-  readonly #token: string;
-  readonly #extraHeaders: Readonly<Record<string, string>>;
-  readonly #assertHqThere: AssertHqThere;
+  readonly #access: ManagementAccess;
   readonly #leastPatienceMs: number;
 
   /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
   constructor(
     baseUrl: string,
     token: string,
-    extraHeaders: Readonly<Record<string, string>> = {},
-    assertHqThere: AssertHqThere = async () => undefined,
+    headers: ManagementAccess["headers"] = {},
+    assertHqThere?: AssertHqThere,
     leastPatienceMs = 0,
   ) {
     this.baseUrl = baseUrl;
-    this.#token = token;
-    this.#extraHeaders = extraHeaders;
-    this.#assertHqThere = assertHqThere;
+    this.#access = {
+      managementBaseUrl: baseUrl,
+      managementToken: token,
+      headers,
+      assertHqThere,
+    };
     this.#leastPatienceMs = leastPatienceMs;
   }
 
-  withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
-    const headers = { ...this.#extraHeaders, ...extra };
+  withHeaders(extra: ManagementAccess["headers"]): GatewayManagementClient {
+    const { managementToken, headers, assertHqThere } = this.#access;
     return new GatewayManagementClient(
       this.baseUrl,
-      this.#token,
-      headers,
-      this.#assertHqThere,
+      managementToken,
+      { ...headers, ...extra },
+      assertHqThere,
       this.#leastPatienceMs,
     );
   }
@@ -106,7 +117,7 @@ export class GatewayManagementClient {
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health(): Promise<HqHealth> {
     const answer = await hqFetch(`${this.baseUrl}/health`, {
-      headers: sendable(this.#extraHeaders),
+      headers: sendable(this.#access.headers),
       signal: this.#limit(HOT_PATH_TIMEOUT_MS),
     });
     return decoded(answer, "health", health);
@@ -130,7 +141,7 @@ export class GatewayManagementClient {
     if (!answer.ok && answer.status !== 404) {
       throw await gatewayHttpError(answer, "hasLegacyLanListener");
     }
-    await discard(answer);
+    await acceptUnread(answer);
     return answer.ok;
   }
 
@@ -213,10 +224,10 @@ export class GatewayManagementClient {
 
   // Work that agents do on their own: null where this HQ doesn't have it
 
-  listNeedsYou = () => this.#jsonUnless([404], "listNeedsYou", "GET", "/needs-you", needsYou);
+  listNeedsYou = () => this.#jsonOrNull("listNeedsYou", "/needs-you", needsYou);
 
   getAutonomy = (agentId: string) =>
-    this.#jsonUnless([404], "getAutonomy", "GET", agentPath(agentId, "autonomy"), autonomy);
+    this.#jsonOrNull("getAutonomy", agentPath(agentId, "autonomy"), autonomy);
 
   patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
     this.#json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
@@ -224,16 +235,10 @@ export class GatewayManagementClient {
     });
 
   listThreads = (agentId: string, cursor?: string) =>
-    this.#jsonUnless(
-      [404],
-      "listThreads",
-      "GET",
-      agentPath(agentId, "threads") + query({ cursor }),
-      threadPage,
-    );
+    this.#jsonOrNull("listThreads", agentPath(agentId, "threads") + query({ cursor }), threadPage);
 
   getThread = (threadId: string) =>
-    this.#jsonUnless([404], "getThread", "GET", `/threads/${pathSegment(threadId)}`, threadDetail);
+    this.#jsonOrNull("getThread", `/threads/${pathSegment(threadId)}`, threadDetail);
 
   threadAction = (threadId: string, action: ThreadAction) =>
     this.#json(
@@ -244,13 +249,7 @@ export class GatewayManagementClient {
     );
 
   getGoal = (conversationId: string) =>
-    this.#jsonUnless(
-      [404],
-      "getGoal",
-      "GET",
-      conversationPath(conversationId, "/goal"),
-      goalSnapshot,
-    );
+    this.#jsonOrNull("getGoal", conversationPath(conversationId, "/goal"), goalSnapshot);
 
   async goalCommand(
     conversationId: string,
@@ -263,10 +262,10 @@ export class GatewayManagementClient {
   }
 
   listGoals = (agentId: string) =>
-    this.#jsonUnless([404], "listGoals", "GET", agentPath(agentId, "goals"), goals);
+    this.#jsonOrNull("listGoals", agentPath(agentId, "goals"), goals);
 
   listRoutines = (agentId: string) =>
-    this.#jsonUnless([404], "listRoutines", "GET", agentPath(agentId, "routines"), routines);
+    this.#jsonOrNull("listRoutines", agentPath(agentId, "routines"), routines);
 
   createRoutine = (agentId: string, request: RoutineRequest) =>
     this.#json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
@@ -287,13 +286,13 @@ export class GatewayManagementClient {
   // Phones: null where the HQ can't offer it
 
   createPhoneOffer = () =>
-    this.#jsonUnless([503, 404], "createPhoneOffer", "POST", "/phone-offers", phoneOffer);
+    this.#jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], "POST");
 
   cancelPhoneOffer = (offerId: string) =>
     this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
 
   listPhoneApprovals = () =>
-    this.#jsonUnless([503, 404], "listPhoneApprovals", "GET", "/phone-approvals", phoneApprovals);
+    this.#jsonOrNull("listPhoneApprovals", "/phone-approvals", phoneApprovals, [404, 503]);
 
   async decidePhoneApproval(
     approvalId: string,
@@ -305,7 +304,7 @@ export class GatewayManagementClient {
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
     }
-    await discard(answer);
+    await acceptUnread(answer);
     return answer.ok ? "done" : answer.status === 404 ? "expired" : "stopped";
   }
 
@@ -321,7 +320,7 @@ export class GatewayManagementClient {
     );
 
   createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.#json("createConversation", "POST", "/conversations", conversation, {
+    this.#jsonSoon("createConversation", "POST", "/conversations", conversation, {
       body: { agentId, requestId, ...metadata },
     });
 
@@ -345,27 +344,32 @@ export class GatewayManagementClient {
     revision: number,
     patch: { title: string } | { effort: MobileEffort | null },
   ) =>
-    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
+    this.#jsonSoon("patchConversation", "PATCH", conversationPath(id), conversation, {
       headers: ifMatch(revision),
       body: patch,
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
+    this.#jsonSoon("deleteConversation", "DELETE", conversationPath(id), anything, {
       headers: ifMatch(revision),
     });
 
   archiveConversation = (id: string) =>
-    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
+    this.#jsonSoon("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
 
   restoreConversation = (id: string) =>
-    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
+    this.#jsonSoon("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
 
   getConversationBootstrap = (id: string) =>
-    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
+    this.#jsonSoon(
+      "getConversationBootstrap",
+      "GET",
+      conversationPath(id, "/bootstrap"),
+      bootstrap,
+    );
 
   getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.#json(
+    this.#jsonSoon(
       "getConversationMessages",
       "GET",
       conversationPath(id, "/messages") + query(params),
@@ -382,17 +386,13 @@ export class GatewayManagementClient {
 
   // One request
 
-  async #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    await this.#assertHqThere();
-    return hqFetch(`${this.baseUrl}${path}`, {
+  #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+    const { body, headers, timeoutMs, signal } = options;
+    return askHq(this.#access, path, {
       method,
-      headers: {
-        ...hqHeaders(this.#token, this.#extraHeaders),
-        "Content-Type": "application/json",
-        ...options.headers,
-      },
-      ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.timeoutMs ? { signal: this.#limit(options.timeoutMs) } : {}),
+      body,
+      headers: { "Content-Type": "application/json", ...headers },
+      signal: timeoutMs === undefined ? signal : this.#limit(timeoutMs),
     });
   }
 
@@ -410,16 +410,31 @@ export class GatewayManagementClient {
     return decoded(await this.#send(method, path, options), label, reader);
   }
 
-  async #jsonUnless<T>(
-    absent: readonly number[],
+  /** The answer has to begin soon, and may then take its time. */
+  async #jsonSoon<T>(
     label: string,
     method: Method,
     path: string,
     reader: Reader<T>,
+    options?: RequestOptions,
+  ): Promise<T> {
+    const silence = new AbortController();
+    const stopWaiting = quietTimeout(() => silence.abort(), SILENCE_LIMIT_MS);
+    const { signal } = silence;
+    const answer = await this.#send(method, path, { ...options, signal }).finally(stopWaiting);
+    return decoded(answer, label, reader);
+  }
+
+  async #jsonOrNull<T>(
+    label: string,
+    path: string,
+    reader: Reader<T>,
+    absent = [404],
+    method: Method = "GET",
   ): Promise<T | null> {
     const answer = await this.#send(method, path);
     if (!absent.includes(answer.status)) return decoded(answer, label, reader);
-    await discard(answer);
+    await acceptUnread(answer);
     return null;
   }
 
@@ -439,9 +454,6 @@ async function decoded<T>(answer: Response, label: string, reader: Reader<T>): P
   if (!answer.ok) throw await gatewayHttpError(answer, label);
   return hqJson(answer, label, reader);
 }
-
-/** A body that nobody reads keeps its connection busy. */
-const discard = (answer: Response) => answer.body?.cancel().catch(() => undefined);
 
 const agentPath = (agentId: string, rest: string) => `/agents/${pathSegment(agentId)}/${rest}`;
 

@@ -3,18 +3,16 @@ import { isTransportFailure } from "../../lib/transport-failure.ts";
 import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
 import { readConnectedAccounts } from "./connected-accounts.ts";
 import { GatewayManagementClient } from "./gateway-management-client.ts";
-import { ManagementClient } from "./management-client.ts";
+import { ManagementClient, nullIfMissing } from "./management-client.ts";
 
 const headers = { "x-relay": "credential" };
+const accessTo = (url: string) => ({ managementBaseUrl: url, managementToken: "key", headers });
 
 test.each<[string, (url: string) => Promise<unknown>]>([
   ["the health read", (url) => new GatewayManagementClient(url, "key", headers).health()],
   ["a read", (url) => new GatewayManagementClient(url, "key", headers).listAgents()],
   ["the second client", (url) => new ManagementClient(url, "key", headers).listSubagents("c")],
-  [
-    "the accounts",
-    (url) => readConnectedAccounts({ managementBaseUrl: url, managementToken: "key", headers }),
-  ],
+  ["the accounts", (url) => readConnectedAccounts(accessTo(url))],
 ])("%s takes a redirect and a web page for an HQ out of reach", async (_, call) => {
   const elsewhere = await startAnsweringServer(() => ({}));
   let answer: Answer = { status: 307, location: elsewhere.url };
@@ -26,4 +24,19 @@ test.each<[string, (url: string) => Promise<unknown>]>([
   expect(elsewhere.requests).toEqual([]);
   answer = { type: "text/html", body: "<h1>Sign in to this network</h1>" };
   await expect(call(hq.url)).rejects.toSatisfy(isTransportFailure);
+});
+
+test.each<[string, (url: string) => Promise<unknown>]>([
+  ["routines", (url) => new GatewayManagementClient(url, "key").listRoutines("ada")],
+  ["phone codes", (url) => new GatewayManagementClient(url, "key").createPhoneOffer()],
+  ["accounts", (url) => readConnectedAccounts(accessTo(url))],
+  [
+    "memories of that name",
+    (url) => nullIfMissing(new ManagementClient(url, "key").memory("ada", "tea")),
+  ],
+])("a relay whose HQ is away doesn't say that there are no %s", async (_, call) => {
+  const page: Answer = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
+  const relay = await startAnsweringServer(() => page);
+  onTestFinished(relay.close);
+  await expect(call(relay.url)).rejects.toThrow();
 });

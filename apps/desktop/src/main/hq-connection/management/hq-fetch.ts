@@ -6,6 +6,55 @@ import {
   OddAnswerError,
 } from "../../lib/transport-failure.ts";
 
+type Headers = Readonly<Record<string, string>>;
+
+/**
+ * Fails when an HQ of this computer has ended: any other account may listen at its ports then. Runs
+ * before each request and socket that carries a key.
+ */
+export type AssertHqThere = () => Promise<void>;
+
+/** What a request to an HQ's management interface takes. */
+export interface ManagementAccess {
+  readonly managementBaseUrl: string;
+  readonly managementToken: string;
+  /** The relay's credential and the capabilities. */
+  readonly headers: Headers;
+  /** A remote HQ proves itself by its certificate. */
+  readonly assertHqThere?: AssertHqThere;
+}
+
+export interface HqRequest {
+  readonly method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  readonly body?: unknown;
+  readonly headers?: Headers;
+  readonly signal?: AbortSignal;
+}
+
+/** A request that carries the HQ's key. */
+export async function askHq(
+  hq: ManagementAccess,
+  path: string,
+  { body, headers, ...rest }: HqRequest = {},
+): Promise<Response> {
+  await hq.assertHqThere?.();
+  return hqFetch(hq.managementBaseUrl + path, {
+    ...rest,
+    headers: {
+      ...sendable({ ...hq.headers, Authorization: `Bearer ${hq.managementToken}` }),
+      ...(body !== undefined && { "Content-Type": "application/json" }),
+      ...headers,
+    },
+    body: JSON.stringify(body),
+  });
+}
+
+/** `fetch` would repeat a value that it can't send in its error text, and these are secrets. */
+export function sendable(headers: Headers): Headers {
+  if (Object.values(headers).every((value) => /^[\x20-\x7e]*$/.test(value))) return headers;
+  throw new Error("The HQ key holds a character that can't be sent");
+}
+
 /**
  * Every request to an HQ. A redirect counts as a failed connection: following it would carry the
  * relay's credential to whatever host it names.
@@ -23,7 +72,7 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
-/** Ends a success that nobody reads. Fails when a page stands in the HQ's place. */
+/** Ends an answer whose status says it all. Fails when a page stands in the HQ's place. */
 export async function acceptUnread(answer: Response): Promise<void> {
   const text = await answer.text().catch(() => "");
   if (isWebPage(text)) throw elseAnswered();

@@ -16,6 +16,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
+import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
 import { messagePage, subagentAction, subagents, swarmRuns } from "./answers/conversations.ts";
 import {
@@ -28,30 +29,24 @@ import {
 } from "./answers/hq.ts";
 import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
 import { keyCheck, runtimePlugins } from "./answers/models.ts";
-import { hqFetch, hqJson } from "./hq-fetch.ts";
-import { hqHeaders } from "./hq-headers.ts";
+import { askHq, type HqRequest, hqJson, isWebPage, type ManagementAccess } from "./hq-fetch.ts";
 
 /** The HQ's words reach the user as they are. */
-class DirectClientError extends Error {
+class DirectClientError extends HqRefusedError {
   override readonly name = "DirectClientError";
-  readonly status: number;
-  readonly body: string;
 
   constructor(status: number, body: string) {
-    super(`Management API error ${status}: ${body}`);
-    this.status = status;
-    this.body = body;
+    super(`Management API error ${status}: ${body}`, status, body);
   }
 }
 
-/** What doesn't exist is an answer; a text that happens to hold "404" is not. */
+/** What doesn't exist is an answer, unless it is a relay that says so: then the HQ is away. */
 export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
   read.catch((error) => {
-    if (error instanceof DirectClientError && error.status === 404) return null;
+    const isMissing = error instanceof DirectClientError && error.status === 404;
+    if (isMissing && !isWebPage(error.body)) return null;
     throw error;
   });
-
-type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
 interface Route {
   readonly path: string;
@@ -69,12 +64,10 @@ const at = (texts: TemplateStringsArray, ...names: string[]): Route => ({
  * A call lasts as long as the HQ takes, and every answer is JSON.
  */
 export class ManagementClient {
-  readonly #baseUrl: string;
-  readonly #headers: Readonly<Record<string, string>>;
+  readonly #access: ManagementAccess;
 
-  constructor(baseUrl: string, token: string, extraHeaders: Readonly<Record<string, string>> = {}) {
-    this.#baseUrl = baseUrl;
-    this.#headers = hqHeaders(token, extraHeaders);
+  constructor(baseUrl: string, token: string, headers: ManagementAccess["headers"] = {}) {
+    this.#access = { managementBaseUrl: baseUrl, managementToken: token, headers };
   }
 
   // The HQ itself
@@ -303,20 +296,12 @@ export class ManagementClient {
   }
 
   async #json<T>(
-    method: Method,
+    method: HqRequest["method"],
     { path, name }: Route,
     reader: Reader<T>,
     body?: unknown,
   ): Promise<T> {
-    const answer = await hqFetch(this.#baseUrl + path, {
-      method,
-      ...(body === undefined
-        ? { headers: this.#headers }
-        : {
-            headers: { ...this.#headers, "Content-Type": "application/json" },
-            body: JSON.stringify(body),
-          }),
-    });
+    const answer = await askHq(this.#access, path, { method, body });
     if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
     return hqJson(answer, `${method} ${name}`, reader);
   }

@@ -3,49 +3,37 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { GoalRefusal } from "../../../shared/work.ts";
 import { orElse } from "../../lib/reader.ts";
+import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
 import { fromHq } from "./hq-fetch.ts";
 
-/** An answer of the HQ that isn't a success. */
-export class GatewayHttpError extends Error {
+export class GatewayHttpError extends HqRefusedError {
   override readonly name = "GatewayHttpError";
-  readonly status: number;
   readonly label: string;
-  readonly body: string;
   readonly apiError: MobileApiError | undefined;
 
   constructor(status: number, label: string, body: string, apiError?: MobileApiError) {
-    super(`HQ ${label} failed: ${status} ${body}`.trimEnd());
-    this.status = status;
+    super(`HQ ${label} failed: ${status} ${body}`, status, body);
     this.label = label;
-    this.body = body;
     this.apiError = apiError;
   }
 }
 
-/** By name, so that other clients of the HQ can raise the same failure. */
 export const isGatewayHttpError = (error: unknown): error is GatewayHttpError =>
-  error instanceof Error &&
-  error.name === "GatewayHttpError" &&
-  "status" in error &&
-  typeof error.status === "number";
+  error instanceof GatewayHttpError;
 
 /** Only the HQ itself can say so: a relay whose HQ is away answers 404 too. */
 export const isGone = (error: unknown): boolean =>
   isGatewayHttpError(error) && error.status === 404 && error.apiError?.code === "not_found";
 
-export class GoalCommandError extends Error {
+export class GoalCommandError extends HqRefusedError {
   override readonly name = "GoalCommandError";
-  readonly status: number;
   readonly refusal: GoalRefusal | null;
-  readonly body: string;
 
   constructor(status: number, refusal: GoalRefusal | null, body: string) {
-    super(refusal?.message ?? `HQ goal command failed: ${status} ${body}`.trimEnd());
-    this.status = status;
+    super(refusal?.message ?? `HQ goal command failed: ${status} ${body}`, status, body);
     this.refusal = refusal;
-    this.body = body;
   }
 }
 

@@ -6,26 +6,21 @@ import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import {
   HQ_UNREACHABLE,
   HqAnswerLostError,
+  HqRefusedError,
   HqUnreachableError,
   isFetchFailure,
   OddAnswerError,
 } from "../../lib/transport-failure.ts";
-
-/** What the clients of the HQ throw for an answer that isn't a success. */
-interface HttpRefusal extends Error {
-  readonly status: number;
-  readonly body: string;
-}
 
 /**
  * The class's name and one sentence are all of an error that reaches a page. By the name the page
  * knows that a change may have been made all the same.
  */
 export function toldFailure(error: unknown): Error {
-  const told = new Error(failureSentence(error), { cause: error });
-  if (isAnswerLost(error)) told.name = HqAnswerLostError.name;
-  else if (isUnreachable(error)) told.name = HqUnreachableError.name;
-  return told;
+  const sentence = failureSentence(error);
+  if (isAnswerLost(error)) return new HqAnswerLostError(sentence, { cause: error });
+  if (isUnreachable(error)) return new HqUnreachableError(sentence, { cause: error });
+  return new Error(sentence, { cause: error });
 }
 
 export const HQ_AUTHORIZATION_FAILED_MESSAGE =
@@ -36,7 +31,7 @@ export const HQ_RATE_LIMIT_MESSAGE = "HQ rate limit reached. Try again shortly."
 
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
-  if (isHttpRefusal(error)) {
+  if (error instanceof HqRefusedError) {
     // Its words are about a key that the user has never seen.
     if (error.status === 401) return HQ_AUTHORIZATION_FAILED_MESSAGE;
     return wordsOfHq(error) || refusalSentence(error.status);
@@ -94,13 +89,6 @@ const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
   ENOENT: "The file or folder no longer exists.",
 };
 
-const isHttpRefusal = (error: unknown): error is HttpRefusal =>
-  error instanceof Error &&
-  "status" in error &&
-  typeof error.status === "number" &&
-  "body" in error &&
-  typeof error.body === "string";
-
 /** A failed call of the system, whose text is for developers. */
 const isSystemFailure = (error: Error): error is Error & { readonly code: string } =>
   "syscall" in error && "code" in error && typeof error.code === "string";
@@ -112,19 +100,18 @@ const isMistake = (error: Error): boolean =>
 export const isUnheard = (error: unknown): boolean => isAnswerLost(error) || isUnreachable(error);
 
 const isUnreachable = (error: unknown): boolean =>
-  isFetchFailure(error) || (error instanceof Error && error.name === HqUnreachableError.name);
+  isFetchFailure(error) || error instanceof HqUnreachableError;
 
 /**
  * Whether an HQ may have done what was asked. With words of its own it refuses, whatever the status.
  */
 export const isAnswerLost = (error: unknown): boolean =>
-  isHttpRefusal(error)
+  error instanceof HqRefusedError
     ? error.status >= 500 && wordsOfHq(error) === ""
-    : error instanceof OddAnswerError ||
-      (error instanceof Error && error.name === HqAnswerLostError.name);
+    : error instanceof OddAnswerError || error instanceof HqAnswerLostError;
 
 /** A source with several skills is the one refusal whose whole answer the page needs. */
-function wordsOfHq({ status, body }: HttpRefusal): string {
+function wordsOfHq({ status, body }: HqRefusedError): string {
   const answer = parseJson(body);
   if (!isRecord(answer)) return status < 500 && SHORT_TEXT.test(body) ? body.trim() : "";
   if (answer.code === "multiple_skills") return body;

@@ -41,7 +41,7 @@ beforeEach(async () => {
   conversation = chat;
   isConnected = true;
   view = createBrowserViewClient({
-    connection: () => (isConnected ? hq.connection : null),
+    liveViewConnection: async () => (isConnected ? hq.connection : null),
     findConversation: async () => conversation,
     push: page.push,
   });

@@ -7,7 +7,6 @@ import type {
   RelayedClientFrame,
 } from "../../../shared/chat-frames.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
-import { clientHello } from "../../../shared/wire/client-frames.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import {
@@ -33,7 +32,7 @@ interface Link {
 }
 
 export function createBrowserViewClient(deps: {
-  connection(): GatewayChatConnection | null;
+  liveViewConnection(): Promise<GatewayChatConnection | null>;
   findConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
   push: PushToPage;
 }): BrowserViewClient {
@@ -43,17 +42,12 @@ export function createBrowserViewClient(deps: {
 
   const passOn = (frame: BrowserViewServerFrame) => deps.push(bridge.onBrowserViewFrame, frame);
 
-  function connect(): Link {
-    const connection = deps.connection();
-    if (!connection) throw new Error("HQ connection not configured");
+  function connect(connection: GatewayChatConnection): Link {
     const socket = defaultSocketFactory(connection);
     const opened: Link = { socket, greeted: Promise.withResolvers(), negotiated: false };
     link = opened;
     const stopWaiting = quietTimeout(() => abandon(opened), HELLO_ACK_TIMEOUT_MS);
     opened.greeted.promise.then(stopWaiting, stopWaiting);
-    socket.addEventListener("open", () => {
-      if (link === opened) write(opened, clientHello(connection.capabilities));
-    });
     socket.addEventListener("message", ({ data }) => {
       if (link !== opened) return;
       try {
@@ -101,9 +95,11 @@ export function createBrowserViewClient(deps: {
       };
 
       const conversation = await deps.findConversation(ref);
+      const connection = await deps.liveViewConnection();
       assertWanted();
       if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
-      const current = link && isUsable(link) ? link : connect();
+      if (!connection) throw new Error("HQ connection not configured");
+      const current = link && isUsable(link) ? link : connect(connection);
       await current.greeted.promise;
       assertWanted();
       if (link !== current) throw new Error("Live view stopped");

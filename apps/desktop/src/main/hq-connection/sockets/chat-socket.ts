@@ -3,9 +3,10 @@ import { connect } from "node:net";
 import { WebSocket } from "ws";
 import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
 import { parseJson } from "../../../shared/json.ts";
+import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import type { AssertHqThere } from "../management/hq-headers.ts";
+import type { AssertHqThere } from "../management/hq-fetch.ts";
 import { endWhenSilent } from "./heartbeat.ts";
 
 /** Where and how a chat socket of the active HQ is opened. */
@@ -20,8 +21,9 @@ export interface GatewayChatConnection {
 /** A frozen HQ accepts the connection and never answers. */
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 
+/** It says hello by itself. */
 export function defaultSocketFactory(connection: GatewayChatConnection): WebSocket {
-  const { url, headers, assertHqThere } = connection;
+  const { url, headers, capabilities, assertHqThere } = connection;
   try {
     const socket = new WebSocket(url, {
       headers,
@@ -30,6 +32,7 @@ export function defaultSocketFactory(connection: GatewayChatConnection): WebSock
     });
     // The close that follows an error decides what happens.
     socket.on("error", () => undefined);
+    socket.once("open", () => socket.send(JSON.stringify(clientHello(capabilities))));
     endWhenSilent(socket);
     return socket;
   } catch (error) {

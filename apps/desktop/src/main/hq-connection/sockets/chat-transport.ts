@@ -64,6 +64,7 @@ export interface ConversationChatTransport {
   answer(conversationId: string, runId: string, questionId: string, answer: string): void;
   /** As the conversation's socket tells it; false without one. */
   whenWritten(conversationId: string): Promise<boolean>;
+  isSending(conversationId: string): boolean;
   closeConversation(conversationId: string): void;
   /** For good; answers what the next transport has to carry on. */
   closeAll(): UndeliveredByConversation;
@@ -190,6 +191,7 @@ export function createConversationChatTransport(
     },
 
     whenWritten: async (conversationId) => sockets.get(conversationId)?.whenWritten() ?? false,
+    isSending: (conversationId) => sockets.get(conversationId)?.isSending() ?? false,
 
     closeConversation(conversationId) {
       undelivered.delete(conversationId);

@@ -22,7 +22,6 @@ import {
   closeError,
   protocolError,
 } from "../../../shared/wire/chat-errors.ts";
-import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import {
@@ -85,6 +84,8 @@ export interface ConversationSocket {
   answer(frame: AnswerFrame): void;
   /** Whether stops and answers went out, once that is certain: they wait for a lost link to return. */
   whenWritten(): Promise<boolean>;
+  /** Whether something large, such as pictures, is still going out. */
+  isSending(): boolean;
   /** For good: whatever waits fails with this error. */
   end(error: Error): UndeliveredCommands;
 }
@@ -95,8 +96,8 @@ export interface ConversationSocket {
  */
 interface Link {
   readonly socket: WebSocket;
-  negotiated: boolean;
-  subscriptionId: string | undefined;
+  /** None before the HQ has answered the hello. */
+  subscriptionId?: string;
   subscribed: boolean;
 }
 
@@ -157,16 +158,8 @@ export function createConversationSocket(deps: {
   }
 
   function listen(socket: WebSocket): void {
-    const opened: Link = {
-      socket,
-      negotiated: false,
-      subscriptionId: undefined,
-      subscribed: false,
-    };
+    const opened: Link = { socket, subscribed: false };
     link = opened;
-    socket.addEventListener("open", () => {
-      if (link === opened) write(clientHello(deps.connection.capabilities));
-    });
     socket.addEventListener("message", ({ data }) => {
       if (link !== opened) return;
       try {
@@ -197,7 +190,7 @@ export function createConversationSocket(deps: {
         receiveRejected(current, frame);
         break;
       default:
-        if (!current.negotiated) throw protocolError();
+        if (!current.subscriptionId) throw protocolError();
         if (isSequenced(frame)) applySequenced(frame);
         else passOn(frame);
     }
@@ -213,8 +206,7 @@ export function createConversationSocket(deps: {
   }
 
   function subscribe(current: Link): void {
-    if (current.negotiated) throw protocolError();
-    current.negotiated = true;
+    if (current.subscriptionId) throw protocolError();
     current.subscriptionId = randomUUID();
     write({
       type: "subscribe_conversation",
@@ -226,9 +218,8 @@ export function createConversationSocket(deps: {
   }
 
   function receiveSubscribed(current: Link, frame: ConversationSubscribedFrame): void {
-    if (frame.id !== current.subscriptionId) return;
+    if (current.subscribed || frame.id !== current.subscriptionId) return;
     if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
-    current.subscriptionId = undefined;
     current.subscribed = true;
     reconnects = 0;
     opening?.resolve();
@@ -249,7 +240,7 @@ export function createConversationSocket(deps: {
 
   function receiveRejected(current: Link, frame: CommandRejectedFrame): void {
     const error = new ConversationChatCommandError(frame);
-    if (frame.id === current.subscriptionId) {
+    if (!current.subscribed && frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
       if (opening) {
         end(error);
@@ -411,6 +402,7 @@ export function createConversationSocket(deps: {
     },
 
     whenWritten: async () => isSubscribed() || written.promise,
+    isSending: () => link !== undefined && link.socket.bufferedAmount > 0,
 
     end,
   };

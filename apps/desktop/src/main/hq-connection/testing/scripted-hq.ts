@@ -21,6 +21,7 @@ export interface ScriptedSocket {
   pinged(): Promise<unknown>;
   /** Reads and answers nothing from now on, as after a change of the network. */
   fallSilent(): void;
+  speakAgain(): void;
   /** Resolves when the client has left. */
   readonly closed: Promise<unknown>;
 }
@@ -75,6 +76,7 @@ function scripted(socket: WebSocket, request: IncomingMessage): ScriptedSocket {
     close: (code, reason) => (code === undefined ? socket.terminate() : socket.close(code, reason)),
     pinged: () => once(socket, "ping"),
     fallSilent: () => socket.pause(),
+    speakAgain: () => socket.resume(),
     closed: once(socket, "close"),
   };
 }

@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { localTurnsRunning } from "../supervisor/turns-running.ts";
 import { createChatTokenNotice } from "./rotation-notice.ts";
-import { createChatTokenRotationRetry, localTurnsRunning } from "./rotation-retry.ts";
+import { createChatTokenRotationRetry } from "./rotation-retry.ts";
 import { createWebChatToken } from "./web-chat-token.ts";
 
 describe("the account's copy of the chat token", () => {

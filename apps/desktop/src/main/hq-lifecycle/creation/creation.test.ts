@@ -64,23 +64,33 @@ describe("with the account", () => {
     const supervisor = installation.launch({ controlPlaneUrl: cloud.controlPlaneUrl });
     const gate = createStartGate(createSecretStoreLock());
     const progress: HqCreateProgress[] = [];
+    const { register: registerWebChatToken } = createWebChatToken({
+      getIssuedGateway: () => supervisor.getIssuedGateway(),
+      getChatToken: () => supervisor.getChatToken(),
+      getAccountToken,
+      controlPlane,
+    });
+    const hq = createLocalHq(supervisor, gate);
     const deps: HqCreationDeps = {
-      folderId: folder.hqId,
-      hq: createLocalHq(supervisor, gate),
-      keychain,
+      hq,
       isRegistered: async () => (await supervisor.getIssuedGateway()) !== null,
+      getIssuedGateway: () => supervisor.getIssuedGateway(),
       getUnissuedHqId: async () => folder.hqId,
       readLocalLabel: async () => "Studio",
       getAccountToken,
       listAccountHqs: () => controlPlane.listGateways(),
-      controlPlane,
-      onRegistered: () => {},
-      registerWebChatToken: createWebChatToken({
-        getIssuedGateway: () => supervisor.getIssuedGateway(),
-        getChatToken: () => supervisor.getChatToken(),
-        getAccountToken,
-        controlPlane,
-      }).register,
+      registerHq: (local, onApproval) =>
+        enrollGateway(
+          {
+            startHq: hq.start,
+            controlPlane,
+            saveIssuedGateway: (identity) => keychain.setIssuedGateway(folder.hqId, identity),
+            registerWebChatToken,
+            onRegistered: () => {},
+          },
+          local,
+          onApproval,
+        ),
       refreshChat: async () => undefined,
       push: (next) => progress.push(next),
     };
@@ -174,7 +184,6 @@ describe("with the account", () => {
 
   test("an HQ that was left before its last restart gets its relay all the same", async () => {
     const { create, deps, supervisor, gate } = await launch();
-    vi.spyOn(console, "warn").mockReturnValueOnce();
     vi.spyOn(deps.hq, "restart").mockRejectedValueOnce(new Error("does not answer"));
     await expect(create()).rejects.toThrow("does not answer");
 
@@ -286,7 +295,7 @@ describe("whose HQ it is", () => {
     const create = createHqCreation({
       getAccountToken: async () => ("token" in given ? given.token : "token"),
       isRegistered: async () => issued,
-      keychain: { getIssuedGateway: async () => (issued ? { gatewayId: id } : null) },
+      getIssuedGateway: async () => (issued ? { gatewayId: id } : null),
       getUnissuedHqId: async () => id,
       readLocalLabel: async () => "Studio",
       listAccountHqs: async () => ("listed" in given ? given.listed : null),

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
-import type { HqApproval } from "../../../shared/setup.ts";
+import type { HqApproval, HqCreated } from "../../../shared/setup.ts";
 import type {
   ControlPlaneClient,
   GatewayRegistration,
@@ -24,10 +24,15 @@ export interface RegistrationDeps {
   readonly onRegistered: () => void;
 }
 
+export type RegisterHq = (
+  hq: HqCreated,
+  onApproval: (approval: HqApproval) => void,
+) => Promise<void>;
+
 /** Registers the local HQ with the account and keeps the relay identity that it gets. */
 export async function enrollGateway(
   deps: RegistrationDeps,
-  hq: { readonly hqId: string; readonly displayName: string },
+  hq: HqCreated,
   onApproval: (approval: HqApproval) => void,
 ): Promise<void> {
   const client = await asLocalHqStep(deps.startHq);

@@ -1,7 +1,7 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
-import { isRecord } from "../../../shared/records.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
-import { errorMessage } from "../../lib/error-message.ts";
+import { errorMessage, withCauses } from "../../lib/error-message.ts";
+import { errorCode } from "../../lib/file-errors.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 
 /** A registration that failed on this computer, and not at the account. */
@@ -21,9 +21,13 @@ export function describeRegistrationError(error: unknown, otherActiveHqs: number
   if (error instanceof ControlPlaneError) return describeRefusal(error, otherActiveHqs);
   const message = errorMessage(error);
   if (OWN_SENTENCES.includes(message)) return message;
-  const codes = errorCodes(error);
-  if (codes.some((code) => CERTIFICATE_DATE_CODES.has(code))) return HQ_CREATION_FAILURE.clockWrong;
-  if (codes.some((code) => CERTIFICATE_TRUST_CODES.has(code)))
+  // A failed request hides its reason in the causes.
+  const errorCodes = withCauses(error)
+    .slice(0, 5)
+    .flatMap((one) => errorCode(one) ?? []);
+  if (errorCodes.some((code) => CERTIFICATE_DATE_CODES.has(code)))
+    return HQ_CREATION_FAILURE.clockWrong;
+  if (errorCodes.some((code) => CERTIFICATE_TRUST_CODES.has(code)))
     return HQ_CREATION_FAILURE.certificateBlocked;
   return HQ_CREATION_FAILURE.registerFailed;
 }
@@ -63,10 +67,3 @@ const CERTIFICATE_TRUST_CODES = new Set([
   "CERT_UNTRUSTED",
   "ERR_TLS_CERT_ALTNAME_INVALID",
 ]);
-
-/** A failed request hides its reason in the causes. */
-function errorCodes(error: unknown, depth = 5): string[] {
-  if (depth === 0 || !isRecord(error)) return [];
-  const own = typeof error.code === "string" ? [error.code] : [];
-  return [...own, ...errorCodes(error.cause, depth - 1)];
-}

@@ -1,7 +1,8 @@
 import { mkdir } from "node:fs/promises";
-import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import type { DesktopSettings } from "../../../shared/settings.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { newHqId } from "../../lib/hq-id.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { troubleIn } from "../supervisor/troubles.ts";
 import {
   type HqListing,
@@ -19,14 +20,8 @@ export interface HqFolder {
   readonly dir: string;
 }
 
-interface Settings {
-  get(): Promise<DesktopSettings>;
-  damagedText(): Promise<string | null>;
-  set(patch: SettingsPatch): Promise<void>;
-}
-
 /** Chooses the HQ that this run works with and makes sure that its folder is there. */
-export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
+export async function prepareActiveHq(settings: SettingsStore): Promise<HqFolder> {
   let dir = orvantaHome();
   try {
     const fresh = newHqId();
@@ -46,7 +41,10 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
   }
 }
 
-export async function prepareHqFolder({ hqId, dir }: HqFolder, settings: Settings): Promise<void> {
+export async function prepareHqFolder(
+  { hqId, dir }: HqFolder,
+  settings: SettingsStore,
+): Promise<void> {
   await mkdir(dir, { recursive: true });
   await ensureHqMeta(dir, hqId, thisMacHqLabel);
   if ((await settings.get()).activeHqId !== hqId) await settings.set({ activeHqId: hqId });

@@ -65,8 +65,8 @@ describe("the HQ folders", () => {
     mkdirSync(hqDir(newHqId()));
     mkdirSync(join(home, "desktop"));
     expect(await listHqs()).toEqual([
-      { hqId: A, dir: hqDir(A), displayName: "0a000000", ports, running: true },
-      { hqId: B, dir: hqDir(B), displayName: "Studio", ports: null, running: false },
+      { hqId: A, dir: hqDir(A), running: true },
+      { hqId: B, dir: hqDir(B), running: false },
     ]);
   });
 

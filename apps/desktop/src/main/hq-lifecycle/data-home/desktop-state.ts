@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
+import { unlessMissing } from "../../lib/file-errors.ts";
 import { readSmallFile } from "../../lib/small-file.ts";
 import { isProcessId } from "../process/signals.ts";
 
@@ -21,7 +22,8 @@ const NAMES = ["desktop-state.json", "gateway-state.json"] as const;
 
 export async function readDesktopState(dir: string): Promise<DesktopState | null> {
   for (const name of NAMES) {
-    const text = await readSmallFile(join(dir, name)).catch(unlessMissing);
+    // A file that is there but can't be read is no record, and hides the older one.
+    const text = await unlessMissing(readSmallFile(join(dir, name))).catch(() => "");
     if (text !== null) return parseState(text);
   }
   return null;
@@ -32,10 +34,7 @@ export const hasDesktopState = (dir: string): boolean =>
   NAMES.some((name) => existsSync(join(dir, name)));
 
 export async function writeDesktopState(dir: string, state: DesktopState): Promise<void> {
-  const { hqId, pid, startedAt, port, channelPort } = state;
-  await mkdir(dir, { recursive: true });
-  const text = JSON.stringify({ hqId, pid, startedAt, port, channelPort }, null, 2);
-  await replaceFile(join(dir, NAMES[0]), text, { flush: false });
+  await replaceFile(join(dir, NAMES[0]), JSON.stringify(state, null, 2), { flush: false });
 }
 
 export async function clearDesktopState(dir: string): Promise<void> {
@@ -50,6 +49,3 @@ function parseState(text: string): DesktopState | null {
   if (typeof port !== "number" || typeof channelPort !== "number") return null;
   return { hqId: typeof hqId === "string" ? hqId : "", pid, startedAt, port, channelPort };
 }
-
-/** A file that is there but can't be read is no record, and hides the older one. */
-const unlessMissing = (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? null : "");

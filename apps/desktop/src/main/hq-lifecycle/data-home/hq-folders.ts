@@ -4,16 +4,13 @@ import { join } from "node:path";
 import { type DesktopSettings, isLocalHqInUse } from "../../../shared/settings.ts";
 import { exists } from "../../lib/file-errors.ts";
 import { isHqId, newHqId } from "../../lib/hq-id.ts";
-import { type PortsFile, readPortsFile } from "../process/running-files.ts";
+import { readPortsFile } from "../process/running-files.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
-import { readHqMeta } from "./hq-meta.ts";
 import { hqDir, orvantaHome } from "./paths.ts";
 
 export interface HqListing {
   readonly hqId: string;
   readonly dir: string;
-  readonly displayName: string;
-  readonly ports: PortsFile | null;
   readonly running: boolean;
 }
 
@@ -29,14 +26,8 @@ export async function listHqs(home = orvantaHome()): Promise<HqListing[]> {
 async function describe(hqId: string, home: string): Promise<HqListing | null> {
   const dir = join(home, hqId);
   if (!(await holdsHq(dir).catch(() => false))) return null;
-  const [ports, meta] = await Promise.all([readPortsFile(dir), readHqMeta(dir)]);
-  return {
-    hqId,
-    dir,
-    displayName: meta?.displayName ?? hqId.slice(0, 8),
-    ports,
-    running: ports !== null && defaultProcessKiller.isAlive(ports.pid),
-  };
+  const ports = await readPortsFile(dir);
+  return { hqId, dir, running: ports !== null && defaultProcessKiller.isAlive(ports.pid) };
 }
 
 /**

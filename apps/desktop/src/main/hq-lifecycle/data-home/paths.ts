@@ -2,26 +2,24 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { InvalidHqIdError, isHqId } from "../../lib/hq-id.ts";
 
-type Environment = Readonly<Record<string, string | undefined>>;
-
 /** Holds one folder for each HQ and one for the application. */
-export function orvantaHome(env: Environment = process.env): string {
+export function orvantaHome(env = process.env): string {
   return env.ORVANTA_HOME?.trim() || join(homedir(), ".orvanta");
 }
 
-export function hqDir(hqId: string, env: Environment = process.env): string {
+export function hqDir(hqId: string): string {
   if (!isHqId(hqId)) throw new InvalidHqIdError(hqId);
-  return join(orvantaHome(env), hqId);
+  return join(orvantaHome(), hqId);
 }
 
-export function desktopDir(env: Environment = process.env): string {
+export function desktopDir(env = process.env): string {
   return join(orvantaHome(env), "desktop");
 }
 
 export const kmLogPath = (): string => join(desktopDir(), "km.log");
 
 /** Where the settings and the conversation cache lie: read it once, when the application starts. */
-export function applicationDataDir(env: Environment = process.env): string {
+export function applicationDataDir(env = process.env): string {
   return env.KM_DATA_DIR || desktopDir(env);
 }
 
@@ -29,7 +27,10 @@ export function applicationDataDir(env: Environment = process.env): string {
  * The data home of a run that keeps everything below `KM_DATA_DIR`. A home that the user chose
  * wins; the one that the application's bundle sets is no choice of his.
  */
-export function profileHqHome(env: Environment, bundleHome: () => string | null): string | null {
+export function profileHqHome(
+  env: NodeJS.ProcessEnv,
+  bundleHome: () => string | null,
+): string | null {
   if (!env.KM_DATA_DIR) return null;
   const home = env.ORVANTA_HOME?.trim();
   if (home && home !== bundleHome()?.trim()) return null;

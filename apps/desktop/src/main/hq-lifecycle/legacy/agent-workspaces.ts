@@ -19,19 +19,22 @@ export function remapPrefix(path: string, relocations: readonly Relocation[]): s
 
 /**
  * Points the agents at the workspaces that have left these roots, by what is on the disk now: so it
- * also makes up for a start that ended before it got here. True when a path changed.
+ * also makes up for a start that ended before it got here.
  */
 export async function rewriteAgentWorkspaces(
   file: string,
   roots: readonly Relocation[],
-): Promise<boolean> {
+): Promise<void> {
   const relocations = (await Promise.all(roots.map(completedRelocations))).flat();
-  return rewriteWorkspaces(file, async (path) =>
+  await rewriteWorkspaces(file, async (path) =>
     remapPrefix(await selectedWorkspace(path, roots, relocations), relocations),
   );
 }
 
-/** Changes every workspace in a file of agents; one that can't be understood is left alone. */
+/**
+ * Changes every workspace in a file of agents; one that can't be understood is left alone. True when a
+ * path changed.
+ */
 export async function rewriteWorkspaces(
   file: string,
   rewrite: (path: string) => string | Promise<string>,

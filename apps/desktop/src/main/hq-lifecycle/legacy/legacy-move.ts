@@ -12,10 +12,8 @@ export const LEGACY_HQ_RUNNING_TEXT =
 export const legacyMoveErrorText = (error: unknown, way = "~/.zelk to ~/.orvanta"): string =>
   `orvanta could not move your data from ${way}: ${describeMoveError(error)}. Fix the folder, then click Try again.`;
 
-export type LegacyMoveOutcome =
-  | { readonly kind: "blocked"; readonly reason: string }
-  | { readonly kind: "nothing" }
-  | { readonly kind: "moved" | "already-moved"; readonly hqId: string };
+/** Why no HQ may start yet; null when nothing is in the way. */
+export type LegacyMoveOutcome = string | null;
 
 export interface LegacyMoveDeps extends HomeMigrationDeps {
   readonly hqLabel: () => Promise<string>;
@@ -25,25 +23,24 @@ export interface LegacyMoveDeps extends HomeMigrationDeps {
 export async function runLegacyMove(deps: LegacyMoveDeps): Promise<LegacyMoveOutcome> {
   try {
     const migration = await migrateToOrvantaHome(deps);
-    if (migration === "no-legacy") return { kind: "nothing" };
     if (migration === "hq-running") {
       console.warn(
         "[migrate] an older HQ still runs over ~/.zelk/gateway; no HQ starts until it stops",
       );
-      return { kind: "blocked", reason: LEGACY_HQ_RUNNING_TEXT };
+      return LEGACY_HQ_RUNNING_TEXT;
     }
-    const { hqId, moved } = migration;
-    const dir = join(deps.home, hqId);
-    await finishHqFolder(deps, dir, hqId);
-    return { kind: moved ? "moved" : "already-moved", hqId };
+    if (migration === "moved") await finishHqFolder(deps);
+    return null;
   } catch (error) {
     console.error(`[migrate] could not move ~/.zelk: ${errorMessage(error)}`);
-    return { kind: "blocked", reason: legacyMoveErrorText(error) };
+    return legacyMoveErrorText(error);
   }
 }
 
 /** The choice of the HQ comes last: from then on the move is over. */
-async function finishHqFolder(deps: LegacyMoveDeps, dir: string, hqId: string): Promise<void> {
+async function finishHqFolder(deps: LegacyMoveDeps): Promise<void> {
+  const { hqId } = deps;
+  const dir = join(deps.home, hqId);
   await ensureHqMeta(dir, hqId, deps.hqLabel);
   await writeMarker(deps.legacyHome, "moved", dir);
   await deps.settings.set({ activeHqId: hqId });

@@ -8,6 +8,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSettingsStore } from "../../settings/settings-store.ts";
 import { isLegacyHqRunning } from "./legacy-hq.ts";
 import { LEGACY_HQ_RUNNING_TEXT, moveRelayIdentity } from "./legacy-move.ts";
+import { readMoveMarkerHqId } from "./move-marker.ts";
 import { carryOlderDataForward } from "./older-installation.ts";
 
 /** Once its changes are used up the disk takes no more, as if the process had been killed. */
@@ -77,14 +78,13 @@ function homeWith(files: Files) {
   return {
     at,
     settings,
-    start: ({ isRunning = false, env = {} } = {}) =>
+    start: async ({ isRunning = false, env = {} } = {}) =>
       carryOlderDataForward(
         {
           source: { gateway: at("old/hq"), workspaces: at("old/work"), desktop: at("old/app") },
           legacyHome: at(".zelk"),
           home: at(".orvanta"),
-          // Each start comes with a new id; only the marker keeps the first.
-          hqId: fs.existsSync(at(MARKER)) ? OTHER_ID : HQ_ID,
+          hqId: (await readMoveMarkerHqId(at(".zelk"))) ?? HQ_ID,
           settings,
           isRunning: async () => isRunning,
           hqLabel: async () => "Attic Mac",

@@ -25,9 +25,7 @@ export async function carryOlderDataForward(
   const hasMovedOn = (await readMoveMarkerHqId(deps.legacyHome)) !== null;
   const obstacle = hasMovedOn ? null : await gatherOldestLayout(deps);
   if (env.ORVANTA_HOME) return null;
-  if (obstacle) return obstacle;
-  const outcome = await runLegacyMove(deps);
-  return outcome.kind === "blocked" ? outcome.reason : null;
+  return obstacle ?? runLegacyMove(deps);
 }
 
 /**
@@ -42,9 +40,7 @@ async function hasChosenHq({ settings }: Deps): Promise<boolean> {
 async function gatherOldestLayout(deps: Deps): Promise<string | null> {
   const { gateway } = deps.source;
   try {
-    const { hqRunning, moved, notes } = await migrateLegacyLayout(deps);
-    for (const line of [...moved, ...notes]) console.info(`[migrate] ${line}`);
-    if (!hqRunning) return null;
+    if ((await migrateLegacyLayout(deps)) !== "hq-running") return null;
     console.warn(`[migrate] an older HQ still runs over ${gateway}`);
     return LEGACY_HQ_RUNNING_TEXT;
   } catch (error) {

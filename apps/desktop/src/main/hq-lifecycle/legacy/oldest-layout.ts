@@ -12,19 +12,12 @@ interface Item extends Relocation {
   readonly name: string;
 }
 
-export interface LayoutMigration {
-  /** Nothing moved, because the HQ of that time still works there. */
-  readonly hqRunning: boolean;
-  readonly moved: readonly string[];
-  readonly notes: readonly string[];
-}
-
 /** Gathers the folders of the very first versions in the legacy home. It overwrites nothing. */
 export async function migrateLegacyLayout(deps: {
   readonly source: OldestLayout;
   readonly legacyHome: string;
   readonly isRunning: (desktop: string) => Promise<boolean>;
-}): Promise<LayoutMigration> {
+}): Promise<"hq-running" | "done"> {
   const { source, legacyHome } = deps;
   const hqItems = (["gateway", "workspaces"] as const).map((name) => ({
     name,
@@ -34,19 +27,20 @@ export async function migrateLegacyLayout(deps: {
   const hqDue = await whatIsDue(hqItems);
   const desktopDue = await whatIsDue(await desktopItems(source.desktop, legacyHome));
   if (hqDue.length > 0 && (await deps.isRunning(source.desktop))) {
-    return { hqRunning: true, moved: [], notes: [] };
+    return "hq-running";
   }
 
-  const moved: string[] = [];
-  const failures: string[] = [];
+  const log = (line: string) => console.info(`[migrate] ${line}`);
+  let isSafeToDelete = desktopDue.length > 0;
   for (const item of [...hqDue, ...desktopDue]) {
     try {
       await moveEntry(item);
-      moved.push(`${item.name}: ${item.from} -> ${item.to}`);
+      log(`${item.name}: ${item.from} -> ${item.to}`);
     } catch (error) {
       // Without these the user would seem to be new here. The rest is no reason to wait.
       if (item.name === "gateway" || item.name === SETTINGS) throw error;
-      failures.push(`failed: ${errorMessage(error)}`);
+      log(`failed: ${errorMessage(error)}`);
+      isSafeToDelete = false;
     }
   }
 
@@ -54,12 +48,14 @@ export async function migrateLegacyLayout(deps: {
   const done = hqItems.filter(({ from, to }) => !existsSync(from) && existsSync(to));
   const agents = join(legacyHome, "gateway", "agents.json");
   if (done.length > 0 && (await rewriteWorkspaces(agents, (path) => remapPrefix(path, done)))) {
-    moved.push("agents.json: rewrote workspace paths to the new layout");
+    log("agents.json: rewrote workspace paths to the new layout");
   }
-
-  const note = `Legacy files may remain at ${source.desktop} (old secrets, caches, etc.) and are safe to delete.`;
-  const isSafeToDelete = desktopDue.length > 0 && failures.length === 0;
-  return { hqRunning: false, moved, notes: isSafeToDelete ? [note] : failures };
+  if (isSafeToDelete) {
+    log(
+      `Legacy files may remain at ${source.desktop} (old secrets, caches, etc.) and are safe to delete.`,
+    );
+  }
+  return "done";
 }
 
 async function desktopItems(desktop: string, legacyHome: string): Promise<Item[]> {

@@ -1,27 +1,19 @@
+/** Where the HQ must listen; without them it picks its ports itself. */
 export interface FixedPorts {
-  /** Without it the HQ picks one. */
-  readonly management?: number;
-  readonly channel?: number;
+  readonly management?: number | undefined;
+  readonly channel?: number | undefined;
 }
 
-export function resolveGatewayPorts(
-  env: Readonly<Record<string, string | undefined>> = process.env,
-): FixedPorts {
+export function resolveGatewayPorts(env = process.env): FixedPorts {
   const management = parsePort(env, "KM_GATEWAY_MANAGEMENT_PORT");
   const channel = parsePort(env, "KM_GATEWAY_CHANNEL_PORT");
   if (management !== undefined && management === channel) {
     throw new Error("KM_GATEWAY_MANAGEMENT_PORT and KM_GATEWAY_CHANNEL_PORT must differ");
   }
-  return {
-    ...(management === undefined ? {} : { management }),
-    ...(channel === undefined ? {} : { channel }),
-  };
+  return { management, channel };
 }
 
-function parsePort(
-  env: Readonly<Record<string, string | undefined>>,
-  name: string,
-): number | undefined {
+function parsePort(env: NodeJS.ProcessEnv, name: string): number | undefined {
   const value = env[name];
   if (!value?.trim()) return undefined;
   const port = Number(value.trim());

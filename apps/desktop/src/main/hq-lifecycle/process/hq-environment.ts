@@ -15,10 +15,8 @@ const HQ_ENV_DENIED = new Set([
   "OPENSSL_ENGINES",
 ]);
 
-type Environment = Readonly<Record<string, string | undefined>>;
-
 /** Windows knows a variable by its name in any case. */
-export function hqChildEnv(env: Environment, platform = process.platform): Environment {
+export function hqChildEnv(env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv {
   const known = (name: string) => (platform === "win32" ? name.toUpperCase() : name);
   return Object.fromEntries(
     Object.entries(env).filter(

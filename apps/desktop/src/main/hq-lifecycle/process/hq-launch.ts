@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import type { FixedPorts } from "./fixed-ports.ts";
 import { hqChildEnv } from "./hq-environment.ts";
 import { hqEntryScript } from "./hq-program.ts";
 import type { Spawner } from "./spawner.ts";
@@ -10,21 +11,15 @@ const HQ_SECRETS_FD = 3;
 /** Begins what each start adds to the log. */
 export const HQ_LOG_HEADER = "--- HQ starting at";
 
-interface HqBearers {
-  readonly management: string;
-  readonly chat: string;
-  readonly relay?: string;
-}
-
 interface HqLaunch {
   readonly projectRoot: string;
   readonly dir: string;
-  /** 0 lets the HQ pick one. */
-  readonly managementPort: number;
-  readonly channelPort: number;
+  readonly ports: FixedPorts;
   readonly instanceId: string;
-  readonly bearers: Omit<HqBearers, "relay">;
-  readonly relay?: { readonly issued: IssuedGateway; readonly controlPlaneUrl: string };
+  readonly bearers: { readonly management: string; readonly chat: string };
+  /** Without one it gets no relay. */
+  readonly issued: IssuedGateway | null;
+  readonly controlPlaneUrl: string;
 }
 
 export interface HqExit {
@@ -41,7 +36,9 @@ export interface LaunchedHq {
 
 /** Starts the HQ as a process of its own that outlives the application. Nothing in here waits. */
 export function launchHq(launch: HqLaunch, spawn: Spawner): LaunchedHq {
-  const bearers = bearersOf(launch);
+  const { management, chat } = launch.bearers;
+  const relay = launch.issued?.dialToken;
+  const bearers = { management, chat, ...(relay && { relay }) };
   const log = openLog(launch.dir, Object.keys(bearers));
   let hq: LaunchedHq;
   try {
@@ -66,37 +63,32 @@ export function launchHq(launch: HqLaunch, spawn: Spawner): LaunchedHq {
 }
 
 function launchArguments(launch: HqLaunch): string[] {
-  const { relay } = launch;
+  const { issued, ports } = launch;
   return [
     // Keeps other programs of the user from opening an inspector in the HQ.
     "--disable-sigusr1",
     hqEntryScript(launch.projectRoot),
     "--management-port",
-    String(launch.managementPort),
+    String(ports.management ?? 0),
     "--channel-port",
-    String(launch.channelPort),
+    String(ports.channel ?? 0),
     "--hq-instance",
     launch.instanceId,
     "--secrets-fd",
     String(HQ_SECRETS_FD),
     "--data-dir",
     launch.dir,
-    ...(relay
+    ...(issued
       ? [
           "--relay-url",
-          `wss://${relay.issued.gatewayId}.${relay.issued.host}`,
+          `wss://${issued.gatewayId}.${issued.host}`,
           "--gateway-id",
-          relay.issued.gatewayId,
+          issued.gatewayId,
           "--control-plane-url",
-          relay.controlPlaneUrl,
+          launch.controlPlaneUrl,
         ]
       : []),
   ];
-}
-
-function bearersOf({ bearers: { management, chat }, relay }: HqLaunch): HqBearers {
-  const dialToken = relay?.issued.dialToken;
-  return { management, chat, ...(dialToken ? { relay: dialToken } : {}) };
 }
 
 function openLog(dir: string, bearerNames: readonly string[]): number {
@@ -107,7 +99,7 @@ function openLog(dir: string, bearerNames: readonly string[]): number {
   return log;
 }
 
-function handOverBearers(hq: LaunchedHq, bearers: HqBearers): void {
+function handOverBearers(hq: LaunchedHq, bearers: object): void {
   const pipe = hq.process.stdio[HQ_SECRETS_FD];
   if (!pipe || !("end" in pipe)) {
     hq.spawnError = new Error("the HQ has no secrets pipe");

@@ -1,8 +1,7 @@
 import { connect } from "node:net";
 import { isRecord } from "../../../shared/records.ts";
-import { errorMessage } from "../../lib/error-message.ts";
-import { runTool } from "../../lib/system-tool.ts";
-import { isProcessId } from "./signals.ts";
+import { errorMessage, withCauses } from "../../lib/error-message.ts";
+import { errorCode } from "../../lib/file-errors.ts";
 
 const ANSWER_TIMEOUT_MS = 1500;
 
@@ -10,11 +9,9 @@ const ANSWER_TIMEOUT_MS = 1500;
 export type PortOwnerAnswer =
   | { readonly type: "free" }
   | { readonly type: "unknown"; readonly reason: string }
-  | { readonly type: "owner"; readonly startedAt: string; readonly pid?: number };
+  | { readonly type: "owner"; readonly startedAt: string };
 
-export type PortOwnerProbe = (port: number) => Promise<PortOwnerAnswer>;
-
-export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
+export async function defaultPortOwnerProbe(port: number): Promise<PortOwnerAnswer> {
   const unknown = (reason: string) => ({ type: "unknown", reason }) as const;
   let answer: Response;
   let text: string;
@@ -37,23 +34,12 @@ export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
   if (!isRecord(body) || typeof body.startedAt !== "string") {
     return unknown("missing startedAt in /health response");
   }
-  const pid = isProcessId(body.pid) ? body.pid : await lsofPortOwner(port);
-  return { type: "owner", startedAt: body.startedAt, ...(pid ? { pid } : {}) };
-};
+  return { type: "owner", startedAt: body.startedAt };
+}
 
 /** Nothing listens there. The HQ's clients say so in an error of their own, around that of `fetch`. */
-export function isConnectionRefused(error: unknown): boolean {
-  const cause = error instanceof Error ? error.cause : undefined;
-  return isRecord(cause) && (cause.code === "ECONNREFUSED" || isConnectionRefused(cause));
-}
-
-async function lsofPortOwner(port: number): Promise<number | null> {
-  if (process.platform === "win32") return null;
-  const args = ["-nP", "-ti", `TCP@127.0.0.1:${port}`, "-sTCP:LISTEN"];
-  const output = await runTool("lsof", args, { timeout: 2000 }).catch(() => "");
-  const pid = Number.parseInt(output.trim(), 10);
-  return isProcessId(pid) ? pid : null;
-}
+export const isConnectionRefused = (error: unknown): boolean =>
+  withCauses(error).some((one) => errorCode(one) === "ECONNREFUSED");
 
 /** No answer at all counts as free. */
 export function defaultChannelPortFree(port: number): Promise<boolean> {

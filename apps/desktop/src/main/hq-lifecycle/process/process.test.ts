@@ -112,17 +112,14 @@ test("an HQ is found by its folder and its instance id together", async () => {
 });
 
 test("who answers at a port", async () => {
-  let answer = { status: 200, body: '{"startedAt":"t","pid":-1}' };
+  let answer = { status: 200, body: '{"startedAt":"t"}' };
   const server = createServer((_request, response) => {
     response.writeHead(answer.status).end(answer.body);
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
 
-  // The system's list of ports is waited for only so long.
-  await expect
-    .poll(() => defaultPortOwnerProbe(port))
-    .toEqual({ type: "owner", startedAt: "t", pid: process.pid });
+  expect(await defaultPortOwnerProbe(port)).toEqual({ type: "owner", startedAt: "t" });
   answer = { status: 404, body: "" };
   expect(await defaultPortOwnerProbe(port)).toEqual({ type: "unknown", reason: "HTTP 404" });
   answer = { status: 200, body: "{}" };

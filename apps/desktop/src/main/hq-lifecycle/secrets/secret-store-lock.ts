@@ -1,4 +1,5 @@
 import type { StoreLockReason } from "../../../shared/setup.ts";
+import { withCauses } from "../../lib/error-message.ts";
 
 export class SecretStoreLockedError extends Error {
   override readonly name = "SecretStoreLockedError";
@@ -14,25 +15,21 @@ export class SecretStoreLockedError extends Error {
 }
 
 /** Why an operation failed, when it was for a locked store. */
-export function secretStoreLockReason(error: unknown): StoreLockReason | null {
-  if (!(error instanceof Error)) return null;
-  return error instanceof SecretStoreLockedError
-    ? error.reason
-    : secretStoreLockReason(error.cause);
-}
+export const secretStoreLockReason = (error: unknown): StoreLockReason | null =>
+  withCauses(error).find((one) => one instanceof SecretStoreLockedError)?.reason ?? null;
 
 /** Once locked, no HQ starts until the user has signed in again and the store was made anew. */
 export interface SecretStoreLock {
   readonly reason: StoreLockReason | null;
   lock(reason: StoreLockReason): void;
   unlock(): void;
-  onLock(listener: (reason: StoreLockReason) => void): () => void;
+  onLock(listener: (reason: StoreLockReason) => void): void;
   noteFreshSignIn(): void;
   readonly signedInSinceLock: boolean;
 }
 
 export function createSecretStoreLock(): SecretStoreLock {
-  const listeners = new Set<(reason: StoreLockReason) => void>();
+  const listeners: ((reason: StoreLockReason) => void)[] = [];
   let reason: StoreLockReason | null = null;
   let signedInSinceLock = false;
   return {
@@ -51,10 +48,7 @@ export function createSecretStoreLock(): SecretStoreLock {
     unlock() {
       reason = null;
     },
-    onLock(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    onLock: (listener) => void listeners.push(listener),
     noteFreshSignIn() {
       if (reason) signedInSinceLock = true;
     },

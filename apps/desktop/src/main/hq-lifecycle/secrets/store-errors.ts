@@ -1,3 +1,4 @@
+import { withCauses } from "../../lib/error-message.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 
 /** What a store says when it can't be opened. */
@@ -22,17 +23,13 @@ export const damaged = (detail: string) => new SecretStoreUnavailableError("dama
 /** The store may be whole, but its key holder didn't answer. It is waited for like a keychain. */
 export class SecretStoreWaitError extends KeychainTimeoutError {
   override readonly name = "SecretStoreWaitError";
-  readonly detail: string;
 
   constructor(cause: SecretStoreUnavailableError) {
     super("secure-store", 10_000);
     this.message = `macOS secure storage did not answer (${cause.detail}). orvanta tries again.`;
-    this.detail = cause.detail;
     this.cause = cause;
   }
 }
 
-export function isSecretStoreWait(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  return error instanceof SecretStoreWaitError || isSecretStoreWait(error.cause);
-}
+export const isSecretStoreWait = (error: unknown): boolean =>
+  withCauses(error).some((one) => one instanceof SecretStoreWaitError);

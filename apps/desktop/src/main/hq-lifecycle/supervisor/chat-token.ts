@@ -1,5 +1,6 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { generateToken } from "../keychain/token.ts";
+import { otherMacUserExists } from "../process/other-users.ts";
 import { chatToken, type HqContext } from "./hq-context.ts";
 import { hasMarker, type Marker, removeMarker, writeMarker } from "./marker-files.ts";
 import type { Operation } from "./operation.ts";
@@ -8,8 +9,6 @@ import type { Operation } from "./operation.ts";
 export interface ChatTokenChoice {
   readonly token: string;
   readonly marker?: Marker;
-  /** A new token replaces a long-lived one: done once the HQ answers with it. */
-  readonly isRotation: boolean;
 }
 
 export async function chooseChatToken(
@@ -20,20 +19,19 @@ export async function chooseChatToken(
 ): Promise<ChatTokenChoice> {
   const { dir } = hq.folder;
   const wasRotated = await run.wait(hasMarker(dir, "hq-chat-token-rotated"));
-  const wasSwitched = await run.wait(hasMarker(dir, "hq-chat-token-switched"));
   if (!stored?.trim() || stored.trim() === management.trim()) {
-    const first = { token: generateToken(), isRotation: false };
+    const first = { token: generateToken() };
     return wasRotated ? first : { ...first, marker: "hq-chat-token-rotated" };
   }
-  if (wasRotated) return { token: stored, isRotation: false };
-  const switched = { marker: "hq-chat-token-switched", isRotation: true } as const;
+  if (wasRotated) return { token: stored };
+  const marker = "hq-chat-token-switched";
   // An earlier start has stored and uploaded the new token, but didn't come to its end.
-  if (wasSwitched) return { token: stored, ...switched };
+  if (await run.wait(hasMarker(dir, marker))) return { token: stored, marker };
   if (await run.wait(rotationAllowed(hq))) {
     const fresh = generateToken();
-    if (await run.wait(uploaded(hq, fresh))) return { token: fresh, ...switched };
+    if (await run.wait(uploaded(hq, fresh))) return { token: fresh, marker };
   }
-  return { token: stored, isRotation: false };
+  return { token: stored };
 }
 
 export async function finishChatTokenRotation(hq: HqContext): Promise<void> {
@@ -54,8 +52,10 @@ export async function chatTokenRotationDue(hq: HqContext): Promise<boolean> {
   return Boolean((await chatToken(hq))?.trim()) && rotationAllowed(hq);
 }
 
-async function rotationAllowed({ chatTokenRotation, otherUserExists }: HqContext) {
-  return chatTokenRotation === "other-users" ? otherUserExists() : chatTokenRotation === "always";
+async function rotationAllowed({ chatTokenRotation }: HqContext) {
+  return chatTokenRotation === "other-users"
+    ? otherMacUserExists()
+    : chatTokenRotation === "always";
 }
 
 async function uploaded(hq: HqContext, token: string): Promise<boolean> {

@@ -320,6 +320,27 @@ test("an older HQ goes on serving after an update that couldn't begin", async ({
   expect((await app.running()).pid).toBe(pid);
 });
 
+test.for([
+  ["SIGSTOP", "goes on serving"],
+  ["SIGKILL", "gives way to the shipped one"],
+] as const)("an older HQ that gets %s just before its update %s", async ([signal], { install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  const { pid } = await app.running();
+  const getChatToken = async (hqId: string) => {
+    app.play({});
+    process.kill(pid, signal);
+    return app.keychain.getChatToken(hqId);
+  };
+  const supervisor = app.launch({ keychain: { ...app.keychain, getChatToken } });
+  const client = await supervisor.ensureRunning();
+  if (signal === "SIGSTOP") process.kill(pid, "SIGCONT");
+  expect(await client.listAgents()).toBeInstanceOf(Array);
+  expect((await app.running()).pid === pid).toBe(signal === "SIGSTOP");
+  expect(app.signals).toEqual([]);
+});
+
 test("a frozen HQ is never doubled", async ({ install }) => {
   const app = install();
   await app.launch().ensureRunning();

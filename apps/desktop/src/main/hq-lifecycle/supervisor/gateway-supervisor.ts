@@ -19,10 +19,9 @@ import {
   type SupervisorOptions,
 } from "./hq-context.ts";
 import { type Operation, operationUntil } from "./operation.ts";
-import { stopForRestart } from "./restart.ts";
 import { startHq } from "./start.ts";
 import { readStartSecrets } from "./start-secrets.ts";
-import { recordedHqGone, stopHq } from "./stop.ts";
+import { recordedHqGone, stopForRestart, stopHq } from "./stop.ts";
 
 /** How long an HQ that has proven itself needn't do so again. */
 const PROOF_MS = 30_000;
@@ -55,9 +54,8 @@ export class GatewaySupervisor {
       await run.wait(Promise.allSettled([earlier]));
       this.#hq.failedUpdate = undefined;
       // A keychain that refuses, or doesn't answer, must not cost the HQ that runs.
-      const management = await run.wait(managementToken(this.#hq));
-      const secrets = await readStartSecrets(this.#hq, run, management);
-      await stopForRestart(this.#hq, run);
+      const secrets = await readStartSecrets(this.#hq, run);
+      await stopForRestart(this.#hq, run, secrets.management);
       return startHq(this.#hq, run, { replacesOlder: true, secrets });
     });
   }

@@ -53,24 +53,13 @@ export async function lockedHqHealth<T>(
   }
 }
 
-/** As `lockedHqHealth`, for those who can't go on without the answer. */
-export async function answerOfLockedHq<T>(
-  hq: HqContext,
-  run: Operation,
-  ask: () => Promise<T>,
-): Promise<T> {
-  const asked = await lockedHqHealth(hq, run, ask);
-  if (asked.type !== "answer") throw asked.error;
-  return asked.value;
-}
-
 /** Fails unless the HQ takes the client's bearer. */
 export async function proveBearer(
   hq: HqContext,
   run: Operation,
   client: GatewayManagementClient,
 ): Promise<void> {
-  const refusal = await answerOfLockedHq(hq, run, () =>
+  const asked = await lockedHqHealth(hq, run, () =>
     client.proveBearer().then(
       () => undefined,
       (error) => {
@@ -79,5 +68,6 @@ export async function proveBearer(
       },
     ),
   );
+  const refusal = asked.type === "answer" ? asked.value : asked.error;
   if (refusal) throw refusal;
 }

@@ -6,8 +6,6 @@ import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import type { FixedPorts } from "../process/fixed-ports.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
-import { otherMacUserExists } from "../process/other-users.ts";
-import { defaultPortOwnerProbe, type PortOwnerProbe } from "../process/port-probes.ts";
 import { defaultProcessKiller, type ProcessKiller } from "../process/signals.ts";
 import type { Spawner } from "../process/spawner.ts";
 
@@ -29,8 +27,8 @@ export interface SupervisorOptions {
   readonly onHqExited?: (exit: HqExit & { readonly pid: number }) => void;
   readonly onHqUpdated?: (update: {
     readonly hqId: string;
-    readonly previousVersion: string;
-    readonly version: string;
+    readonly previousVersion: string | null;
+    readonly version: string | null;
   }) => unknown;
   readonly onKeychainWait?: () => void;
   /** Hands a new chat token to the account; on false the old one stays in use. */
@@ -38,10 +36,8 @@ export interface SupervisorOptions {
   readonly onChatTokenRotated?: () => Promise<void>;
 
   readonly killer?: ProcessKiller;
-  readonly portOwner?: PortOwnerProbe;
   readonly startTimeoutMs?: number;
   readonly chatTokenRotation?: ChatTokenRotation;
-  readonly otherUserExists?: () => Promise<boolean>;
 }
 
 /** When a long-lived chat token is replaced once. */
@@ -74,7 +70,7 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
   instanceId?: string | null;
   observed?: HqProcess & { readonly status: HqVersionStatus };
   /** The process whose update to the shipped version failed or must wait; it may be fit to serve. */
-  failedUpdate?: HqProcess & { readonly version: string | null; readonly keepServing: boolean };
+  failedUpdate?: HqProcess & { readonly keepServing: boolean };
   waitsForKeychain: boolean;
   legacyBearersMoved?: Promise<boolean>;
 }
@@ -82,10 +78,8 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
 export function createHqContext(options: SupervisorOptions): HqContext {
   return {
     killer: defaultProcessKiller,
-    portOwner: defaultPortOwnerProbe,
     startTimeoutMs: 30_000,
     chatTokenRotation: "other-users",
-    otherUserExists: otherMacUserExists,
     uploadChatToken: async () => true,
     takeRelayIdentity: async () => undefined,
     ...options,

@@ -39,6 +39,3 @@ export function operationUntil(stop: AbortSignal): Operation {
     },
   };
 }
-
-/** For the stop itself. */
-export const unstoppable: Operation = { wait: (work) => work };

@@ -15,7 +15,9 @@ import { HqNotReadyError, type Operation } from "./operation.ts";
 
 /** An HQ that is known already needs no write, which a full disk would refuse. */
 export const recordRunningHq = (hq: HqContext, run: Operation, ports: PortsFile): Promise<void> =>
-  change(hq, run, async () => {
+  change(hq, async () => {
+    // A stop that came while this waited for its turn has the last word.
+    await run.wait(Promise.resolve());
     const { hqId, dir } = hq.folder;
     const { pid, startedAt, managementPort: port, channelPort } = ports;
     const state: DesktopState = { hqId, pid, startedAt, port, channelPort };
@@ -23,8 +25,8 @@ export const recordRunningHq = (hq: HqContext, run: Operation, ports: PortsFile)
     await writeDesktopState(dir, state);
   });
 
-export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<void> =>
-  change(hq, run, async () => {
+export const clearStoppedHqRecords = (hq: HqContext): Promise<void> =>
+  change(hq, async () => {
     const { dir } = hq.folder;
     const records = [await readDesktopState(dir), await readPortsFile(dir)];
     // A newer start may have written them while the old HQ stopped.
@@ -33,14 +35,9 @@ export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<vo
     await rm(join(dir, "ports.json"), { force: true });
   });
 
-async function change(hq: HqContext, run: Operation, write: () => Promise<void>): Promise<void> {
-  const changed = hq.recordTurns(async () => {
-    // A stop that came while this waited for its turn has the last word.
-    await run.wait(Promise.resolve());
-    await write();
-  });
+async function change(hq: HqContext, write: () => Promise<void>): Promise<void> {
   try {
-    await run.wait(changed);
+    await hq.recordTurns(write);
   } catch (error) {
     if (error instanceof HqNotReadyError) throw error;
     throw new HqNotReadyError("The HQ state could not be updated. Try again.", { cause: error });

@@ -1,31 +1,31 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { defaultPortOwnerProbe } from "../process/port-probes.ts";
 import { listProcessTable, type ProcessTableRow } from "../process/process-listing.ts";
-import { servingHq } from "../process/running-files.ts";
-import type { HqContext, HqProcess } from "./hq-context.ts";
+import { readPortsFile, servingHq } from "../process/running-files.ts";
+import type { HqContext } from "./hq-context.ts";
 
 /**
- * Whether the recorded HQ answers at its port. What the answer says of itself isn't enough: anyone
- * can repeat it, and would choose which process is ended.
+ * The process of the folder's HQ, which must answer at its port. What the answer says of itself isn't
+ * enough: anyone can repeat it, and would choose which process is ended.
  */
-export async function isAnswering(
-  { folder, portOwner }: HqContext,
-  { pid, startedAt, port }: HqProcess & { readonly port: number },
-): Promise<boolean> {
-  const owner = await portOwner(port);
-  if (owner.type !== "owner" || owner.startedAt !== startedAt) return false;
-  return (await servingHq(folder.dir))?.pid === pid;
+export async function answeringHqPid({ folder: { dir } }: HqContext): Promise<number> {
+  const ports = await readPortsFile(dir);
+  const owner = ports && (await defaultPortOwnerProbe(ports.managementPort));
+  const isOwner = owner?.type === "owner" && owner.startedAt === ports?.startedAt;
+  if (isOwner && (await servingHq(dir))?.pid === ports.pid) return ports.pid;
+  throw new Error(`The HQ (pid ${ports?.pid}) does not answer. Quit orvanta, then try again.`);
 }
 
 /** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */
 export async function shutdownStaleProcess(
   hq: HqContext,
   pid: number,
-  graceful?: { readonly port: number; readonly bearer: string },
+  bearer: string | null | Promise<string | null> = null,
 ): Promise<boolean> {
   const { killer } = hq;
   if (hq.child?.process.pid === pid) hq.signalledHere.add(hq.child.process);
-  const isAsked =
-    graceful && (await servingHq(hq.folder.dir))?.pid === pid && (await askToStop(graceful));
+  const serving = await servingHq(hq.folder.dir);
+  const isAsked = serving?.pid === pid && (await askToStop(serving.managementPort, await bearer));
   const hasEnded = isAsked && killer.everySignalKills && (await ended(hq, pid, 5000, 300));
   if (!hasEnded && !trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
   if (!(await ended(hq, pid, 5000, 300))) {
@@ -41,7 +41,8 @@ export async function shutdownStaleProcess(
 }
 
 /** Whether the HQ has agreed. */
-function askToStop({ port, bearer }: { port: number; bearer: string }): Promise<boolean> {
+async function askToStop(port: number, bearer: string | null): Promise<boolean> {
+  if (!bearer) return false;
   return fetch(`http://127.0.0.1:${port}/lifecycle/shutdown`, {
     method: "POST",
     redirect: "error",

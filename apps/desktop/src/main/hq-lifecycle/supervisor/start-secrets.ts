@@ -1,7 +1,13 @@
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { generateToken } from "../keychain/token.ts";
-import { type ChatTokenChoice, chooseChatToken } from "./chat-token.ts";
-import { bearerHqId, chatToken, type HqContext, issuedGateway } from "./hq-context.ts";
+import { chooseChatToken } from "./chat-token.ts";
+import {
+  bearerHqId,
+  chatToken,
+  type HqContext,
+  issuedGateway,
+  managementToken,
+} from "./hq-context.ts";
 import { hasMarker, writeMarker } from "./marker-files.ts";
 import type { Operation } from "./operation.ts";
 
@@ -12,11 +18,8 @@ export interface StartSecrets {
   readonly issued: IssuedGateway | null;
 }
 
-export async function readStartSecrets(
-  hq: HqContext,
-  run: Operation,
-  management: string | null,
-): Promise<StartSecrets> {
+export async function readStartSecrets(hq: HqContext, run: Operation): Promise<StartSecrets> {
+  const management = await run.wait(managementToken(hq));
   const chat = await run.wait(chatToken(hq));
   const issued = hq.controlPlaneUrl ? await run.wait(issuedGateway(hq)) : null;
   return { management, chat, issued };
@@ -25,6 +28,7 @@ export async function readStartSecrets(
 export interface StartBearers {
   readonly management: string;
   readonly chat: string;
+  /** A new chat token replaces a long-lived one: done once the HQ answers with it. */
   readonly isChatRotation: boolean;
 }
 
@@ -40,7 +44,7 @@ export async function settleBearers(
   const { dir } = hq.folder;
   const wasRenewed = await run.wait(hasMarker(dir, "hq-bearer-rotated"));
   const management = wasRenewed && stored.management?.trim() ? stored.management : generateToken();
-  const chat: ChatTokenChoice = await chooseChatToken(hq, run, stored.chat, management);
+  const chat = await chooseChatToken(hq, run, stored.chat, management);
 
   const hqId = await run.wait(bearerHqId(hq));
   if (management !== stored.management) {
@@ -49,5 +53,6 @@ export async function settleBearers(
   if (chat.token !== stored.chat) await run.wait(hq.keychain.setChatToken(hqId, chat.token));
   if (!wasRenewed) await run.wait(writeMarker(dir, "hq-bearer-rotated"));
   if (chat.marker) await run.wait(writeMarker(dir, chat.marker));
-  return { management, chat: chat.token, isChatRotation: chat.isRotation };
+  const isChatRotation = chat.marker === "hq-chat-token-switched";
+  return { management, chat: chat.token, isChatRotation };
 }

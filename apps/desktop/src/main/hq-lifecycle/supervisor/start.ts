@@ -43,7 +43,7 @@ export async function startHq(
 
   await assertFolderThere(hq, run);
   await assertFixedPortsFree(hq, run);
-  const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
+  const secrets = options.secrets ?? (await readStartSecrets(hq, run));
   const bearers = await settleBearers(hq, run, secrets);
   const instanceId = await run.wait(readOrCreateHqInstanceId(hq.folder.dir));
   hq.instanceId = instanceId;
@@ -100,14 +100,11 @@ async function adoptHq(
 
   const name = `The HQ in ${dir} (pid ${ports.pid})`;
   await run.wait(proveBearer(hq, run, client).catch((cause) => failUnproven(name, cause)));
-  await recordRunningHq(hq, run, ports);
-  const { relation, bundledVersion } = observeVersion(hq, health.value, ports);
+  await run.wait(recordRunningHq(hq, run, ports));
+  const { relation } = observeVersion(hq, health.value, ports);
   if (!replacesOlder || relation !== "older") return client;
-
-  const failed = hq.failedUpdate;
-  const hasFailed = failed && isSameHq(failed, ports) && failed.version === bundledVersion;
-  if (!hasFailed) return replaceOlderHq(hq, run, ports, client);
-  if (failed.keepServing) return client;
+  if (!isSameHq(hq.failedUpdate, ports)) return replaceOlderHq(hq, run, client);
+  if (hq.failedUpdate?.keepServing) return client;
   throw new HqUpdateFailedError();
 }
 
@@ -139,17 +136,10 @@ function launch(
   instanceId: string,
   { issued }: StartSecrets,
 ): LaunchedHq {
-  const { controlPlaneUrl } = hq;
+  const { projectRoot, ports, controlPlaneUrl } = hq;
+  const { dir } = hq.folder;
   const launched = launchHq(
-    {
-      projectRoot: hq.projectRoot,
-      dir: hq.folder.dir,
-      managementPort: hq.ports.management ?? 0,
-      channelPort: hq.ports.channel ?? 0,
-      instanceId,
-      bearers,
-      ...(issued && controlPlaneUrl ? { relay: { issued, controlPlaneUrl } } : {}),
-    },
+    { projectRoot, dir, ports, instanceId, bearers, issued, controlPlaneUrl },
     hq.spawn,
   );
   hq.child = launched;
@@ -170,7 +160,7 @@ async function serve(
     throw new HqNotReadyError("The restarted HQ identity could not be verified.");
   }
   await proveBearer(hq, run, client);
-  await recordRunningHq(hq, run, ports);
+  await run.wait(recordRunningHq(hq, run, ports));
   observeVersion(hq, health, ports);
   reportExit(hq, launched);
   if (isChatRotation) await run.wait(finishChatTokenRotation(hq));

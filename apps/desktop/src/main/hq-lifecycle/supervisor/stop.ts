@@ -7,34 +7,40 @@ import {
   type ProcessCommandLine,
 } from "../process/process-listing.ts";
 import { provenHqPid, readPortsFile } from "../process/running-files.ts";
+import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
-import { unstoppable } from "./operation.ts";
+import type { Operation } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
-import { isAnswering, shutdownStaleProcess } from "./shut-down.ts";
+import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
 
 const STOP_BEARER_TIMEOUT_MS = 3000;
-
-interface StopTarget {
-  readonly pid: number;
-  /** Where it can be asked to stop. */
-  readonly port?: number;
-}
 
 /** Stops this folder's HQ. While one of its processes is alive, the records stay. */
 export async function stopHq(hq: HqContext): Promise<void> {
   const listing = listProcessCommandLines();
-  const reading = bounded(() => managementToken(hq), null, STOP_BEARER_TIMEOUT_MS);
-  const target = await findStopTarget(hq);
-
-  if (target) {
-    const { pid, port } = target;
-    const bearer = port ? await reading : null;
-    const graceful = port && bearer ? { port, bearer } : undefined;
-    if (!(await shutdownStaleProcess(hq, pid, graceful))) return warnAlive(pid);
+  const bearer = bounded(() => managementToken(hq), null, STOP_BEARER_TIMEOUT_MS);
+  const pid = await findHqPid(hq);
+  if (pid && !(await shutdownStaleProcess(hq, pid, bearer))) return warnAlive(pid);
+  if (await endUnrecordedHqs(hq, await listing, await bearer, pid)) {
+    await clearStoppedHqRecords(hq);
   }
+}
 
-  if (await endUnrecordedHqs(hq, await listing, await reading, target?.pid)) {
-    await clearStoppedHqRecords(hq, unstoppable);
+/**
+ * Ends the HQ of the folder, so that a start brings up a new one. The records stay until then: by
+ * them an HQ that doesn't come back is found gone.
+ */
+export async function stopForRestart(
+  hq: HqContext,
+  run: Operation,
+  bearer: string | null,
+): Promise<void> {
+  const asked = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
+  // Its process id may be another program's by now.
+  if (asked.type === "gone") return;
+  if (asked.type === "silent") throw asked.error;
+  if (!(await run.wait(shutdownStaleProcess(hq, asked.value, bearer)))) {
+    throw new Error("The HQ is still running. It could not be restarted. Try again.");
   }
 }
 
@@ -43,7 +49,7 @@ export async function endUnrecordedHqs(
   hq: HqContext,
   listing: readonly ProcessCommandLine[],
   bearer: string | null,
-  known?: number,
+  known?: number | null,
 ): Promise<boolean> {
   const { dir } = hq.folder;
   const instanceId = (await readHqInstanceId(dir)) ?? hq.instanceId;
@@ -65,22 +71,11 @@ const warnAlive = (pid: number) =>
   console.warn(`[gateway-supervisor] HQ pid ${pid} is still alive after stop`);
 
 /** The process that is proven to be this folder's HQ, by the best proof there is. */
-async function findStopTarget(hq: HqContext): Promise<StopTarget | null> {
-  const { child, killer } = hq;
-  const { dir } = hq.folder;
-  const [state, ports] = [await readDesktopState(dir), await readPortsFile(dir)];
-  const alive = (target: StopTarget) => (killer.isAlive(target.pid) ? target : null);
-
-  const childPid = child?.process.pid;
-  if (childPid && killer.isAlive(childPid)) {
-    const port =
-      ports?.pid === childPid ? ports.managementPort : state?.pid === childPid ? state.port : 0;
-    return port ? { pid: childPid, port } : { pid: childPid };
-  }
-  if (state && (await isAnswering(hq, state))) return state;
-  // This finds an HQ that hangs.
-  const pid = await provenHqPid(dir);
-  return pid && ports ? alive({ pid, port: ports.managementPort }) : null;
+async function findHqPid(hq: HqContext): Promise<number | null> {
+  const childPid = hq.child?.process.pid;
+  if (childPid && hq.killer.isAlive(childPid)) return childPid;
+  // An HQ that hangs is found by its lock.
+  return (await answeringHqPid(hq).catch(() => null)) ?? provenHqPid(hq.folder.dir);
 }
 
 /** Whether one should run and doesn't: a stop that the user wanted leaves no records. */

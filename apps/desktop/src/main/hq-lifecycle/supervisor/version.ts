@@ -7,16 +7,14 @@ export function observeVersion(
   hq: HqContext,
   { version }: HqHealth,
   answering: HqProcess,
-  isReplacement = false,
 ): HqVersionStatus {
   const relation = compareHqVersions(version, hq.bundledHqVersion);
-  const wasUpdated = isSameHq(hq.observed, answering) && hq.observed?.status.updated === true;
   const status: HqVersionStatus = {
     hqId: hq.folder.hqId,
     runningVersion: normalizeHqVersion(version),
     bundledVersion: normalizeHqVersion(hq.bundledHqVersion),
     relation,
-    updated: relation === "same" && (isReplacement || wasUpdated),
+    updated: isSameHq(hq.observed, answering) && hq.observed?.status.updated === true,
   };
   const { pid, startedAt } = answering;
   hq.observed = { pid, startedAt, status };

@@ -1,9 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { HqHealth } from "../../../shared/hq.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
-import { type PortsFile, readPortsFile } from "../process/running-files.ts";
+import { readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";
 import type { HqContext } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
@@ -19,19 +17,13 @@ export class HqFolderTakenError extends Error {
   }
 }
 
-export interface ServingHq {
-  readonly ports: PortsFile;
-  readonly client: GatewayManagementClient;
-  readonly health: HqHealth;
-}
-
 /** Waits until the very process that was started answers. */
 export async function waitForHq(
   hq: HqContext,
   run: Operation,
   launched: LaunchedHq,
   management: string,
-): Promise<ServingHq> {
+) {
   const { dir } = hq.folder;
   const { pid } = launched.process;
   const isTimeLeft = timeLeft(hq.startTimeoutMs);
@@ -52,7 +44,7 @@ export async function waitForHq(
       return { ports, client, health: asked.value };
     }
   }
-  if (pid && hq.killer.isAlive(pid)) launched.process.kill("SIGKILL");
+  launched.process.kill("SIGKILL");
   throw new Error(`HQ failed to start within ${Math.round(hq.startTimeoutMs / 1000)}s`);
 }
 

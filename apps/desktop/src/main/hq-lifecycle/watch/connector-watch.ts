@@ -19,7 +19,6 @@ export function createConnectorWatch(
   const known = new Map<string, string>();
   const looks = createLatest();
   let isFailing = false;
-  let isStopped = false;
 
   /** An unreadable list says nothing about the HQ's health, and is logged once. */
   async function read(hq: ConnectorHq) {
@@ -38,7 +37,7 @@ export function createConnectorWatch(
     async look(hq) {
       const { isNews } = looks.begin();
       const list = await read(hq);
-      if (!list || isStopped || !isNews()) return;
+      if (!list || !isNews()) return;
       const listed = new Map(list.map(({ name, status }) => [name, status]));
       for (const [serverName, status] of listed) {
         if (known.get(serverName) === status) continue;
@@ -54,8 +53,6 @@ export function createConnectorWatch(
       looks.outdate();
       known.delete(name);
     },
-    stop() {
-      isStopped = true;
-    },
+    stop: looks.outdate,
   };
 }

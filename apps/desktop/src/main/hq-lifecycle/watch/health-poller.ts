@@ -37,7 +37,9 @@ export function createGatewayPoller(deps: {
 }): GatewayPoller {
   let status: GatewayStatus = "starting";
   let startedAt: string | undefined;
-  let running: ReturnType<typeof run> | undefined;
+  const polls = createLatest();
+  let connectors = createConnectorWatch(deps.onConnector);
+  let timer: NodeJS.Timeout | undefined;
 
   const apply = (next: GatewayStatus, health?: HqHealth) => {
     const isOtherHq =
@@ -50,49 +52,36 @@ export function createGatewayPoller(deps: {
   };
 
   /** Polls may overlap: an answer that a newer one overtook is dropped. */
-  const run = () => {
-    const connectors = createConnectorWatch(deps.onConnector);
-    const health = createLatest();
-    let stopped = false;
-
-    const poll = async () => {
-      const asked = health.begin();
-      try {
-        const client = await deps.getClient();
-        const answer = await client?.health();
-        if (stopped || !asked.isNews()) return;
-        apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
-        if (!client || !deps.isSeen()) return;
-        // The HQ may take its time for them, and whoever waits for a poll asks only for its health.
-        inBackground(connectors.look(client), "[km] could not tell of the connectors:");
-      } catch {
-        if (!stopped && asked.isNews()) apply("unhealthy");
-      }
-    };
-    let unseen = 0;
-    const timer = setInterval(() => {
-      unseen = deps.isSeen() || status !== "healthy" ? 0 : unseen + 1;
-      if (unseen % UNSEEN_BEATS === 0) void poll();
-    }, INTERVAL_MS);
-    return {
-      poll,
-      forgetConnector: connectors.forget,
-      stop() {
-        stopped = true;
-        connectors.stop();
-        clearInterval(timer);
-      },
-    };
+  const poll = async () => {
+    const asked = polls.begin();
+    try {
+      const client = await deps.getClient();
+      const answer = await client?.health();
+      if (!asked.isNews()) return;
+      apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
+      if (!client || !deps.isSeen()) return;
+      // The HQ may take its time for them, and whoever waits for a poll asks only for its health.
+      inBackground(connectors.look(client), "[km] could not tell of the connectors:");
+    } catch {
+      if (asked.isNews()) apply("unhealthy");
+    }
   };
 
   const stop = () => {
-    running?.stop();
-    running = undefined;
+    clearInterval(timer);
+    timer = undefined;
+    polls.outdate();
+    connectors.stop();
   };
 
   const start = () => {
     stop();
-    running = run();
+    connectors = createConnectorWatch(deps.onConnector);
+    let unseen = 0;
+    timer = setInterval(() => {
+      unseen = deps.isSeen() || status !== "healthy" ? 0 : unseen + 1;
+      if (unseen % UNSEEN_BEATS === 0) void poll();
+    }, INTERVAL_MS);
   };
 
   return {
@@ -100,14 +89,16 @@ export function createGatewayPoller(deps: {
       return status;
     },
     start,
-    pollNow: async () => running?.poll(),
+    pollNow: async () => {
+      if (timer) await poll();
+    },
     forgetHq() {
       status = "starting";
       startedAt = undefined;
       // What the last one still answers counts no more.
-      if (running) start();
+      if (timer) start();
     },
-    forgetConnector: (name) => running?.forgetConnector(name),
+    forgetConnector: (name) => connectors.forget(name),
     stop,
   };
 }

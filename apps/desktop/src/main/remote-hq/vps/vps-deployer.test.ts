@@ -26,8 +26,12 @@ function setUp(runner: SshRunner = async () => ({ code: 0, errorOutput: "" })) {
   const runSsh = vi.fn(runner);
   const check = vi.fn<RemoteHqDeps["check"]>(async () => verified);
   const settings = memorySettings();
-  const deployer = createVpsDeployer({ now: () => "now", check, runSsh, settings });
-  return { ...deployer, runSsh, check, settings };
+  const deployer = createVpsDeployer({ check, runSsh, settings });
+  const deployed = async (of: VpsDeployRequest) => {
+    await deployer.deploy(of);
+    return deployer.take(async (hq) => hq);
+  };
+  return { ...deployer, deployed, runSsh, check, settings };
 }
 
 afterEach(() => {
@@ -65,7 +69,7 @@ test.each<[Partial<VpsDeployRequest>, string]>([
 
 test("a new HQ is asked for a minute, and no second deployment begins meanwhile", async () => {
   vi.useFakeTimers();
-  const { deploy, check } = setUp();
+  const { deploy, deployed, check } = setUp();
   check.mockRejectedValue(new Error("refused"));
 
   const never = deploy(request).catch(String);
@@ -73,7 +77,7 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
   await vi.advanceTimersByTimeAsync(61_000);
   expect(await never).toContain("Could not reach that HQ.");
 
-  const late = deploy(request);
+  const late = deployed(request);
   await vi.advanceTimersByTimeAsync(1000);
   // The computer's clock is put right, and then the computer sleeps.
   vi.setSystemTime(Date.now() + 3_600_000);
@@ -82,7 +86,7 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
   await vi.advanceTimersByTimeAsync(37_000);
   check.mockResolvedValue(verified);
   await vi.advanceTimersByTimeAsync(1000);
-  expect((await late).profile).toMatchObject({
+  expect((await late)?.profile).toMatchObject({
     mode: "relay",
     name: "vps-1",
     managementBaseUrl: "https://vps-1.relay.example:8443",
@@ -97,8 +101,7 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
-  const startAnew = () =>
-    createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  const startAnew = () => createVpsDeployer({ check: vi.fn(), runSsh: vi.fn(), settings });
   const next = startAnew();
   expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
   expect(await next.status()).toBeNull();
@@ -136,26 +139,26 @@ describe("on a server", () => {
   }
 
   test("odd folders reach the HQ unchanged, and further deployments update it", async () => {
-    const { server, deploy } = setUpServer();
+    const { server, deploy, deployed } = setUpServer();
     const [source, data] = ["Ada's 100% $HOME", `"data" \\ %h $(id) \${HOME}`];
     const odd = { ...request, installDir: `~/${source}`, dataDir: data };
     server.write("origin/package-lock.json", "{}");
     server.publish(program("first"));
     const started = () => JSON.parse(server.read(`${source}/started.json`) || "{}");
 
-    const first = await deploy({ ...odd, user: "ada", sshPort: 2222, sshKeyPath: " ~/key " });
+    const first = await deployed({ ...odd, user: "ada", sshPort: 2222, sshKeyPath: " ~/key " });
     await expect.poll(() => started().args, patience).toContain(join(server.home, data));
     server.write(`${data}/hq.db`, "conversations");
     // As npm leaves it there, and git would not replace it.
     server.write(`${source}/package-lock.json`, '{ "rewritten": true }');
     server.write("origin/package-lock.json", '{ "name": "hq" }');
     server.publish(program("second"));
-    const second = await deploy(odd);
+    const second = await deployed(odd);
 
     await expect.poll(() => started().version, patience).toBe("second");
-    const { managementToken, chatToken } = second.secrets;
-    expect(started().token).toBe(managementToken);
-    expect(new Set([first.secrets.managementToken, managementToken, chatToken]).size).toBe(3);
+    expect(started().token).toBe(second?.secrets.managementToken);
+    const tokens = [first, second].map((hq) => hq?.secrets.managementToken);
+    expect(new Set([...tokens, second?.secrets.chatToken]).size).toBe(3);
     expect(server.read(`${data}/hq.db`)).toBe("conversations");
     for (const folder of [".config/zelk-gateway", data]) {
       expect(statSync(join(server.home, folder)).mode & 0o777).toBe(0o700);
@@ -221,7 +224,7 @@ describe("on a server", () => {
   });
 
   test("the last deployment counts, also when one before it goes on without its line", async () => {
-    const { server, deploy } = setUpServer();
+    const { server, deploy, deployed } = setUpServer();
     const slowAtFirst = "[ -e slow ] || { touch slow; sleep 3; }";
     server.replaceTool("npm", `${slowAtFirst}; PATH=\${PATH#*:}; exec npm "$@"`);
     server.replaceTool(
@@ -233,9 +236,9 @@ describe("on a server", () => {
       echo 'Timeout, server not responding.' >&2; exit 255`,
     );
     await expect(deploy(request)).rejects.toThrow("Timeout");
-    const { secrets } = await deploy(request);
+    const hq = await deployed(request);
     await expect.poll(() => existsSync(join(server.home, "over")), patience).toBe(true);
-    expect(server.read(".config/zelk-gateway/hq.env")).toContain(secrets.managementToken);
+    expect(server.read(".config/zelk-gateway/hq.env")).toContain(hq?.secrets.managementToken);
   });
 
   test("ssh ends with the application", async () => {

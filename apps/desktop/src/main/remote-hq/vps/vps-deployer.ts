@@ -18,8 +18,11 @@ const ASK_AGAIN_MS = 1000;
 const SHOWN_CHARACTERS = 2000;
 
 export interface VpsDeployer {
-  /** Installs an HQ on the user's server, and answers once it can be used. */
-  deploy(request: VpsDeployRequest): Promise<RemoteHq>;
+  /**
+   * Installs an HQ on the user's server, and answers once it can be taken: minutes later the user may
+   * be busy elsewhere.
+   */
+  deploy(request: VpsDeployRequest): Promise<void>;
   /** An HQ is being installed, or waits to be taken: its keys are known only here, and only now. */
   hasNewHq(): boolean;
   /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
@@ -36,7 +39,7 @@ export function createVpsDeployer(
   deps: RemoteHqDeps & { runSsh: SshRunner; settings: ConnectionSettings },
 ): VpsDeployer {
   let running: AbortController | null = null;
-  let last: { readonly name: string; readonly hq: Promise<RemoteHq> } | undefined;
+  let last: { readonly name: string; readonly end: Promise<void> } | undefined;
   let ready: RemoteHq | null = null;
 
   /** The application may end before the deployment does, or before its HQ is taken with its keys. */
@@ -67,14 +70,13 @@ export function createVpsDeployer(
     }
   }
 
-  async function install(deployment: Deployment, signal: AbortSignal): Promise<RemoteHq> {
+  async function install(deployment: Deployment, signal: AbortSignal): Promise<void> {
     remember(deployment.name);
     try {
       await deployGatewayToVps(deployment, signal);
-      const hq = normalizeGatewayRelayInput(deployment, deps.now());
+      const hq = normalizeGatewayRelayInput(deployment);
       await waitForHq(hq, signal);
       ready = hq;
-      return hq;
     } finally {
       running = null;
       remember(ready?.profile.name);
@@ -86,8 +88,8 @@ export function createVpsDeployer(
       if (running) throw new Error("A deployment is already running. Wait for it to end.");
       const deployment = checkDeployRequest(request, generateToken);
       running = new AbortController();
-      last = { name: deployment.name, hq: install(deployment, running.signal) };
-      return last.hq;
+      last = { name: deployment.name, end: install(deployment, running.signal) };
+      return last.end;
     },
     hasNewHq: () => running !== null || ready !== null,
     async status() {
@@ -98,9 +100,7 @@ export function createVpsDeployer(
       remember(undefined);
       return { name: deploying, state: "interrupted" };
     },
-    async end() {
-      await last?.hq;
-    },
+    end: async () => last?.end,
     async take(use) {
       if (!ready) throw new Error("The new HQ is no longer known here. Deploy it again.");
       const status = await use(ready);

@@ -14,10 +14,7 @@ import type { ChatState, ChatStore } from "./state.ts";
 
 export interface ChatDependencies {
   readonly chat: ChatApi;
-  readonly subagentApi: () => Pick<
-    BridgeApi,
-    "subagentsList" | "subagentStop" | "subagentResume" | "conversationMessages"
-  >;
+  readonly subagentApi: () => Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume">;
   readonly now: () => number;
   /** Runs something once after a while; the answer calls it off. */
   readonly after: (delayMs: number, run: () => void) => () => void;
@@ -114,7 +111,4 @@ export interface InnerOperations {
 
   // Sub-agents
   clearSubagents(): void;
-  /** Its frames flow anew, or some were missed: what its card has read before needn't fit them. */
-  catchUpSubagent(subagentId: string): void;
-  applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }

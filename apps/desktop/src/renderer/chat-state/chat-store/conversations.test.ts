@@ -97,6 +97,20 @@ describe("the list", () => {
     expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
   });
 
+  it("asks once for the tabs beyond the first page, not with every reading of the list", async () => {
+    const chat = chatHarness({
+      chatListConversations: async () => listOf([row("c1")], "more"),
+      chatGetConversation: async ({ id }) => row(id, { updatedAt: "2025-01-01" }),
+    });
+    chat.store.setState({ openTabKeys: ["gateway:c1", "gateway:c2", "gateway:c3"] });
+    for (let reading = 0; reading < 3; reading += 1) {
+      await chat.get().loadConversations();
+      await settle();
+    }
+    expect(chat.callsOf("chatGetConversation")).toHaveLength(2);
+    expect(ids(chat.get().conversations)).toEqual(["c1", "c3", "c2"]);
+  });
+
   it("knows better than a first page what happened while that was read", async () => {
     const chat = chatHarness();
     const tell = (type: "changed" | "deleted", id: string) =>

@@ -1,4 +1,8 @@
-import type { EventFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type {
+  AcceptedFrame,
+  EventFrame,
+  MobileSequencedFrame,
+} from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import {
@@ -14,6 +18,7 @@ import { applySubagentProgress } from "../projection/subagent-progress.ts";
 import type { ChatContext } from "./context.ts";
 import { type ConversationEntries, withEntries } from "./conversation-records.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
+import { withoutIntent } from "./sending.ts";
 import type { ChatActions, ChatState } from "./state.ts";
 import { mirrorProjectionSummary } from "./summaries.ts";
 
@@ -51,7 +56,7 @@ export function frames(context: ChatContext, turns: TurnTracker) {
     const before = get().projections[key];
     if (!before || !inner.isHeld(key)) return;
     const isSelected = keyOrNull(get().selectedConversationRef) === key;
-    if (isSelected) refreshSubagentsAfter(frames);
+    refreshSubagentsAfter(ref, frames, isSelected);
 
     const { state, needsBootstrap } = advance(get(), before, frames);
     if (state !== before) {
@@ -60,7 +65,6 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       );
       inner.noteApplied(key, applied);
       for (const frame of applied) turns.frame(key, frame);
-      if (!isSelected) inner.applySubagentFrames(ref.id, applied);
       set((current) => ({
         conversations: withRun(current, ref, state),
         ...withEntries(current, key, {
@@ -81,9 +85,15 @@ export function frames(context: ChatContext, turns: TurnTracker) {
   }
 
   /** How sub-agents fare at a run's end is told in no frame; the run's summary comes as news anyway. */
-  function refreshSubagentsAfter(frames: readonly MobileSequencedFrame[]): void {
+  function refreshSubagentsAfter(
+    { id }: ConversationRef,
+    frames: readonly MobileSequencedFrame[],
+    isSelected: boolean,
+  ): void {
     const { subagents, refreshSubagents } = get();
-    const isDue = frames.some(subagents.length > 0 ? endsOrTellsOfSubagents : tellsOfSubagents);
+    const mayHaveEnded = isSelected ? subagents.length > 0 : subagents.some((one) => one.id === id);
+    const isDue =
+      (mayHaveEnded && frames.some(endsRun)) || (isSelected && frames.some(tellsOfSubagents));
     if (isDue) void refreshSubagents();
   }
 
@@ -132,8 +142,10 @@ const tellsOfSubagents = (frame: MobileSequencedFrame): boolean =>
     ? frame.event.type === "subagent_started" || frame.event.type === "subagent_finished"
     : frame.type === "accepted" && frame.origin === "notification";
 
-const endsOrTellsOfSubagents = (frame: MobileSequencedFrame): boolean =>
-  frame.type === "done" || frame.type === "error" || tellsOfSubagents(frame);
+const endsRun = ({ type }: MobileSequencedFrame): boolean => type === "done" || type === "error";
+
+/** The turn that a message of this window began; what a sub-agent is told begins one of the HQ's. */
+const sentAs = ({ runId, requestId = runId }: AcceptedFrame): string => requestId;
 
 function advance(
   { ordinarySendIntentsByConversation }: ChatState,
@@ -143,7 +155,7 @@ function advance(
   const [first] = frames;
   if (first?.type === "accepted") {
     const intents = ordinarySendIntentsByConversation[conversationKey(projection.conversation)];
-    return reconcileAccepted(projection, first, intents?.[first.runId]);
+    return reconcileAccepted(projection, first, intents?.[sentAs(first)]);
   }
   const { state, gapAfter } = applyFrames(projection, frames);
   return { state, needsBootstrap: gapAfter !== null };
@@ -175,7 +187,10 @@ function commandsAfter(
 ): ConversationEntries {
   switch (frame?.type) {
     case "accepted":
-      return withCommandsEnded(state, key, (runId) => runId !== frame.runId);
+      return {
+        ...withCommandsEnded(state, key, (runId) => runId !== frame.runId),
+        ordinarySendIntentsByConversation: withoutIntent(state, key, sentAs(frame)),
+      };
     case "done":
     case "error":
       return {

@@ -56,8 +56,8 @@ export function lists(context: ChatContext) {
     try {
       const page = await readPage();
       if (request !== firstPage) return;
-      const apart = missingOnes(get(), page, before);
       const older = olderOnes(get(), page);
+      const apart = missingOnes(get(), page, before, new Set(older));
       const isBack = isOffline(get()) && page.gatewayOnline;
       takeIn(page.items, (state) => ({
         conversations: reconcileFirstPage(state.conversations, [
@@ -191,14 +191,16 @@ export function lists(context: ChatContext) {
 }
 
 /**
- * The chats that the user has open but the first page doesn't reach: without its row nothing can be
- * written in a chat. And those that came or changed while it was read, which may have moved them onto
- * it. They stay in the list, and the HQ is asked for each by itself.
+ * The chats that the user has open but the first page doesn't reach, unless they are sure to stand as
+ * they did: without its row nothing can be written in a chat. And those that came or changed while it
+ * was read, which may have moved them onto it. They stay in the list, and the HQ is asked for each by
+ * itself.
  */
 function missingOnes(
   { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
   { items, nextCursor, gatewayOnline }: ConversationListResult,
   before: ReadonlyMap<ConversationKey, number>,
+  older: ReadonlySet<ConversationSummary>,
 ): readonly ConversationSummary[] {
   const listed = new Set(items.map(conversationKey));
   // What was kept of the list may be less than there is.
@@ -207,7 +209,7 @@ function missingOnes(
     const key = conversationKey(row);
     const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
     const isNews = before.get(key) !== row.revision;
-    return !listed.has(key) && (isNews || (isOpen && !isWhole));
+    return !listed.has(key) && (isNews || (isOpen && !isWhole && !older.has(row)));
   });
 }
 

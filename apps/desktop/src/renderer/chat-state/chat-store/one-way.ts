@@ -10,18 +10,11 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
   const activeTurnOf = (ref: ConversationRef) => summaryOf(get(), ref)?.activeTurnId ?? null;
 
   /** Remembers a command for the case that it is refused; the token names this very dispatch. */
-  function remember(
-    ref: ConversationRef,
-    runId: string,
-    command: Pick<LegacyCommand, "kind" | "questionId">,
-  ): string {
+  function remember(ref: ConversationRef, command: LegacyCommand): string {
     const key = conversationKey(ref);
     const token = randomId();
     change(key, ({ pendingLegacyCommandsByConversation: pending }) => ({
-      pendingLegacyCommandsByConversation: {
-        ...pending[key],
-        [token]: { localDispatchToken: token, wireCommandId: runId, runId, ...command },
-      },
+      pendingLegacyCommandsByConversation: { ...pending[key], [token]: command },
     }));
     return token;
   }
@@ -30,7 +23,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
     cancelMessage(ref) {
       const turnId = activeTurnOf(ref) ?? get().localTurnIds[conversationKey(ref)];
       if (turnId === undefined) return;
-      const token = remember(ref, turnId, { kind: "cancel" });
+      const token = remember(ref, { runId: turnId, kind: "cancel" });
       void inner.onceOpen(ref, () => chat.chatCancel(ref, turnId, token));
       track("turn_stopped");
     },
@@ -50,7 +43,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
       if (runId === undefined) throw new Error("Conversation does not have an active turn");
       // Why the last try failed is no news any more.
       if (get().commandIssuesByConversation[key]?.kind === "answer") get().clearCommandIssue(ref);
-      const token = remember(ref, runId, { kind: "answer", questionId });
+      const token = remember(ref, { runId, kind: "answer", questionId });
       change(key, ({ answerAttemptsByConversation: attempts }) => ({
         answerAttemptsByConversation: {
           ...attempts[key],

@@ -100,10 +100,14 @@ describe("holding a conversation open", () => {
     expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
   });
 
-  it("keeps why an opening failed until the next one", async () => {
+  it("keeps why an opening failed until one succeeds", async () => {
     const chat = chatHarness({ chatGetInitialState: () => Promise.reject(new Error("No route")) });
     await expect(chat.get().openConversation(c1, "main-chat")).rejects.toThrow("No route");
-    expect(chat.get().openErrorByConversation).toEqual({ [KEY]: "No route" });
+    const said = new Set<string | undefined>();
+    chat.store.subscribe(({ openErrorByConversation }) => said.add(openErrorByConversation[KEY]));
+    await chat.advance(3000);
+    expect(chat.callsOf("chatGetInitialState")).toHaveLength(3);
+    expect([...said]).toEqual(["No route"]);
     chat.bridge.chatGetInitialState = async () => bootstrap();
     await chat.get().openConversation(c1, "main-chat");
     expect(chat.get().openErrorByConversation).toEqual({});

@@ -48,7 +48,7 @@ export function opening(context: ChatContext) {
         if (!isCurrent()) return;
         change(key, { subscribedConversations: ref });
       }
-      inner.catchUpSubagent(ref.id);
+      change(key, { openErrorByConversation: undefined });
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {
@@ -95,7 +95,7 @@ export function opening(context: ChatContext) {
           change(key, { openingPromiseByConversation: undefined });
         }
       });
-      change(key, { openErrorByConversation: undefined, openingPromiseByConversation: done });
+      change(key, { openingPromiseByConversation: done });
       return done;
     },
 

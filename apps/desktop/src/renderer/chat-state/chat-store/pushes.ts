@@ -123,7 +123,7 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
       }
       const command = state.pendingLegacyCommandsByConversation[key]?.[issue.localDispatchToken];
       const isOwn =
-        command?.wireCommandId === issue.commandId &&
+        command?.runId === issue.commandId &&
         command.kind === issue.kind &&
         (command.questionId === undefined || command.questionId === issue.questionId);
       const isActiveRun =

@@ -14,11 +14,14 @@ import type { ChatActions, SendIntent } from "./state.ts";
 import { isUnacceptedSend, withRunsSettled } from "./summaries.ts";
 
 interface Refresh {
+  readonly key: ConversationKey;
   /** Whether the conversation is still open as it was then. */
   readonly isOpen: () => boolean;
   readonly epoch: number;
   /** Frames came that could not be applied: the HQ has to send them again. */
   hasGap: boolean;
+  /** Those applied since its reading began, which may not hold them. */
+  frames: MobileSequencedFrame[];
   done: Promise<void>;
 }
 
@@ -28,9 +31,9 @@ interface Refresh {
  */
 export function reading(context: ChatContext) {
   const { chat, get, set, change, inner } = context;
-  const refreshes = new Map<ConversationKey, Refresh>();
-  /** Conversations that are being read again, with the frames applied since each reading began. */
-  const readings = new Set<{ key: ConversationKey; frames: MobileSequencedFrame[] }>();
+  const refreshes = new Set<Refresh>();
+  const lastRefreshOf = (key: ConversationKey) =>
+    [...refreshes].findLast((refresh) => refresh.key === key);
 
   const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
   const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
@@ -44,8 +47,6 @@ export function reading(context: ChatContext) {
   ) => {
     const key = conversationKey(ref);
     set((state) => {
-      const intents = state.ordinarySendIntentsByConversation[key];
-      const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
       const previous = state.projections[key];
       const read = applyFrames(
         preserveOlder && previous
@@ -53,18 +54,24 @@ export function reading(context: ChatContext) {
           : projectionFromBootstrap(bootstrap),
         newerFrames,
       ).state;
+      const intents = withoutArrived(state.ordinarySendIntentsByConversation[key], previous, read);
+      const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
       const { status, activeTurnId, revision } = read.conversation;
       const projection = previous
         ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
         : read;
       // What was shown until now may know of a run that the HQ has lost since.
-      const shown = { ...state, projections: { [key]: projection } };
+      const shown = {
+        ...state,
+        projections: { [key]: projection },
+        ordinarySendIntentsByConversation: { [key]: intents ?? {} },
+      };
       return {
         ...withRunsSettled(shown, [{ ...ref, status, activeTurnId, revision }]),
         ...withEntries(state, key, {
           projections: projection,
           projectionEpochByConversation: epochOf(key) + 1,
-          ordinarySendIntentsByConversation: withoutArrived(intents, read),
+          ordinarySendIntentsByConversation: intents,
           ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
         }),
       };
@@ -76,35 +83,28 @@ export function reading(context: ChatContext) {
     resubscribe: boolean,
     refresh: Refresh,
   ): Promise<void> {
-    const key = conversationKey(ref);
-    const { isOpen } = refresh;
+    const { key, isOpen } = refresh;
     const isOvertaken = () => epochOf(key) !== refresh.epoch;
     if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
     if (!isOpen() || isOvertaken() || !isSubscribed(key)) return;
     inner.flushFrames();
     const seqBefore = lastSeqOf(key);
     const answersBefore = get().answerAttemptsByConversation[key];
-    const reading = { key, frames: [] as MobileSequencedFrame[] };
-    readings.add(reading);
-    try {
-      const bootstrap = await chat.chatGetInitialState(ref);
-      inner.flushFrames();
-      if (!isOpen() || !isSubscribed(key)) return;
+    refresh.frames = [];
+    const bootstrap = await chat.chatGetInitialState(ref);
+    inner.flushFrames();
+    if (!isOpen() || !isSubscribed(key)) return;
 
-      const { throughSeq } = bootstrap;
-      // An HQ that was away may have lost its last frames, and can't go on from later ones.
-      if (!isOvertaken() && (resubscribe || throughSeq >= seqBefore)) {
-        // A reply goes on while its conversation is read. What came since is applied on top, but for
-        // a new run: its message can only be read.
-        const missing = reading.frames.filter(({ seq }) => seq > throughSeq);
-        if (missing.some(({ type }) => type === "accepted")) {
-          return reread(ref, resubscribe, refresh);
-        }
-        installBootstrap(ref, bootstrap, true, missing);
-        if (resubscribe || throughSeq > seqBefore) inner.catchUpSubagent(ref.id);
+    const { throughSeq } = bootstrap;
+    // An HQ that was away may have lost its last frames, and can't go on from later ones.
+    if (!isOvertaken() && (resubscribe || throughSeq >= seqBefore)) {
+      // A reply goes on while its conversation is read. What came since is applied on top, but for a
+      // new run: its message can only be read.
+      const missing = refresh.frames.filter(({ seq }) => seq > throughSeq);
+      if (missing.some(({ type }) => type === "accepted")) {
+        return reread(ref, resubscribe, refresh);
       }
-    } finally {
-      readings.delete(reading);
+      installBootstrap(ref, bootstrap, true, missing);
     }
     // Also when another reading was quicker: that one needn't have renewed the link.
     if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
@@ -149,24 +149,29 @@ export function reading(context: ChatContext) {
         const epoch = epochOf(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
         if (!isOpen() || !isLinked) return Promise.resolve();
-        const running = refreshes.get(key);
+        const running = lastRefreshOf(key);
         if (!resubscribe && running?.isOpen() && running.epoch === epoch) {
           running.hasGap ||= hasGap;
           return running.done;
         }
-        const refresh: Refresh = { isOpen, epoch, hasGap, done: Promise.resolve() };
-        refreshes.set(key, refresh);
-        refresh.done = reread(ref, resubscribe, refresh).finally(() => {
-          if (refreshes.get(key) === refresh) refreshes.delete(key);
-        });
+        const refresh: Refresh = {
+          key,
+          isOpen,
+          epoch,
+          hasGap,
+          frames: [],
+          done: Promise.resolve(),
+        };
+        refreshes.add(refresh);
+        refresh.done = reread(ref, resubscribe, refresh).finally(() => refreshes.delete(refresh));
         return refresh.done;
       },
 
       readingEnd: (key) =>
-        (refreshes.get(key)?.done ?? get().openingPromiseByConversation[key])?.catch(() => {}),
+        (lastRefreshOf(key)?.done ?? get().openingPromiseByConversation[key])?.catch(() => {}),
 
       noteApplied(key, frames) {
-        for (const reading of readings) if (reading.key === key) reading.frames.push(...frames);
+        for (const refresh of refreshes) if (refresh.key === key) refresh.frames.push(...frames);
       },
     } satisfies Partial<InnerOperations>,
   };
@@ -175,9 +180,18 @@ export function reading(context: ChatContext) {
 /** What the conversation shows is no longer on its way: the same words are a new message from then on. */
 function withoutArrived(
   intents: Readonly<Record<string, SendIntent>> | undefined,
-  { identityBridges }: ConversationProjection,
+  previous: ConversationProjection | undefined,
+  { conversation, messages, identityBridges }: ConversationProjection,
 ): typeof intents {
   const sent = Object.entries(intents ?? {});
-  const left = sent.filter(([turnId]) => !identityBridges.userMessageIdByRunId.has(turnId));
+  // Which run a message to a sub-agent began only a frame tells. Where that was missed its text does.
+  const news =
+    conversation.kind === "subagent"
+      ? [...messages.values()].filter(({ id }) => !previous?.messages.has(id))
+      : [];
+  const told = new Set(news.map(({ content }) => content.type === "user" && content.text));
+  const left = sent.filter(
+    ([turnId, { text }]) => !identityBridges.userMessageIdByRunId.has(turnId) && !told.delete(text),
+  );
   return left.length < sent.length ? Object.fromEntries(left) : intents;
 }

@@ -86,6 +86,15 @@ it.each(["before its answer", "before it is sent again"])(
   },
 );
 
+it("sends nothing again that has arrived, and doesn't fail while its reply runs", async () => {
+  const chat = chatHarness();
+  chat.hq.conversations = [summary({ status: "running", activeTurnId: "id-1" })];
+  chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 2 });
+  await chat.openChat();
+  await chat.get().sendMessage(c1, "Hello", undefined, "id-1");
+  expect(chat.callsOf("chatSend")).toEqual([]);
+});
+
 it.each([
   ["refused", apiError("conversation_busy"), { intentStays: false, online: true }],
   ["offline", apiError("gateway_offline"), { intentStays: true, online: false }],

@@ -12,7 +12,6 @@ import type {
   ConnectionIssue,
   ConversationInvalidation,
   ConversationListResult,
-  ConversationMessage,
   ConversationRef,
   ConversationSummary,
   MobileEffort,
@@ -70,7 +69,7 @@ export interface ConversationRecords {
   /** How often the projection has been read; only the conversation's removal takes it away. */
   readonly projectionEpochByConversation: PerConversation<number>;
   readonly conversationOwnersByConversation: PerConversation<readonly ConversationOwnerId[]>;
-  /** By turn id: sends whose acceptance the page hasn't reconciled yet. */
+  /** By turn id, or that of a request to a sub-agent: what the conversation doesn't show yet as sent. */
   readonly ordinarySendIntentsByConversation: PerConversation<Readonly<Record<string, SendIntent>>>;
   /** By dispatch token: stops and answers that the HQ may still refuse. */
   readonly pendingLegacyCommandsByConversation: PerConversation<
@@ -110,8 +109,6 @@ export interface SendIntent extends SentMessage {
 }
 
 export interface LegacyCommand {
-  readonly localDispatchToken: string;
-  readonly wireCommandId: string;
   readonly runId: string;
   readonly kind: CommandIssue["kind"];
   readonly questionId?: string;
@@ -127,28 +124,9 @@ export interface AnswerAttempt {
 export interface SubagentUiState {
   readonly expanded: boolean;
   readonly groupCollapsed: boolean;
-  readonly transcriptLoaded: boolean;
-  /** Why the last read of the transcript failed. */
-  readonly transcriptFailure: string | null;
   readonly notice: string | null;
   readonly sending: boolean;
-  readonly transcript?: readonly SubagentMessage[];
 }
-
-export type SubagentMessage = Pick<
-  ConversationMessage,
-  | "id"
-  | "conversationId"
-  | "turnId"
-  | "runId"
-  | "ordinal"
-  | "role"
-  | "status"
-  | "origin"
-  | "content"
-  | "createdAt"
-  | "updatedAt"
->;
 
 /** A claim to the main chat's selection; whoever reserves later wins. */
 export type MainChatReservation = number;
@@ -223,7 +201,8 @@ export interface ChatActions {
   subscribeSubagent(subagentId: string): void;
   unsubscribeSubagent(subagentId: string): void;
   isSubagentSubscribed(subagentId: string): boolean;
-  loadSubagentTranscript(subagentId: string, force?: boolean): Promise<void>;
+  /** Takes away why the conversation of one on show could not be opened, and tries again. */
+  loadSubagentTranscript(subagentId: string): Promise<void>;
   stopSubagent(subagentId: string): Promise<void>;
   /** True when the HQ took the message. */
   resumeSubagent(

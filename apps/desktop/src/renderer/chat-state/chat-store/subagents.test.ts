@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
-import type { ConversationMessage, SubagentEntry } from "../../../shared/conversations.ts";
+import type { SubagentEntry } from "../../../shared/conversations.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { messagesInOrder } from "../projection/messages.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
 import { concerns } from "./reopening.ts";
@@ -26,8 +27,11 @@ async function watchingChat(changes: Parameters<typeof chatHarness>[0] = {}) {
   await settle();
   return chat;
 }
-const rows = ({ get }: Awaited<ReturnType<typeof watchingChat>>) =>
-  get().subagentUi.s1?.transcript?.map(({ id, status }) => `${id} ${status}`);
+/** What its card shows. */
+function rows({ get }: Awaited<ReturnType<typeof watchingChat>>) {
+  const projection = get().projections["gateway:s1"];
+  return projection && messagesInOrder(projection).map(({ id, status }) => `${id} ${status}`);
+}
 
 it("reads the list every 20 seconds while a sub-agent runs", async () => {
   const chat = await watchingChat();
@@ -113,51 +117,36 @@ it("follows a sub-agent whose card is opened before the chats are listed", async
 });
 
 it("shows a message at once and follows the turn that it starts", async () => {
-  const stored: ConversationMessage[] = [];
   const answer = Promise.withResolvers<{ ok: true }>();
-  const chat = await watchingChat({
-    subagentResume: () => answer.promise,
-    conversationMessages: async () => ({ items: stored, nextCursor: null }),
-  });
-  await chat.get().loadSubagentTranscript("s1");
+  const chat = await watchingChat({ subagentResume: () => answer.promise });
   const typed = draftKey(...subagentDraft(c1, "s1"));
   keepDraft(typed, "Go on ");
   const resumed = chat.get().resumeSubagent("s1", "Go on");
-  expect(rows(chat)).toEqual(["pending:id-1 completed"]);
+  expect(rows(chat)).toEqual(["optimistic:id-1 accepted"]);
 
   await chat.get().applyFrame(accepted("r1", 1, { ...inChild, requestId: "id-1" }));
   void chat.get().applyFrame({ ...event("r1", 2, word("On it")), ...inChild });
   await chat.draw();
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
-  expect(chat.get().subagentUi.s1?.transcript?.[1]?.content).toMatchObject({
-    events: [{ text: "On it" }],
-  });
+  expect(rows(chat)).toEqual(["r1-user accepted", "r1-reply streaming"]);
 
   answer.resolve({ ok: true });
   await expect(resumed).resolves.toBe(true);
   expect(chat.get().subagentUi.s1).toMatchObject({ sending: false });
   expect(readDraft(typed, "")).toBe("");
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
-
-  stored.push(...storedRun("r1", 1));
+  const lists = chat.callsOf("subagentsList").length;
   await chat.get().applyFrame({ ...done("r1", 3), ...inChild });
-  await settle();
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+  expect(rows(chat)).toEqual(["r1-user accepted", "r1-reply completed"]);
+  expect(chat.callsOf("subagentsList")).toHaveLength(lists + 1);
 });
 
 it("catches up when the conversation was read ahead of its frames, and doubles no message", async () => {
-  const stored: ConversationMessage[] = [];
-  const chat = await watchingChat({
-    subagentResume: async () => ({ ok: true }),
-    conversationMessages: async () => ({ items: stored, nextCursor: null }),
-  });
-  await chat.get().loadSubagentTranscript("s1");
+  const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
   await chat.get().resumeSubagent("s1", "Go on");
-  expect(rows(chat)).toEqual(["pending:id-1 completed"]);
+  expect(rows(chat)).toEqual(["optimistic:id-1 accepted"]);
 
-  stored.push(...storedRun("r1", 1, "Go on"));
+  const messages = storedRun("r1", 1, "Go on");
   chat.hq.conversations = [summary(), summary({ id: "s1", kind: "subagent", revision: 2 })];
-  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: stored, throughSeq: 3 };
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages, throughSeq: 3 };
   const conversation = { id: "s1", origin: "gateway" } as const;
   await chat.get().invalidateConversation({ type: "changed", conversation });
   await settle();
@@ -226,74 +215,43 @@ it("sends a message whose page ended before the answer again as the same request
 });
 
 it("tells of a transcript that can't be read until it has been", async () => {
-  const chat = await watchingChat({
-    conversationMessages: () => Promise.reject(new Error("Offline")),
-  });
+  const chat = chatHarness();
+  await chat.openChat();
+  const { chatGetInitialState } = chat.bridge;
+  chat.bridge.chatGetInitialState = () => Promise.reject(new Error("Too busy"));
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  expect(chat.get().openErrorByConversation).toEqual({ "gateway:s1": "Too busy" });
+  Object.assign(chat.bridge, { chatGetInitialState });
   await chat.get().loadSubagentTranscript("s1");
-  expect(chat.get().subagentUi.s1).toMatchObject({ transcriptFailure: "Offline" });
-  chat.bridge.conversationMessages = async () => ({ items: [], nextCursor: null });
-  await chat.get().loadSubagentTranscript("s1");
-  const read = { transcriptFailure: null, transcriptLoaded: true };
-  expect(chat.get().subagentUi.s1).toMatchObject(read);
+  expect(chat.get().openErrorByConversation).toEqual({});
+  expect(rows(chat)).toEqual([]);
 });
 
 it("follows a sub-agent whose card was opened while the HQ was away", async () => {
   const chat = chatHarness({ subagentsList: async () => [child()] });
   await chat.openChat();
   const { chatGetInitialState } = chat.bridge;
-  const isAway = () => Promise.reject(apiError("gateway_offline"));
-  Object.assign(chat.bridge, { chatGetInitialState: isAway, conversationMessages: isAway });
-  void chat.get().loadSubagentTranscript("s1");
+  chat.bridge.chatGetInitialState = () => Promise.reject(apiError("gateway_offline"));
   chat.get().subscribeSubagent("s1");
   await settle();
-  const items = storedRun("r1", 1);
-  const conversationMessages = async () => ({ items, nextCursor: null });
-  Object.assign(chat.bridge, { chatGetInitialState, conversationMessages });
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: storedRun("r1", 1) };
+  Object.assign(chat.bridge, { chatGetInitialState });
   await chat.advance(2000);
-  expect(chat.get().subagentUi.s1?.transcriptFailure).toBeNull();
+  expect(chat.get().openErrorByConversation).toEqual({});
   expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });
 
-it("shows the end of a turn that ended while its transcript was read for the first time", async () => {
-  const [user, reply] = storedRun("r1", 0);
-  const read = Promise.withResolvers<{ items: ConversationMessage[]; nextCursor: null }>();
-  const chat = await watchingChat({ conversationMessages: () => read.promise });
-  const loading = chat.get().loadSubagentTranscript("s1");
-  await chat.get().applyFrame(accepted("r1", 1, inChild));
-  chat.bridge.conversationMessages = async () => ({ items: [user, reply], nextCursor: null });
-  await chat.get().applyFrame({ ...done("r1", 2), ...inChild });
-  read.resolve({ items: [user, { ...reply, status: "streaming" }], nextCursor: null });
-  await loading;
+it("shows what a sub-agent never heard only until another chat is selected", async () => {
+  const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
+  chat.hq.conversations = [summary(), summary({ id: "c2" })];
+  await chat.get().resumeSubagent("s1", "Go on");
+  expect(rows(chat)).toHaveLength(1);
+  await chat.get().selectConversation({ id: "c2", origin: "gateway" });
+  await chat.get().selectConversation(c1);
+  chat.get().subscribeSubagent("s1");
   await settle();
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
-});
-
-it("shows the newest transcript when an older read is answered last", async () => {
-  const pages: PromiseWithResolvers<{ items: ConversationMessage[]; nextCursor: null }>[] = [];
-  const chat = await watchingChat({
-    conversationMessages: () => {
-      pages.push(Promise.withResolvers());
-      return pages.at(-1)?.promise ?? Promise.reject();
-    },
-  });
-  const reads = [1, 2].map(() => chat.get().loadSubagentTranscript("s1", true));
-  const [first, second] = [storedRun("r1", 0), storedRun("r2", 2)];
-  pages[1]?.resolve({ items: [...first, ...second], nextCursor: null });
-  await reads[1];
-  pages[0]?.resolve({ items: first, nextCursor: null });
-  await reads[0];
-  expect(rows(chat)).toHaveLength(4);
-});
-
-it("shows a reply once whose start was read before its frame came", async () => {
-  const [user, reply] = storedRun("r1", 0);
-  const items = [user, { ...reply, status: "streaming" } as const];
-  const chat = await watchingChat({
-    conversationMessages: async () => ({ items, nextCursor: null }),
-  });
-  await chat.get().loadSubagentTranscript("s1");
-  await chat.get().applyFrame(accepted("r1", 1, inChild));
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
+  expect(rows(chat)).toEqual([]);
 });
 
 it("keeps the sub-agents when their chat is selected again", async () => {
@@ -302,14 +260,11 @@ it("keeps the sub-agents when their chat is selected again", async () => {
   expect(chat.get().isSubagentSubscribed("s1")).toBe(true);
 });
 
-it("forgets a chat's sub-agents when another is selected, late answers included", async () => {
-  const page = Promise.withResolvers<{ items: ConversationMessage[]; nextCursor: null }>();
-  const chat = await watchingChat({ conversationMessages: () => page.promise });
-  const loading = chat.get().loadSubagentTranscript("s1");
+it("forgets a chat's sub-agents when another is selected", async () => {
+  const chat = await watchingChat();
+  chat.get().toggleSubagent("s1");
   chat.hq.conversations = [summary(), summary({ id: "c2" })];
   await chat.get().selectConversation({ id: "c2", origin: "gateway" });
-  page.resolve({ items: storedRun("r1", 1), nextCursor: null });
-  await loading;
   expect(chat.get().subagentUi).toEqual({});
   expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:c2": ["main-chat"] });
   expect(chat.get().selectedConversationRef).not.toEqual(c1);
@@ -333,50 +288,4 @@ it("still tells of a message on its way, and why it failed, when its chat is sel
   );
   await chat.get().selectConversation(c1);
   expect(chat.get().subagentUi.s1).toMatchObject({ sending: false, notice: "It has finished" });
-});
-
-it("doubles no word of a reply that streams while its transcript is read", async () => {
-  const words = ["one ", "two ", "three"].map(word);
-  const [user, reply] = storedRun("r1", 0);
-  const streaming = { ...reply, status: "streaming" } as const;
-  const upTo = (count: number) => [
-    user,
-    { ...streaming, content: { type: "assistant", events: words.slice(0, count) } } as const,
-  ];
-  const chat = chatHarness({
-    subagentsList: async () => [child()],
-    conversationMessages: async () => ({ items: upTo(3), nextCursor: null }),
-  });
-  await chat.openChat();
-  chat.hq.conversations = [summary({ id: "s1", status: "running", activeTurnId: "r1" })];
-  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: upTo(1), throughSeq: 2 };
-  chat.get().subscribeSubagent("s1");
-  await settle();
-
-  // One word waits for the next drawing, and the frame of another is slower than the read.
-  void chat.get().applyFrame({ ...event("r1", 3, words[1]), ...inChild });
-  await chat.get().loadSubagentTranscript("s1");
-  void chat.get().applyFrame({ ...event("r1", 4, words[2]), ...inChild });
-  await chat.draw();
-  expect(chat.get().subagentUi.s1?.transcript?.[1]?.content).toMatchObject({ events: words });
-});
-
-it("shows that a sub-agent has ended which was still speaking when its transcript was read", async () => {
-  const [user, reply] = storedRun("r1", 0);
-  const items = [user, { ...reply, status: "streaming" } as const];
-  const chat = chatHarness({
-    subagentsList: async () => [child()],
-    conversationMessages: async () => ({ items, nextCursor: null }),
-  });
-  await chat.openChat();
-  chat.hq.conversations = [summary({ id: "s1" })];
-  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: [user, reply], throughSeq: 3 };
-  const opened = Promise.withResolvers<void>();
-  chat.bridge.chatSubscribeConversation = () => opened.promise;
-  chat.get().subscribeSubagent("s1");
-  await chat.get().loadSubagentTranscript("s1");
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
-  opened.resolve();
-  await settle();
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });

@@ -1,6 +1,5 @@
-import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { SubagentActionResult } from "../../../shared/conversations.ts";
-import { createLatest, type Latest } from "../../../shared/latest.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
@@ -8,9 +7,10 @@ import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
-import { subagentDraft, subagentSent } from "../subagent-rows.ts";
+import { subagentDraft, subagentKey, subagentSent } from "../subagent-rows.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
+import { withMessageShown, withMessageTakenBack } from "./sending.ts";
 import {
   type ChatActions,
   type ChatState,
@@ -18,25 +18,10 @@ import {
   initialChatState,
   type SubagentUiState,
 } from "./state.ts";
-import {
-  appendRow,
-  applyChildFrame,
-  inStepWithFrames,
-  mergeTranscript,
-  pendingRowId,
-  type Transcript,
-} from "./subagent-transcript.ts";
-
-/** The cards and panels that show a sub-agent live. */
-interface Hold {
-  holders: number;
-}
 
 const CLOSED_CARD: SubagentUiState = {
   expanded: false,
   groupCollapsed: false,
-  transcriptLoaded: false,
-  transcriptFailure: null,
   notice: null,
   sending: false,
 };
@@ -53,20 +38,18 @@ const NONE_SENT = { message: "", requestId: "" };
 
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
-/** The selected conversation's sub-agents; a sub-agent's id is also that of its own conversation. */
+/**
+ * The selected conversation's sub-agents. The conversation of each is open while a card or the panel
+ * shows it live.
+ */
 export function subagents(context: ChatContext) {
   const { subagentApi, get, set, after, now, randomId, inner } = context;
-  const holds = new Map<string, Hold>();
-  /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
-  const localRows = new Map<string, Set<string>>();
+  /** How many cards and panels show a sub-agent live. */
+  const holders = new Map<string, number>();
   const latest = createLatest();
-  /** Of the transcripts on show: each is read again with every turn that ends, also while it is read. */
-  const transcriptReads = new Map<string, Latest>();
 
   const cardOf = (id: string) => get().subagentUi[id] ?? CLOSED_CARD;
-  const isSubscribed = (id: string) =>
-    conversationKey(hqConversation(id)) in get().subscribedConversations;
-  const at = () => new Date(now()).toISOString();
+  const isSubscribed = (id: string) => subagentKey(id) in get().subscribedConversations;
 
   const change = (id: string, changes: Partial<SubagentUiState>) =>
     set(({ subagentUi }) => ({
@@ -74,18 +57,6 @@ export function subagents(context: ChatContext) {
     }));
 
   const sayOn = (id: string) => (notice: string) => change(id, { notice });
-
-  const localRowsOf = (id: string): Set<string> => {
-    const rows = localRows.get(id) ?? new Set();
-    localRows.set(id, rows);
-    return rows;
-  };
-
-  const transcriptReadsOf = (id: string): Latest => {
-    const reads = transcriptReads.get(id) ?? createLatest();
-    transcriptReads.set(id, reads);
-    return reads;
-  };
 
   let stopPolling: (() => void) | null = null;
   function poll(): void {
@@ -109,24 +80,15 @@ export function subagents(context: ChatContext) {
     }
   }
 
-  /** Resolves with true once the sub-agent's conversation is live for this hold. */
-  async function open(id: string, hold: Hold): Promise<boolean> {
-    await get()
+  const open = (id: string) =>
+    get()
       .openConversation(hqConversation(id), ownerId(id))
       .catch(() => {});
-    return holds.get(id) === hold && isSubscribed(id);
-  }
 
   const close = (id: string) =>
     void get()
       .closeConversation(hqConversation(id), ownerId(id))
       .catch(() => {});
-
-  async function reload(id: string): Promise<void> {
-    const list = get().refreshSubagents();
-    if (transcriptReads.has(id)) await get().loadSubagentTranscript(id, true);
-    await list;
-  }
 
   const actions = {
     async refreshSubagents() {
@@ -150,58 +112,28 @@ export function subagents(context: ChatContext) {
     },
 
     subscribeSubagent(id) {
-      const held = holds.get(id);
-      if (held) {
-        held.holders += 1;
-        if (isSubscribed(id)) return;
-        void open(id, held).then((live) => (live ? get().refreshSubagents() : undefined));
-        return;
-      }
-      if (!get().selectedConversationRef) return;
-      const hold = { holders: 1 };
-      holds.set(id, hold);
-      void open(id, hold);
+      if (!holders.has(id) && !get().selectedConversationRef) return;
+      holders.set(id, (holders.get(id) ?? 0) + 1);
+      void open(id);
     },
 
     unsubscribeSubagent(id) {
-      const hold = holds.get(id);
-      if (!hold || hold.holders === 0) return;
-      hold.holders -= 1;
+      const held = holders.get(id);
+      if (!held) return;
+      holders.set(id, held - 1);
       // A card that is put down and up again while the page is drawn must not lose its frames.
       queueMicrotask(() => {
-        if (holds.get(id) !== hold || hold.holders > 0) return;
-        holds.delete(id);
+        if (holders.get(id) !== 0) return;
+        holders.delete(id);
         close(id);
-        transcriptReads.delete(id);
-        change(id, { transcriptLoaded: false, transcriptFailure: null });
       });
     },
 
-    isSubagentSubscribed: (id) => Boolean(holds.get(id)?.holders) && isSubscribed(id),
+    isSubagentSubscribed: (id) => Boolean(holders.get(id)) && isSubscribed(id),
 
-    async loadSubagentTranscript(id, force = false) {
-      if (cardOf(id).transcriptLoaded && !force) return;
-      const reads = transcriptReadsOf(id);
-      const reading = reads.begin();
-      const isOnShow = () => transcriptReads.get(id) === reads;
-      change(id, { transcriptFailure: null });
-      try {
-        const page = await subagentApi().conversationMessages(id);
-        if (!isOnShow() || !reading.isNews()) return;
-        inner.flushFrames();
-        const rows = localRowsOf(id);
-        const key = conversationKey(hqConversation(id));
-        const stored = isSubscribed(id)
-          ? inStepWithFrames(page.items, get().projections[key])
-          : page.items;
-        const merged = mergeTranscript(cardOf(id).transcript ?? [], stored, (row) => rows.has(row));
-        localRows.set(id, new Set(merged.local.map((row) => row.id)));
-        change(id, { transcript: merged.transcript, transcriptLoaded: true });
-      } catch (error) {
-        if (isOnShow() && reading.isLast()) {
-          change(id, { transcriptFailure: ipcErrorMessage(error) });
-        }
-      }
+    loadSubagentTranscript(id) {
+      context.change(subagentKey(id), { openErrorByConversation: undefined });
+      return open(id);
     },
 
     async stopSubagent(id) {
@@ -221,13 +153,13 @@ export function subagents(context: ChatContext) {
 
     async resumeSubagent(id, message, { answering = false } = {}) {
       const { selectedConversationRef: selected } = get();
+      const key = subagentKey(id);
       const typed = draftKey(...subagentDraft(selected, id));
       const sent = subagentSent(selected, id);
       const last = readDraft(sent, NONE_SENT);
       // It may have arrived: as the same request it does so only once.
       const isRepeated = last.message === message;
       const requestId = isRepeated ? last.requestId : randomId();
-      const rowId = pendingRowId(requestId);
       keepDraft(sent, { message, requestId });
       const entry = get().subagents.find((subagent) => subagent.id === id);
       // A sub-agent that waits for an answer takes it into its running turn.
@@ -235,20 +167,9 @@ export function subagents(context: ChatContext) {
       const isShownAtOnce = !isParked && !isRepeated && actions.isSubagentSubscribed(id);
       change(id, { sending: true, notice: null });
       if (isShownAtOnce) {
-        localRowsOf(id).add(rowId);
-        change(id, {
-          transcript: appendRow(cardOf(id).transcript ?? [], {
-            id: rowId,
-            conversationId: id,
-            turnId: requestId,
-            runId: requestId,
-            role: "user",
-            status: "completed",
-            content: { type: "user", text: message },
-            createdAt: at(),
-            updatedAt: at(),
-          }),
-        });
+        const submittedAt = new Date(now()).toISOString();
+        const intent = { turnId: requestId, text: message, submittedAt };
+        context.change(key, (state) => withMessageShown(state, key, intent));
       }
 
       // The HQ takes a request once, and answers as often as it is asked.
@@ -259,14 +180,8 @@ export function subagents(context: ChatContext) {
       }, ipcErrorMessage);
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
-        localRowsOf(id).delete(rowId);
-        change(id, {
-          sending: false,
-          notice,
-          ...(isShownAtOnce && {
-            transcript: cardOf(id).transcript?.filter((row) => row.id !== rowId),
-          }),
-        });
+        context.change(key, (state) => withMessageTakenBack(state, key, requestId));
+        change(id, { sending: false, notice });
         return false;
       }
       // What was written behind it meanwhile stays.
@@ -275,7 +190,11 @@ export function subagents(context: ChatContext) {
         keepDraft(typed, written.slice(message.length).trimStart() || undefined);
       }
       change(id, { sending: false, notice: null });
-      await reload(id);
+      // An answer to a question begins no turn whose frame would tell of it.
+      await Promise.all([
+        get().refreshSubagents(),
+        inner.refreshProjection(hqConversation(id)).catch(() => {}),
+      ]);
       return true;
     },
 
@@ -284,45 +203,24 @@ export function subagents(context: ChatContext) {
     dismissSubagentNotice: (id) => change(id, { notice: null }),
   } satisfies Partial<ChatActions>;
 
-  function rememberAccepted(id: string, frame: AcceptedFrame): void {
-    const rows = localRowsOf(id);
-    if (frame.requestId !== undefined && rows.delete(pendingRowId(frame.requestId))) {
-      rows.add(frame.userMessageId);
-    }
-    rows.add(frame.assistantMessageId);
-  }
-
   return {
     actions,
     inner: {
       clearSubagents() {
         latest.outdate();
-        const held = [...holds.keys()];
-        holds.clear();
-        localRows.clear();
-        transcriptReads.clear();
+        const held = [...holders.keys()];
+        holders.clear();
         held.forEach(close);
+        // What has begun no turn by now may never do so.
+        for (const { id } of get().subagents) {
+          context.change(subagentKey(id), { ordinarySendIntentsByConversation: undefined });
+        }
         const { subagents, subagentsRead } = initialChatState;
         // What is on its way mustn't go out a second time, and why it failed is still to be read.
         const kept = Object.entries(get().subagentUi)
           .filter(([, { sending, notice }]) => sending || notice !== null)
           .map(([id, { sending, notice }]) => [id, { ...CLOSED_CARD, sending, notice }]);
         setList(subagents, { subagentsRead, subagentUi: Object.fromEntries(kept) });
-      },
-
-      catchUpSubagent(id) {
-        if (transcriptReads.has(id)) void get().loadSubagentTranscript(id, true);
-      },
-
-      applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {
-        if (!holds.has(id) || frames.length === 0) return;
-        for (const frame of frames) if (frame.type === "accepted") rememberAccepted(id, frame);
-        const transcript = frames.reduce<Transcript>(
-          (rows, frame) => applyChildFrame(rows, frame, at()),
-          cardOf(id).transcript ?? [],
-        );
-        change(id, { transcript });
-        if (frames.some(({ type }) => type === "done" || type === "error")) void reload(id);
       },
     } satisfies Partial<InnerOperations>,
   };

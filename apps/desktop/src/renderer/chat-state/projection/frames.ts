@@ -13,8 +13,7 @@ import {
   type ProjectedConversation,
   type SegmentStatus,
 } from "./model.ts";
-import { createLiveSegment, withPartsEnded, withSegment } from "./segments.ts";
-import { assistantTimelineEntry, upsertAssistantTimeline } from "./timeline.ts";
+import { createLiveSegment, withPartsEnded, withReplyBegun, withSegment } from "./segments.ts";
 
 export interface Applied {
   /** The very same projection when the frames change nothing. */
@@ -123,15 +122,7 @@ function extendReply(
   const known = projection.liveSegments.get(id);
   const segment = known ?? createLiveSegment(id, runId, segmentTurnId);
   const events = newEvents.length > 0 ? segment.events.concat(newEvents) : segment.events;
-  const extended = withSegment(projection, { ...segment, events, status });
   // A known reply has its place, and looking for it would cost more than the frame itself.
-  return known
-    ? extended
-    : {
-        ...extended,
-        timeline: upsertAssistantTimeline(
-          projection.timeline,
-          assistantTimelineEntry(id, runId, segmentTurnId),
-        ),
-      };
+  const begun = known ? projection : withReplyBegun(projection, segment);
+  return withSegment(begun, { ...segment, events, status });
 }

@@ -43,8 +43,10 @@ export function registerRun(bridges: BridgeDraft, run: Partial<RunIds>): void {
 }
 
 export function registerInput(bridges: BridgeDraft, input: PendingInput): void {
-  registerRun(bridges, input);
-  const { inputId, userMessageId, assistantMessageId } = input;
+  const { userMessageId, ...others } = input;
+  const { kind, inputId, assistantMessageId } = input;
+  // A steer doesn't start the run that it reaches.
+  registerRun(bridges, kind === "steer" ? others : input);
   if (userMessageId) bridges.userMessageIdByInputId.set(inputId, userMessageId);
   if (assistantMessageId) bridges.assistantMessageIdByInputId.set(inputId, assistantMessageId);
 }

@@ -6,14 +6,8 @@ import type {
 import { draftBridges, registerInput } from "./identity.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
 import { queueOrderOf } from "./order.ts";
-import { createLiveSegment, withPartsEnded, withSegment } from "./segments.ts";
-import {
-  assistantTimelineEntry,
-  inputIsVisible,
-  upsertAssistantTimeline,
-  upsertInputTimeline,
-  withoutInput,
-} from "./timeline.ts";
+import { withPartsEnded, withReplyBegun } from "./segments.ts";
+import { inputIsVisible, upsertInputTimeline, withoutInput } from "./timeline.ts";
 
 /** A steer or follow-up was queued, changed, removed, delivered or failed. */
 export function applyItemFrame(
@@ -36,31 +30,20 @@ function placed(timeline: readonly TimelineEntry[], input: PendingInput): readon
 
 function deliver(
   projection: ConversationProjection,
-  {
-    input,
-    queueRevision,
-    runId,
-    segmentTurnId,
-    userMessageId,
-    assistantMessageId,
-  }: InputDeliveredFrame,
+  frame: InputDeliveredFrame,
 ): ConversationProjection {
+  const { input, queueRevision, runId, segmentTurnId, userMessageId, assistantMessageId } = frame;
   const delivered = { ...input, runId, segmentTurnId, userMessageId, assistantMessageId };
   const identityBridges = draftBridges(projection.identityBridges);
   registerInput(identityBridges, delivered);
-  const known = projection.liveSegments.get(assistantMessageId);
-  const segment = known ?? createLiveSegment(assistantMessageId, runId, segmentTurnId);
-  // A steer ends the parts of the reply before it.
-  const answered = withPartsEnded(projection, runId);
-  // What is answered together with an earlier input goes above their reply too.
-  const before = known ? withoutInput(projection.timeline, input.inputId) : projection.timeline;
-  const timeline = upsertAssistantTimeline(
-    upsertInputTimeline(before, delivered),
-    assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
-    userMessageId,
-  );
+  // What is answered together with an earlier input goes above their reply too. Any other one ends the
+  // parts of the reply before it.
+  const [answered, before] = projection.liveSegments.has(assistantMessageId)
+    ? [projection, withoutInput(projection.timeline, input.inputId)]
+    : [withPartsEnded(projection, runId), projection.timeline];
+  const timeline = upsertInputTimeline(before, delivered);
   const taken = withInput(answered, delivered, queueRevision, timeline);
-  return withSegment({ ...taken, identityBridges }, segment);
+  return withReplyBegun({ ...taken, identityBridges }, frame, userMessageId);
 }
 
 function withInput(

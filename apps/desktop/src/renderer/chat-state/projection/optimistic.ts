@@ -1,42 +1,42 @@
-import type { MobileImage, QuestionCardAnswers } from "../../../shared/chat-frames.ts";
-import type { ConversationMessage, UserContent } from "../../../shared/conversations.ts";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
 import type { SendIntent } from "../chat-store/state.ts";
 import { withoutEntry } from "./hot-map.ts";
 import { type ConversationProjection, optimisticMessageId, UNPLACED_ORDINAL } from "./model.ts";
 import { messageEntry, withoutMessage } from "./timeline.ts";
 
-/** What the user sent, with only the parts that it has. */
-export const userContent = (
-  text: string,
-  images?: readonly MobileImage[],
-  questionAnswers?: QuestionCardAnswers,
-): UserContent => ({
-  type: "user",
-  text,
-  ...(images?.length && { images }),
-  ...(questionAnswers && { questionAnswers }),
+/** The user's message as it stands before the HQ has answered. */
+export const optimisticMessage = (
+  { conversation }: ConversationProjection,
+  { turnId, text, images, questionAnswers, submittedAt }: SendIntent,
+): ConversationMessage => ({
+  id: optimisticMessageId(turnId),
+  conversationId: conversation.id,
+  turnId,
+  runId: turnId,
+  segmentIndex: 0,
+  deliveryKind: "normal",
+  ordinal: UNPLACED_ORDINAL,
+  role: "user",
+  status: "accepted",
+  content: {
+    type: "user",
+    text,
+    ...(images?.length && { images }),
+    ...(questionAnswers && { questionAnswers }),
+  },
+  createdAt: submittedAt,
+  updatedAt: submittedAt,
 });
 
-/** Shows what the user sends before the HQ has answered; once, however often it goes out. */
-export function withOptimisticMessage(
+/** Shows what the user sends; once, however often it goes out. */
+export const withOptimisticMessage = (
   projection: ConversationProjection,
-  { turnId, text, images, questionAnswers, submittedAt }: SendIntent,
-): ConversationProjection {
-  return append(withoutOptimisticMessage(projection, turnId), {
-    id: optimisticMessageId(turnId),
-    conversationId: projection.conversation.id,
-    turnId,
-    runId: turnId,
-    segmentIndex: 0,
-    deliveryKind: "normal",
-    ordinal: UNPLACED_ORDINAL,
-    role: "user",
-    status: "accepted",
-    content: userContent(text, images, questionAnswers),
-    createdAt: submittedAt,
-    updatedAt: submittedAt,
-  });
-}
+  intent: SendIntent,
+): ConversationProjection =>
+  append(
+    withoutOptimisticMessage(projection, intent.turnId),
+    optimisticMessage(projection, intent),
+  );
 
 export function withoutOptimisticMessage(
   projection: ConversationProjection,
@@ -59,7 +59,6 @@ export function keepOptimisticMessages(
 ): ConversationProjection {
   return [...previous.messages.values()]
     .filter(({ id, runId }) => id === optimisticMessageId(runId) && isOnItsWay(runId))
-    .filter(({ runId }) => !next.identityBridges.userMessageIdByRunId.has(runId))
     .reduce(append, next);
 }
 

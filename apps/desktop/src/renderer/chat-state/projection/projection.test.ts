@@ -100,11 +100,10 @@ describe("a message of this window", () => {
     expect(shown(readAgain)).toEqual(shown(ended));
   });
 
-  it("survives a re-read until the HQ's own copy is there", () => {
-    const withoutIt = projectionFromBootstrap(bootstrap({ messages: storedRun("r0", 1) }));
-    expect(shown(keepOptimisticMessages(sent, withoutIt, () => true)).at(-1)).toBe('"Hello"');
-    const withIt = projectionFromBootstrap(bootstrap({ messages: storedRun("r1", 1, "Hello") }));
-    expect(keepOptimisticMessages(sent, withIt, () => true)).toBe(withIt);
+  it("survives a re-read as long as it is on its way", () => {
+    const read = projectionFromBootstrap(bootstrap({ messages: storedRun("r0", 1) }));
+    expect(shown(keepOptimisticMessages(sent, read, () => true)).at(-1)).toBe('"Hello"');
+    expect(keepOptimisticMessages(sent, read, () => false)).toBe(read);
   });
 
   it("keeps its place when another device's run begins first", () => {

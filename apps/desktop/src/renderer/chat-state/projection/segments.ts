@@ -1,7 +1,13 @@
 import type { MessageStatus } from "../../../shared/conversations.ts";
 import { withEntry } from "./hot-map.ts";
 import type { ReplyMessage } from "./identity.ts";
-import type { ConversationProjection, LiveSegment, SegmentStatus } from "./model.ts";
+import type {
+  AssistantSegmentEntry,
+  ConversationProjection,
+  LiveSegment,
+  SegmentStatus,
+} from "./model.ts";
+import { assistantTimelineEntry, upsertAssistantTimeline } from "./timeline.ts";
 
 export const createLiveSegment = (
   assistantMessageId: string,
@@ -31,6 +37,18 @@ export function newestSegment(
     if (reply && isMeant(reply)) return reply;
   }
   return undefined;
+}
+
+/** A reply begins, or is announced again; it stands under the message that it answers. */
+export function withReplyBegun(
+  projection: ConversationProjection,
+  { assistantMessageId: id, runId, segmentTurnId }: Omit<AssistantSegmentEntry, "kind">,
+  userMessageId?: string,
+): ConversationProjection {
+  const entry = assistantTimelineEntry(id, runId, segmentTurnId);
+  const timeline = upsertAssistantTimeline(projection.timeline, entry, userMessageId);
+  const segment = projection.liveSegments.get(id) ?? createLiveSegment(id, runId, segmentTurnId);
+  return withSegment({ ...projection, timeline }, segment);
 }
 
 /** A reply and, once the HQ has stored it, its message always tell the same. */

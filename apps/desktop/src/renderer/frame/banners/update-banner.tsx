@@ -1,21 +1,15 @@
 import { Download } from "lucide-react";
-import { api } from "../../lib/bridge.ts";
-import type { Update } from "../../lib/use-update.ts";
+import { restartToUpdate, type Update } from "../../lib/use-update.ts";
 import { Banner } from "../../ui/banner.tsx";
 import { Button } from "../../ui/button.tsx";
 
 export function UpdateBanner({ version, ready }: Update) {
-  const restart = () => {
-    api()
-      .updateRestart()
-      .catch((error) => console.warn("Could not restart to update", error));
-  };
   return (
     <Banner
       icon={<Download />}
       action={
         ready && (
-          <Button size="small" onClick={restart}>
+          <Button size="small" onClick={restartToUpdate}>
             Restart to update
           </Button>
         )

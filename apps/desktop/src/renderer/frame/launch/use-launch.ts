@@ -1,4 +1,4 @@
-import { startTransition, useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
@@ -68,11 +68,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
 
   useEffect(() => {
     if (!ready || checked) return;
-    if (isLoaded && !isSignedIn) {
-      // Built in slices, the shell lets the HQ's first answers in and is drawn with them.
-      startTransition(() => setChecked(true));
-      return;
-    }
+    if (isLoaded && !isSignedIn) return setChecked(true);
     const timer = setTimeout(() => setChecked(true), ACCOUNT_CHECK_LIMIT_MS);
     return () => clearTimeout(timer);
   }, [ready, checked, isLoaded, isSignedIn]);

@@ -1,17 +1,20 @@
 import { Link } from "@tanstack/react-router";
 import { RefreshCw, Trash2 } from "lucide-react";
 import { useId, useRef } from "react";
-import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
+import type {
+  ConnectorRecord,
+  ConnectorStatus,
+  ConnectorTransport,
+} from "../../../shared/integrations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { connectorHealthStatus } from "../../integrations/connector-health.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
-import { HealthDot } from "../../ui/health-dot.tsx";
+import { HealthDot, type HealthState } from "../../ui/health-dot.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { ConnectorFlows } from "./use-connector-flows.ts";
@@ -138,6 +141,12 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
       )}
     </div>
   );
+}
+
+function connectorHealthStatus(status: ConnectorStatus): HealthState {
+  if (status === "connected" || status === "needs_reauth") return status;
+  const isOnItsWay = status === "reconnecting" || status === "awaiting_authorization";
+  return isOnItsWay ? "connecting" : "disconnected";
 }
 
 /** Either name may hold the very signs that part them. */

@@ -1,7 +1,6 @@
 import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
-import { create } from "zustand";
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -26,13 +25,12 @@ const TYPES = [
 ] as const;
 
 /** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
-const useNewConnector = create(() => ({
+const useNewConnector = createHqStore(() => ({
   draft: EMPTY_DRAFT,
   /** Whoever comes back while it is being added must not send it twice. */
   sent: null as ConnectorDraft | null,
 }));
 const forget = () => useNewConnector.setState({ draft: EMPTY_DRAFT });
-onHqSwitch(forget);
 
 interface ConnectorFormProps {
   onAdd: ConnectorFlows["add"];

@@ -8,6 +8,7 @@ import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
+import { InSight } from "../../ui/in-sight.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
@@ -56,12 +57,11 @@ export function ConnectorsPage() {
           </SectionHeading>
         )}
         {failure && !flows.dialog && (
-          // It stays in sight from whichever card or pattern it came.
-          <div className="sticky top-2 z-10 rounded-control bg-canvas">
+          <InSight>
             <ReadFailure retryLabel="Refresh connectors" onRetry={refresh}>
               {failure}
             </ReadFailure>
-          </div>
+          </InSight>
         )}
         {!store.loaded && store.loading && <Reading>Loading connectors...</Reading>}
         {store.loaded && connectors.length === 0 && !store.error && (

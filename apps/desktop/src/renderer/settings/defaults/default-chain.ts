@@ -1,4 +1,5 @@
 import type { DesktopSettings } from "../../../shared/settings.ts";
+import { createTurns } from "../../../shared/turns.ts";
 import { readCreationTarget } from "../../agent-parts/creation/creation-target.ts";
 import {
   type ScopedDefaults,
@@ -6,11 +7,10 @@ import {
 } from "../../agent-parts/creation/scoped-defaults.ts";
 import { api } from "../../lib/bridge.ts";
 
-/** Saves run in the order of their edits, also when the page is left and opened again. */
-let lastSave: Promise<unknown> = Promise.resolve();
+/** In the order of the edits, also when the page is left and opened again. */
+const inTurn = createTurns();
 
-export const readDefaults = (): Promise<DesktopSettings> =>
-  lastSave.then(() => api().settingsGet());
+export const readDefaults = (): Promise<DesktopSettings> => inTurn(() => api().settingsGet());
 
 /** Stores the chain for whoever is signed in now; `liveAccount` tells whether they still are. */
 export function saveDefaultChain(chain: ScopedDefaults, liveAccount: () => string): Promise<void> {
@@ -21,7 +21,7 @@ export function saveDefaultChain(chain: ScopedDefaults, liveAccount: () => strin
       () => null,
     );
 
-  const save = lastSave.then(async () => {
+  return inTurn(async () => {
     const scope = await readScope();
     if (liveAccount() !== account) throw new Error("The account has changed.");
     await api().settingsSet({
@@ -32,6 +32,4 @@ export function saveDefaultChain(chain: ScopedDefaults, liveAccount: () => strin
     const isSameTarget = scope !== null && scope === (await readScope());
     if (isSameTarget && liveAccount() === account) saveScopedDefaults(scope, chain);
   });
-  lastSave = save.catch(() => {});
-  return save;
 }

@@ -146,6 +146,20 @@ test("a refused revoke keeps the row; one that works ends the pairing, whatever 
   screen.getByText("No devices paired yet.");
 });
 
+test("a device counts as revoked when only the answer was lost", async () => {
+  const devicesList = vi.fn(async () => [{ id: "p", label: "Pixel", clientKind: "mobile" }]);
+  await open({
+    devicesList,
+    async devicesRevoke() {
+      devicesList.mockResolvedValue([]);
+      throw offline;
+    },
+  });
+  await press("Revoke Pixel");
+  screen.getByText("No devices paired yet.");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test("with a remote HQ in use every phone waits for the local one", async () => {
   await open({
     signersActiveCount: async () => 0,

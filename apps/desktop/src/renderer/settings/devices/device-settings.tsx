@@ -42,23 +42,12 @@ function DeviceCards() {
   const [pairing] = useState(createPairing);
   useEffect(() => pairing.reset, [pairing]);
   const pairingId = useStore(pairing.phase, displayedPairingId);
-  const isPaired = useStore(pairing.phase, ({ kind }) => kind === "ready");
-  const [phonesAdded, setPhonesAdded] = useState(0);
 
   return (
     <>
-      <PairDeviceCard
-        status={status}
-        hqName={hqName}
-        pairing={pairing}
-        onPhoneAdded={() => setPhonesAdded((count) => count + 1)}
-      />
+      <PairDeviceCard status={status} hqName={hqName} pairing={pairing} />
       <RelaySettings status={status} failure={failure} onRetry={reload} hqName={hqName}>
-        <PairedDevices
-          helped={phonesAdded + Number(isPaired)}
-          displayedPairingId={pairingId}
-          onRevoked={pairing.dropRevoked}
-        />
+        <PairedDevices displayedPairingId={pairingId} onRevoked={pairing.dropRevoked} />
       </RelaySettings>
     </>
   );

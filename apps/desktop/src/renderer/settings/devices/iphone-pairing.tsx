@@ -4,6 +4,7 @@ import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { PhoneOfferPanel } from "../../connection/phone-offer-panel.tsx";
 import { TrustedPhoneUnknown, useTrustedPhone } from "../../connection/trusted-phone.tsx";
 import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
+import { tellLateChange } from "../../lib/late-changes.ts";
 import { Button } from "../../ui/button.tsx";
 import { Platform } from "./platform.tsx";
 
@@ -12,17 +13,13 @@ const JUST_SIGN_IN =
   "sign in to the orvanta app with the same orvanta account, then choose this HQ. No QR code needed.";
 
 /** These phones find the HQ through the account. Only the account's first one needs a code. */
-export function IphonePairing(props: {
-  status: ControlPlaneStatus | undefined;
-  onPhoneAdded: () => void;
-}) {
-  const { status } = props;
-  if (status?.enrolled && status.signedIn) return <ByAccount onPhoneAdded={props.onPhoneAdded} />;
+export function IphonePairing({ status }: { status: ControlPlaneStatus | undefined }) {
+  if (status?.enrolled && status.signedIn) return <ByAccount />;
   const advice = status?.enrolled ? JUST_SIGN_IN : `after setup, ${JUST_SIGN_IN}`;
   return <Platform name={NAME} advice={status ? advice : null} />;
 }
 
-function ByAccount({ onPhoneAdded }: { onPhoneAdded: () => void }) {
+function ByAccount() {
   const trusted = useTrustedPhone();
   // The code comes from the HQ in use, and has to be that of this account.
   const isElsewhere = useIsRemoteHq();
@@ -65,7 +62,7 @@ function ByAccount({ onPhoneAdded }: { onPhoneAdded: () => void }) {
             onUnavailable={() => setOffer("unavailable")}
             onPhoneAdded={() => {
               setAdded(true);
-              onPhoneAdded();
+              tellLateChange();
             }}
           >
             <Button onClick={() => setOffer("closed")}>Close</Button>

@@ -9,11 +9,9 @@ interface PairDeviceCardProps {
   readonly status: ControlPlaneStatus | undefined;
   readonly hqName: string | undefined;
   readonly pairing: Pairing;
-  readonly onPhoneAdded: () => void;
 }
 
-export function PairDeviceCard(props: PairDeviceCardProps) {
-  const { status, hqName, pairing, onPhoneAdded } = props;
+export function PairDeviceCard({ status, hqName, pairing }: PairDeviceCardProps) {
   return (
     <TitledCard
       level={3}
@@ -21,7 +19,7 @@ export function PairDeviceCard(props: PairDeviceCardProps) {
       description="Connect the orvanta mobile app to this HQ."
     >
       <ul className="-mx-4 mt-1 -mb-4">
-        <IphonePairing status={status} onPhoneAdded={onPhoneAdded} />
+        <IphonePairing status={status} />
         <AndroidPairing enrolled={status?.enrolled} hqName={hqName} pairing={pairing} />
       </ul>
     </TitledCard>

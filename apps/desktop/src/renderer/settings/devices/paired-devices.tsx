@@ -1,8 +1,10 @@
 import { Globe, Smartphone } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
+import { removeUnlessGone } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { localDateAndClock } from "../../lib/times.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -10,12 +12,9 @@ import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { CardPart } from "../card-parts.tsx";
-import { deviceName, pairedLabel } from "./device-words.ts";
 import { useKeptFocus } from "./use-kept-focus.ts";
 
 interface PairedDevicesProps {
-  /** How many phones this page has helped to pair. */
-  readonly helped: number;
   /** The pairing whose code is on the screen: it can be revoked before the account lists it. */
   readonly displayedPairingId: string | null;
   readonly onRevoked: (deviceId: string) => void;
@@ -23,13 +22,8 @@ interface PairedDevicesProps {
 
 const readDevices = () => api().devicesList();
 
-export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedDevicesProps) {
+export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload, refresh } = useRead(readDevices);
-  useEffect(() => {
-    if (helped > 0) reload();
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [helped, reload]);
   // The rest happens on the phone, and meanwhile somebody may be watching here.
   useKeptFresh(refresh);
   // A list that is there outlives a missed read: the next one comes by itself.
@@ -41,7 +35,12 @@ export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedD
 
   const revoke = (deviceId: string) =>
     revoking.run(async () => {
-      await api().devicesRevoke(deviceId);
+      // The one whose code is on the screen may not have been listed yet.
+      const wasListed = listed?.some(({ id }) => id === deviceId) ?? false;
+      await removeUnlessGone(
+        () => api().devicesRevoke(deviceId),
+        async () => wasListed && (await readDevices()).every(({ id }) => id !== deviceId),
+      );
       setRevokedIds((ids) => [...ids, deviceId]);
       onRevoked(deviceId);
       reload();
@@ -97,6 +96,17 @@ function DeviceRow(props: { device: PairedDevice; busy: boolean; onRevoke: () =>
       </Button>
     </li>
   );
+}
+
+function deviceName({ label, clientKind }: PairedDevice): string {
+  if (label?.trim()) return label.trim();
+  if (clientKind === "web") return "Web browser";
+  return clientKind === "mobile" ? "Phone" : "Unnamed device";
+}
+
+function pairedLabel(createdAt: string | undefined): string | null {
+  const time = localDateAndClock(createdAt);
+  return time && `Paired ${time}`;
 }
 
 function withDisplayedPairing(

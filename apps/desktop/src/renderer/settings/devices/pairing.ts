@@ -3,6 +3,7 @@ import type { PairingStart, RelayPairingInfo } from "../../../shared/account.ts"
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { tellLateChange } from "../../lib/late-changes.ts";
 
 const CHECK_INTERVAL_MS = 2000;
 
@@ -42,6 +43,8 @@ export function createPairing(): Pairing {
   function enter(next: PairingPhase): () => boolean {
     clearTimeout(nextCheck);
     phase.setState(next, true);
+    // The account lists one more device from now on.
+    if (next.kind === "ready") tellLateChange();
     return () => phase.getState() === next;
   }
 

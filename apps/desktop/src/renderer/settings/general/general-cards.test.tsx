@@ -186,6 +186,8 @@ test.each([
   expect(screen.queryByText(/connected to a remote HQ/) === null).toBe(isHere);
 });
 
+const Restart = () => <HqRestartControls pulse={useHqPulse()} />;
+
 test.each([
   ["there", null],
   ["elsewhere", "The HQ could not be restarted: It is still running."],
@@ -196,16 +198,76 @@ test.each([
     gatewayGetHqVersion: async () => ({ hqId: "attic", canRestart: true }) as HqVersionContext,
     gatewayRestart: () => restarted.promise,
   });
-  await show(<HqRestartControls />);
+  await show(<Restart />);
   await click(screen.getByRole("button", { name: "Restart HQ" }));
   await click(within(screen.getByRole("dialog")).getByRole("button", { name: "Restart HQ" }));
   cleanup();
-  await show(<HqRestartControls />);
+  await show(<Restart />);
   expect(screen.getByRole("button", { name: "Restarting..." })).toHaveProperty("disabled", true);
   if (place === "elsewhere") cleanup();
   await act(async () => restarted.reject(new Error("It is still running.")));
   expect(useUndoToastStore.getState().toast?.message ?? null).toBe(told);
   expect(screen.queryByText("It is still running.") === null).toBe(told !== null);
+});
+
+const ATTIC = {
+  hqId: "attic",
+  displayName: "Attic",
+  canRestart: true,
+  startedAt: "2026-01-01T00:00:00Z",
+} as HqVersionContext;
+
+async function showRestart() {
+  const gatewayGetHqVersion = vi.fn(async () => ATTIC);
+  const gatewayRestart = vi.fn(async () => {});
+  const { emit } = installFakeBridge({ gatewayGetHqVersion, gatewayRestart });
+  await show(<Restart />);
+  const ask = () => click(screen.getByRole("button", { name: "Restart HQ" }));
+  return {
+    gatewayGetHqVersion,
+    gatewayRestart,
+    ask,
+    async restart() {
+      await ask();
+      await click(within(screen.getByRole("dialog")).getByRole("button", { name: "Restart HQ" }));
+    },
+    async read(change: Partial<HqVersionContext>) {
+      gatewayGetHqVersion.mockResolvedValue({ ...ATTIC, ...change });
+      await act(async () => emit("gatewayOnStatus", "healthy"));
+    },
+  };
+}
+
+test.each([{ hqId: "cellar" }, { canRestart: false }])(
+  "the question whether to restart closes for good once the HQ reads %j",
+  async (change) => {
+    const { ask, read } = await showRestart();
+    await ask();
+    await read({});
+    screen.getByRole("dialog", { name: "Restart Attic?" });
+    await read(change);
+    await read({});
+    expect(screen.queryByRole("dialog")).toBeNull();
+  },
+);
+
+test("why a restart failed is said until the HQ has begun anew", async () => {
+  const { gatewayGetHqVersion, gatewayRestart, restart, read } = await showRestart();
+  gatewayRestart.mockRejectedValueOnce(new Error("The local HQ target changed."));
+  await restart();
+  expect(gatewayRestart.mock.calls).toEqual([["attic"]]);
+  for (const startedAt of [null, ATTIC.startedAt]) {
+    await read({ startedAt });
+    screen.getByText("The local HQ target changed.");
+  }
+  await read({ startedAt: "2026-01-02T00:00:00Z" });
+  expect(screen.queryByText("The local HQ target changed.")).toBeNull();
+  screen.getByText("HQ restarted.");
+
+  gatewayGetHqVersion.mockRejectedValue(new Error("No answer"));
+  await restart();
+  screen.getByText("HQ restarted.");
+  screen.getByText("Could not check HQ version. Try again.");
 });
 
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {

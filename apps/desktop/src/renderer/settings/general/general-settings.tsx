@@ -5,9 +5,7 @@ import { Page } from "../../ui/page.tsx";
 import { AccountCard } from "./account-card.tsx";
 import { CompanionSettings } from "./companion-settings.tsx";
 import { ComposerSettings } from "./composer-settings.tsx";
-import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
 import { HqCard } from "./hq/hq-card.tsx";
-import { HqRestartControls } from "./hq/hq-restart-controls.tsx";
 import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
 
@@ -18,10 +16,7 @@ export function GeneralSettings() {
   return (
     <Page level={2} title="General" description="Application, HQ, and desktop companion settings.">
       <AccountCard />
-      <HqCard>
-        <HqRestartControls />
-        <GatewayRuntimeSettings />
-      </HqCard>
+      <HqCard />
       <ComposerSettings />
       <VoiceInputSettings />
       <CompanionSettings />

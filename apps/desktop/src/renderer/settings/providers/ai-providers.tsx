@@ -10,6 +10,7 @@ import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
+import { InSight } from "../../ui/in-sight.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { KeyRow } from "./key-row.tsx";
@@ -41,10 +42,9 @@ export function AiProviders() {
       actions={<ReturnToCreationDraft />}
     >
       {removal.failure && (
-        // It stays in sight from a key far down the page.
-        <div className="sticky top-2 z-10 rounded-control bg-canvas">
+        <InSight>
           <FailureNotice>{removal.failure}</FailureNotice>
-        </div>
+        </InSight>
       )}
       {providers.length === 0 && loading && <Reading>Loading…</Reading>}
       {providers.length === 0 && !loading && (

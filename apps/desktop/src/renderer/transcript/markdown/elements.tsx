@@ -63,9 +63,6 @@ const looks: Readonly<Record<string, string>> = {
   code: "box-decoration-clone rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em] rtl:[direction:ltr] rtl:[unicode-bidi:isolate]",
 };
 
-/** Said outright, since the items of a long list stand in boxes. */
-const LIST = { role: "list" };
-
 function branch(token: Token, children: readonly ReactNode[]): ReactNode {
   const { tag } = token;
   // Only on the outermost: a list would not look at the words of items that have their own.
@@ -78,13 +75,11 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "link_open":
       return createElement(Link, { href: attribute(token, "href") }, ...children);
     case "ordered_list_open":
-      return createElement(
-        tag,
-        { ...LIST, dir, className: looks.ol, start: Number(attribute(token, "start") || 1) },
-        ...children,
-      );
-    case "bullet_list_open":
-      return createElement(tag, { ...LIST, dir, className: looks.ul }, ...children);
+    case "bullet_list_open": {
+      const start = attribute(token, "start") || undefined;
+      // Its role is said outright, since the items of a long list stand in boxes.
+      return createElement(tag, { role: "list", dir, className: looks[tag], start }, ...children);
+    }
     case "list_item_open":
       return listItem(taskOf(token), children);
     case "table_open":

@@ -1,16 +1,14 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { stepBack } from "../use-steps.ts";
 import type { MarkdownBlock } from "./blocks.ts";
-
-/** In characters: one or two screens full. */
-const STEP_LENGTH = 6000;
 
 /**
  * A long text is there from its end, where a chat opens, and grows upwards with each frame: drawn all
  * at once, it would hold the page up. Answers the first block in place.
  */
 export function useEndFirst(blocks: readonly MarkdownBlock[], isEndFirst: boolean): number {
-  const [start, setStart] = useState(() => (isEndFirst ? stepBack(blocks, blocks.length) : 0));
-  const addStep = useEffectEvent(() => setStart(stepBack(blocks, start)));
+  const [start, setStart] = useState(() => (isEndFirst ? startOf(blocks, blocks.length) : 0));
+  const addStep = useEffectEvent(() => setStart(startOf(blocks, start)));
   useEffect(() => {
     if (start === 0) return;
     const frame = requestAnimationFrame(addStep);
@@ -19,11 +17,8 @@ export function useEndFirst(blocks: readonly MarkdownBlock[], isEndFirst: boolea
   return start;
 }
 
-function stepBack(blocks: readonly MarkdownBlock[], end: number): number {
-  let start = end;
-  for (let rest = STEP_LENGTH; start > 0 && rest > 0; start -= 1) {
-    const block = blocks[start - 1];
-    if (block) rest -= block.end - block.start;
-  }
-  return start;
-}
+const startOf = (blocks: readonly MarkdownBlock[], end: number): number =>
+  stepBack(end, (place) => {
+    const { start = 0, end = 0 } = blocks[place] ?? {};
+    return end - start;
+  });

@@ -69,12 +69,8 @@ const questionCallsIn = reduceGrowing<MobileAgentEvent, readonly string[]>(
 );
 
 const laterUserRows = (messages: readonly QuestionRow[], from: number): LaterUserRow[] =>
-  messages.slice(from).flatMap(({ role, origin, content }) =>
-    role === "user" && content.type === "user"
-      ? {
-          text: content.text,
-          ...(origin && { origin }),
-          ...(content.questionAnswers && { questionAnswers: content.questionAnswers }),
-        }
-      : [],
-  );
+  messages
+    .slice(from)
+    .flatMap(({ role, origin, content }) =>
+      role === "user" && content.type === "user" ? { ...content, origin } : [],
+    );

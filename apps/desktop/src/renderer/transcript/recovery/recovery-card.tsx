@@ -1,3 +1,4 @@
+import { createContext, useContext } from "react";
 import type { ProviderFailure } from "../../../shared/chat-frames.ts";
 import { useKnownModels, useProviderLabel } from "../../providers/use-available-models.ts";
 import { useTranscriptControls } from "../controls.ts";
@@ -16,12 +17,13 @@ import { UpdateCheck } from "./update-check.tsx";
 const TOOLS_RAN_NOTE =
   "Some actions may already have completed. Check the chat, then send a new message.";
 
+/** The run of the reply around the card, if that has ended with a failure. */
+export const FailedRunContext = createContext<string | undefined>(undefined);
+
 interface RecoveryCardProps {
   errorText: string;
   failure: ProviderFailure | undefined;
   timestamp: string | undefined;
-  /** Only where the run has ended with a failure. */
-  failedRunId: string | undefined;
 }
 
 /** Stands in place of a provider's raw error: what happened, and the way to put it right. */
@@ -34,7 +36,8 @@ export function ProviderRecoveryCard(props: RecoveryCardProps) {
 
 type Card = ReturnType<typeof useCard>;
 
-function useCard({ errorText, failure, timestamp, failedRunId: runId }: RecoveryCardProps) {
+function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
+  const runId = useContext(FailedRunContext);
   const { failedTurnRecovery, onNavigateToConnections, navigateToLogs } = useTranscriptControls();
   const labelOf = useProviderLabel();
   const modelLabel = useKnownModels().find(({ value }) => value === failure?.model)?.label;

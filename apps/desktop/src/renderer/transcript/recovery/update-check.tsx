@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { UpdateCheckAnswer } from "../../../shared/app.ts";
 import { api } from "../../lib/bridge.ts";
-import { useUpdate } from "../../lib/use-update.ts";
+import { restartToUpdate, useUpdate } from "../../lib/use-update.ts";
 import { Button } from "../../ui/button.tsx";
 import { Actions, RetryFailed, ViewLogs } from "./card-parts.tsx";
 
@@ -38,17 +38,12 @@ export function UpdateCheck({ service, onRetry, retryFailed, onViewLogs }: Updat
       .updateCheck()
       .then(setCheck, () => setCheck({ state: "failed" }));
   };
-  const restart = () => {
-    api()
-      .updateRestart()
-      .catch((failure) => console.error("[Chat] Failed to restart for the update:", failure));
-  };
 
   return (
     <>
       <Actions>
         {isReady ? (
-          <Button look="primary" onClick={restart}>
+          <Button look="primary" onClick={restartToUpdate}>
             Restart to update
           </Button>
         ) : (

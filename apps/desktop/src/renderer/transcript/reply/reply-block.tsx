@@ -1,20 +1,21 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
-import { createContext, memo, useContext } from "react";
+import { memo, useContext } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { Boundary } from "../../ui/part-boundary.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { BunchedProps } from "../bunches.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { MutedRow } from "../messages/muted-row.tsx";
+import { failedRow, NotShown } from "../not-shown.tsx";
 import { QuestionBlock } from "../questions/plain-question.tsx";
 import { QuestionCard } from "../questions/question-card.tsx";
 import { PENDING } from "../questions/question-card-states.ts";
 import { FallbackRepair } from "../recovery/fallback-repair.tsx";
 import { ProviderRecoveryCard } from "../recovery/recovery-card.tsx";
-import { RowBoundary } from "../row-boundary.tsx";
 import { CardPlaceContext } from "../subagents/card-place.ts";
 import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
 import { SendMessageGroup } from "../threads/send-message-group.tsx";
@@ -26,15 +27,12 @@ import type { ReplyPart } from "./reply-part.ts";
 
 type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
-/** The run of the reply, if that has failed. */
-export const FailedRunContext = createContext<string | undefined>(undefined);
-
 /** One block of a reply. It is drawn again only when it has changed itself. */
 export const ReplyBlockView = memo(function ReplyBlockView({ item }: BunchedProps<ReplyBlock>) {
   return (
-    <RowBoundary shows={item}>
+    <Boundary shows={item} instead={failedRow}>
       <BlockContent block={item} />
-    </RowBoundary>
+    </Boundary>
   );
 });
 
@@ -51,7 +49,7 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "tool":
       return <AccountCall call={block.call} row={<ToolBlock {...block.call} />} />;
     case "step":
-      return <AccountCall call={block} row={<Step part={block} />} />;
+      return <AccountCall call={block} row={<RunningStep call={block} />} />;
     case "questions":
       return <Questions part={block} />;
     case "question":
@@ -63,7 +61,13 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "compaction":
       return <CompactionDivider overflow={block.overflow} />;
     case "error":
-      return <ProviderError part={block} />;
+      return (
+        <ProviderRecoveryCard
+          errorText={block.text}
+          failure={block.failure}
+          timestamp={block.timestamp}
+        />
+      );
     case "retry":
       return (
         <MutedRow icon={RotateCw}>
@@ -80,36 +84,8 @@ function BlockContent({ block }: { block: ReplyBlock }) {
         </MutedRow>
       );
     case "unknown":
-      return (
-        <p className="w-fit rounded-control px-2.5 py-1 text-ink-faint text-small ring-1 ring-line ring-inset">
-          Activity from a newer orvanta version
-        </p>
-      );
+      return <NotShown>Activity from a newer orvanta version</NotShown>;
   }
-}
-
-function ProviderError({ part: { text, failure, timestamp } }: { part: Part<"error"> }) {
-  return (
-    <ProviderRecoveryCard
-      errorText={text}
-      failure={failure}
-      timestamp={timestamp}
-      failedRunId={useContext(FailedRunContext)}
-    />
-  );
-}
-
-function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"> }) {
-  const { onStopStep } = useTranscriptControls();
-  return (
-    <RunningStep
-      toolCallId={toolCallId}
-      name={name}
-      input={input}
-      isLive={isLive}
-      onStop={onStopStep}
-    />
-  );
 }
 
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {

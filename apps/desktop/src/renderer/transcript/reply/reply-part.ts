@@ -4,6 +4,7 @@ import { meaningfulErrorMessage } from "../../chat-state/chat-errors.ts";
 import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
 import type { SubagentGroup } from "../../chat-state/subagent-groups.ts";
 import { truncate } from "../../chat-state/tool-input.ts";
+import type { RunningCall } from "../tools/running-step.tsx";
 import type { ToolCall } from "../tools/tool-block.tsx";
 
 /** One thing that a reply shows. */
@@ -11,13 +12,7 @@ export type ReplyPart =
   | { readonly kind: "text"; readonly text: string; readonly isGrowing?: boolean }
   | { readonly kind: "thinking"; readonly text: string }
   | { readonly kind: "tool"; readonly call: ToolCall }
-  | {
-      readonly kind: "step";
-      readonly toolCallId: string;
-      readonly name: string;
-      readonly input: string;
-      readonly isLive: boolean;
-    }
+  | ({ readonly kind: "step" } & RunningCall)
   | {
       readonly kind: "questions";
       readonly toolCallId: string;

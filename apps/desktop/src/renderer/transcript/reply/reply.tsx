@@ -3,11 +3,12 @@ import { memo, useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isSameList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { type BoxProps, BUNCH_SIZE, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
-import { FailedRunContext, ReplyBlockView } from "./reply-block.tsx";
+import { FailedRunContext } from "../recovery/recovery-card.tsx";
+import { ReplyBlockView } from "./reply-block.tsx";
 import { createBlockReader, type ReplyBlock } from "./reply-blocks.ts";
 import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
 
@@ -39,12 +40,10 @@ export function Reply({ events, status, runId }: ReplyProps) {
           />
         ))}
       </FailedRunContext>
-      {failsSilently && (
-        <Notice tone="bad" role="alert">
-          This reply failed. No error details are available. Review any completed work before you
-          continue.
-        </Notice>
-      )}
+      <FailureNotice>
+        {failsSilently &&
+          "This reply failed. No error details are available. Review any completed work before you continue."}
+      </FailureNotice>
       {stopped && (
         <p className="flex items-center gap-2 text-ink-faint text-small">
           <CircleSlash className="size-3.5" aria-hidden="true" />

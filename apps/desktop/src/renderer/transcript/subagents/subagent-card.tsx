@@ -10,7 +10,7 @@ import {
   type SubagentGroup,
   type SubagentStatus,
 } from "../../chat-state/subagent-groups.ts";
-import { openQuestionOf } from "../../chat-state/subagent-rows.ts";
+import { openQuestionOf, subagentKey } from "../../chat-state/subagent-rows.ts";
 import {
   formatUsage,
   subagentStatusLabel,
@@ -57,7 +57,9 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const asks = asksUntold || told !== undefined;
   const isFollowed = isOpen || asksUntold;
   useFollowing(id, isFollowed);
-  const failure = useChatStore(({ subagentUi }) => isFollowed && subagentUi[id]?.transcriptFailure);
+  const failure = useChatStore(
+    ({ openErrorByConversation: errors }) => isFollowed && errors[subagentKey(id)],
+  );
 
   const title = subagentTitle(group);
   const header = (
@@ -125,7 +127,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
         )}
         {isInteractive && <SubagentNotice subagentId={id} />}
         {failure && (
-          <ReadFailure onRetry={() => useChatStore.getState().loadSubagentTranscript(id, true)}>
+          <ReadFailure onRetry={() => useChatStore.getState().loadSubagentTranscript(id)}>
             {failure}
           </ReadFailure>
         )}
@@ -139,10 +141,9 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
 function useFollowing(id: string, isWanted: boolean): void {
   useEffect(() => {
     if (!isWanted) return;
-    const store = useChatStore.getState();
-    void store.loadSubagentTranscript(id);
-    store.subscribeSubagent(id);
-    return () => store.unsubscribeSubagent(id);
+    const { subscribeSubagent, unsubscribeSubagent } = useChatStore.getState();
+    subscribeSubagent(id);
+    return () => unsubscribeSubagent(id);
   }, [id, isWanted]);
 }
 

@@ -1,6 +1,6 @@
 import { memo, useContext, useMemo } from "react";
-import type { SubagentMessage } from "../../chat-state/chat-store/state.ts";
-import { liveReplyOf } from "../../chat-state/subagent-rows.ts";
+import { messagesInOrder, type ShownMessage } from "../../chat-state/projection/messages.ts";
+import { subagentKey } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { Reading } from "../../ui/read-state.tsx";
@@ -13,35 +13,31 @@ const NO_CONTROLS: TranscriptControls = {};
 
 /** A sub-agent's own conversation, to be read only. */
 export function SubagentTranscript({ subagentId }: { subagentId: string }) {
-  const rows = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.transcript);
-  const isLoaded = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.transcriptLoaded);
-  const hasFailed = useChatStore(({ subagentUi }) => !!subagentUi[subagentId]?.transcriptFailure);
+  const key = subagentKey(subagentId);
+  const projection = useChatStore(({ projections }) => projections[key]);
+  const hasFailed = useChatStore(({ openErrorByConversation: errors }) => key in errors);
   const around = useContext(CardPlaceContext);
   const place = useMemo(() => ({ ...around, depth: around.depth + 1 }), [around]);
 
-  if (!rows?.length) {
-    // Its card tells why.
-    if (hasFailed) return null;
-    if (!isLoaded) return <Reading>Loading transcript…</Reading>;
+  // Its card tells why.
+  if (!projection) return hasFailed ? null : <Reading>Loading transcript…</Reading>;
+  const rows = messagesInOrder(projection);
+  if (rows.length === 0) {
     return <p className="text-ink-faint">This sub-agent has no transcript yet.</p>;
   }
   return (
     <TranscriptControlsContext value={NO_CONTROLS}>
       <CardPlaceContext value={place}>
         {rows.map((row) => (
-          <Row key={row.id} subagentId={subagentId} row={row} />
+          <Row key={row.id} row={row} />
         ))}
       </CardPlaceContext>
     </TranscriptControlsContext>
   );
 }
 
-const Row = memo(function Row({ subagentId, row }: { subagentId: string; row: SubagentMessage }) {
-  const live = useChatStore((state) => liveReplyOf(state, subagentId, row));
-  const { content, status, origin } = row;
-  if (content.type === "assistant") {
-    return <Reply events={live?.events ?? content.events} status={live?.status ?? status} />;
-  }
+const Row = memo(function Row({ row: { content, status, origin } }: { row: ShownMessage }) {
+  if (content.type === "assistant") return <Reply events={content.events} status={status} />;
   const isOrder = origin === "parent" || origin === "notification";
   return (
     <p

@@ -2,22 +2,24 @@ import { Ban } from "lucide-react";
 import { useEffect } from "react";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { Spinner } from "../../ui/spinner.tsx";
+import { useTranscriptControls } from "../controls.ts";
 import { forgetTool, toolStartedAt } from "./step-clock.ts";
 import { StepElapsed } from "./step-elapsed.tsx";
 import { ToolName, ToolSummary } from "./tool-summary.tsx";
 
-interface RunningStepProps {
-  toolCallId: string;
-  name: string;
+/** A tool call without a result. */
+export interface RunningCall {
+  readonly toolCallId: string;
+  readonly name: string;
   /** The call's input as JSON text. */
-  input: string;
+  readonly input: string;
   /** False once the reply has ended without the call's result. */
-  isLive: boolean;
-  onStop?: (() => boolean) | undefined;
+  readonly isLive: boolean;
 }
 
-/** A tool call without a result. */
-export function RunningStep({ toolCallId, name, input, isLive, onStop }: RunningStepProps) {
+export function RunningStep({ call }: { call: RunningCall }) {
+  const { toolCallId, name, input, isLive } = call;
+  const { onStopStep } = useTranscriptControls();
   useEffect(() => {
     if (!isLive) forgetTool(toolCallId);
   }, [isLive, toolCallId]);
@@ -38,7 +40,7 @@ export function RunningStep({ toolCallId, name, input, isLive, onStop }: Running
         <ToolSummary name={name} summary={summarize(name, input)} />
       </div>
       {isLive ? (
-        <StepElapsed startedAt={toolStartedAt(toolCallId)} onStop={onStop} />
+        <StepElapsed startedAt={toolStartedAt(toolCallId)} onStop={onStopStep} />
       ) : (
         <em className="text-ink-faint text-small">interrupted</em>
       )}

@@ -18,8 +18,7 @@ import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
 import { ToolResult } from "./tool-result.tsx";
 import { ToolName, ToolSummary } from "./tool-summary.tsx";
-import { WrittenFile } from "./written-file.tsx";
-import { writtenFile } from "./written-file-preview.ts";
+import { writtenFile } from "./written-file.tsx";
 
 export interface ToolCall {
   readonly toolCallId: string;
@@ -134,7 +133,7 @@ function ToolBody({ diff, ...call }: ToolCall & { diff: string }) {
       {(!file || isError) && !gavePicturesOnly(call) && (
         <ToolResult {...{ name, input, result, isError, diff }} />
       )}
-      {file && <WrittenFile file={file} />}
+      {file}
     </>
   );
 }

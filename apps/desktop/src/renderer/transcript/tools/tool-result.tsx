@@ -7,7 +7,6 @@ import { detectLanguage } from "../code/languages.ts";
 import { CodeArea } from "./code-area.tsx";
 import { DiffView } from "./diff-view.tsx";
 import { DirectoryListing } from "./directory-listing.tsx";
-import { isDirectoryListing, isNumberedSource } from "./result-text.ts";
 import { SourceCode } from "./source-code.tsx";
 
 interface ToolResultProps {
@@ -70,4 +69,15 @@ const PathLine = ({ path }: { path: string }) => (
 function pathIn(input: string): string | undefined {
   const fields = parseJson(input);
   return isRecord(fields) && typeof fields.path === "string" ? fields.path : undefined;
+}
+
+/** Most lines begin with their number. */
+const isNumberedSource = (text: string): boolean => mostLines(text, /^\s*\d+[\t|]/);
+
+/** Most lines begin as a file's name does. */
+const isDirectoryListing = (text: string): boolean => mostLines(text, /^\s*[.@\w]/);
+
+function mostLines(text: string, look: RegExp): boolean {
+  const lines = text.split("\n").filter((line) => line.trim() !== "");
+  return lines.length >= 2 && lines.filter((line) => look.test(line)).length > lines.length / 2;
 }

@@ -1,19 +1,51 @@
+import type { ReactNode } from "react";
+import { parseJson } from "../../../shared/json.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { normalizeTool } from "../../chat-state/tool-names.ts";
+import { detectLanguage } from "../code/languages.ts";
 import { Drawing } from "../markdown/drawing.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { CodeArea } from "./code-area.tsx";
-import type { WrittenFilePreview } from "./written-file-preview.ts";
+import { svgPreview } from "./svg-preview.ts";
 
-export function WrittenFile({ file }: { file: WrittenFilePreview }) {
-  switch (file.kind) {
-    case "markdown":
-      return <Markdown className="max-h-64 overflow-y-auto">{file.content}</Markdown>;
-    case "image":
+/**
+ * The file that a call wrote, as its reader would see it; null for every other call, and for one
+ * whose input holds no text. A call that failed opens by itself, so it shows a drawing as text: some
+ * keep the browser busy for ever.
+ */
+export function writtenFile(name: string, input: string, isError: boolean): ReactNode {
+  const fields = normalizeTool(name) === "write" ? parseJson(input) : null;
+  if (!isRecord(fields) || typeof fields.content !== "string") return null;
+  const { content } = fields;
+  const path = typeof fields.path === "string" ? fields.path : "";
+  switch (path.split(".").at(-1)?.toLowerCase()) {
+    case "md":
+    case "mdx":
+      return <Markdown className="max-h-64 overflow-y-auto">{content}</Markdown>;
+    case "svg": {
+      const src = isError ? null : svgPreview(content);
+      if (!src) return <CodeArea code={content} />;
       return (
         <div className="max-h-64 overflow-auto *:max-h-60">
-          <Drawing src={file.src} alt="SVG preview" />
+          <Drawing src={src} alt="SVG preview" />
         </div>
       );
-    case "code":
-      return <CodeArea code={file.content} language={file.language} />;
+    }
+    case "json":
+      return <CodeArea code={indented(content)} language="json" />;
+    default:
+      return <CodeArea code={content} language={detectLanguage(path)} />;
+  }
+}
+
+/** Its numbers stay as they were written: read as numbers, long ids would end in zeros. */
+function indented(json: string): string {
+  try {
+    const value = JSON.parse(json, (_, value, { source = "" }) =>
+      typeof value === "number" ? JSON.rawJSON(source) : value,
+    );
+    return JSON.stringify(value, null, 2);
+  } catch {
+    return json;
   }
 }

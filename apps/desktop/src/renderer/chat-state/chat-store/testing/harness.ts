@@ -8,8 +8,7 @@ import { accepted, bootstrap, c1, listOf, summary } from "../../testing/fixtures
 import type { ChatDependencies } from "../context.ts";
 import { createChatStore } from "../store.ts";
 
-type Bridge = ChatApi &
-  Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume" | "conversationMessages">;
+type Bridge = ChatApi & Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume">;
 
 /** The real store with a scripted HQ behind its bridge and a clock that the test turns. */
 export function chatHarness(changes: Partial<Bridge> = {}) {
@@ -32,7 +31,6 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
     chatCancel: () => {},
     chatAnswerQuestion: () => {},
     subagentsList: async () => [],
-    conversationMessages: async () => ({ items: [], nextCursor: null }),
     ...changes,
   };
   /** Every call of a bridge method, newest last. */

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../../../shared/account.ts";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../../account/account-recovery.ts";
 import { useAccountAuth } from "../../../account/use-account-auth.ts";
+import { removeUnlessGone } from "../../../hq-state/settle.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { useWrite } from "../../../lib/use-write.ts";
@@ -28,14 +29,10 @@ export function AccountHqList() {
 
   const remove = async (gatewayId: string) => {
     setNote(null);
-    const isRemoved = await api()
-      .hqRemoveFromAccount(gatewayId)
-      .catch(async (failure) => {
-        // It may be gone all the same: the answer was lost, or another computer was quicker.
-        const left = await readOtherHqs().catch(() => null);
-        if (left?.every((hq) => hq.gatewayId !== gatewayId)) return true;
-        throw failure;
-      });
+    const isRemoved = await removeUnlessGone(
+      () => api().hqRemoveFromAccount(gatewayId),
+      async () => (await readOtherHqs()).every((hq) => hq.gatewayId !== gatewayId),
+    );
     // False where the user said no to the main process's question.
     if (!isRemoved) return;
     setNote("HQ removed from your account.");

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
@@ -12,35 +12,35 @@ import { Notice } from "../../../ui/notice.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
 import { AccountHqList } from "./account-hq-list.tsx";
+import { GatewayRuntimeSettings } from "./gateway-runtime-settings.tsx";
 import { HqDetails } from "./hq-details.tsx";
 import { HqName } from "./hq-name.tsx";
+import { HqRestartControls } from "./hq-restart-controls.tsx";
 import { HqSetup } from "./hq-setup.tsx";
 import { ResetHq } from "./reset-hq.tsx";
+import { useHqPulse } from "./use-hq-pulse.ts";
 
 const readStatus = () => api().controlPlaneStatus();
 
-/** The HQ on this Mac and its place in the account. `children` are more `CardPart`s. */
-export function HqCard({ children }: { children?: ReactNode }) {
+/** The HQ on this Mac and its place in the account. */
+export function HqCard() {
+  const pulse = useHqPulse();
   // The organisation that the HQs belong to is known a moment after the user.
   const account = useAccountText();
-  const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
+  const { value: status, failure, reload } = useRead(readStatus);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the HQ's own account can tell
   const [readRemoved, readLabel] = useMemo(
     () => [() => api().hqRemovedFromAccount(), () => api().hqLabel()] as const,
     [account],
   );
-  const { value: removedFromAccount, reload: reloadRemoved } = useRead(readRemoved);
-  const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
+  const { value: removedFromAccount } = useRead(readRemoved);
+  const { value: label = "", put: setLabel } = useRead(readLabel);
   const isRemote = useIsRemoteHq();
   const [settingUp, setSettingUp] = useState(false);
+  if (settingUp && status?.enrolled) setSettingUp(false);
   // The set-up's part of the card goes with its end. A new HQ is named next.
   const nameField = useRef<HTMLInputElement>(null);
   useFocusReturn(settingUp, nameField);
-
-  const finishSetup = useCallback(async () => {
-    await Promise.all([reloadStatus(), reloadRemoved(), reloadLabel()]);
-    setSettingUp(false);
-  }, [reloadStatus, reloadRemoved, reloadLabel]);
 
   return (
     <TitledCard
@@ -64,8 +64,8 @@ export function HqCard({ children }: { children?: ReactNode }) {
         onRenamed={setLabel}
         fieldRef={nameField}
       />
-      {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
-      <HqDetails account={status} />
+      {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
+      <HqDetails pulse={pulse} account={status} />
       {removedFromAccount && (
         <CardPart>
           <FailureNotice>This HQ was removed from your account.</FailureNotice>
@@ -91,12 +91,13 @@ export function HqCard({ children }: { children?: ReactNode }) {
                 <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>
               )}
             </div>
-            {settingUp && <HqSetup onDone={finishSetup} />}
+            {settingUp && <HqSetup />}
           </div>
         </CardPart>
       )}
       <AccountHqList key={account} />
-      {children}
+      <HqRestartControls pulse={pulse} />
+      <GatewayRuntimeSettings />
       <CardPart>
         <ResetHq>
           Makes a new HQ on this Mac and runs setup again. Your old agents stay in the old folder.

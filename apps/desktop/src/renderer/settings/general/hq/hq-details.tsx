@@ -10,7 +10,7 @@ import { buildLabel } from "../../../ui/app-version.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
 import { Fact, Facts } from "../../card-parts.tsx";
-import { useHqPulse } from "./use-hq-pulse.ts";
+import type { HqPulse } from "./use-hq-pulse.ts";
 
 const STATUS_LABEL: Record<GatewayStatus, string> = {
   starting: "Starting",
@@ -29,9 +29,14 @@ const RELAY_LABEL: Record<RelayConnection, string> = {
 const readPaths = () => api().logsPaths();
 const readBuild = () => api().getBuildInfo();
 
-/** `account` is the HQ's place in the account, once that is known. */
-export function HqDetails({ account }: { account: ControlPlaneStatus | undefined }) {
-  const { status, context, isUnread } = useHqPulse();
+interface HqDetailsProps {
+  pulse: HqPulse;
+  /** The HQ's place in the account, once that is known. */
+  account: ControlPlaneStatus | undefined;
+}
+
+export function HqDetails({ pulse, account }: HqDetailsProps) {
+  const { status, context, failure } = pulse;
   // One on another computer may well run.
   const isAway = useIsRemoteHq() && status === "unhealthy";
   const dataDir = useRead(readPaths).value?.dataDir;
@@ -39,7 +44,7 @@ export function HqDetails({ account }: { account: ControlPlaneStatus | undefined
   const version = context?.version?.runningVersion;
   const since = status === "healthy" && localDateAndClock(context?.startedAt);
   const hqId = account?.enrolled ? account.hqId : null;
-  const unknown = isUnread ? null : "Unknown";
+  const unknown = context || failure !== null ? "Unknown" : null;
 
   return (
     <Facts>

@@ -1,10 +1,11 @@
 import { RefreshCw } from "lucide-react";
-import { useEffect, useRef } from "react";
-import { useStore } from "zustand";
-import type { HqVersionStatus } from "../../../../shared/hq.ts";
-import { onHqSwitch } from "../../../hq-state/hq-store.ts";
+import { useEffect, useRef, useState } from "react";
+import { create } from "zustand";
+import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
 import { bringIntoView } from "../../../lib/bring-into-view.ts";
+import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
@@ -13,37 +14,65 @@ import { LinkButton } from "../../../ui/link-button.tsx";
 import { Notice } from "../../../ui/notice.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
-import { createHqRestart } from "./hq-restart.ts";
+import type { HqPulse } from "./use-hq-pulse.ts";
 
 const WARNINGS: Partial<Record<HqVersionStatus["relation"], string>> = {
   older: "This HQ is older than the HQ included with this Desktop app.",
   unknown: "HQ version could not be verified.",
 };
 
-/** Of every visit: a restart takes a while, and whoever comes back must not ask for a second one. */
-const hqRestart = createHqRestart();
-onHqSwitch(() => hqRestart.setState({ context: null }));
+interface Restart {
+  /** The HQ as it was when the user agreed. */
+  readonly hq: HqVersionContext | null;
+  readonly state: "idle" | "running" | "done" | { readonly failure: string };
+}
 
-export function HqRestartControls() {
-  const { context, readError, confirmation, restarting, result, ...actions } = useStore(hqRestart);
-  const { enter, read, ask, cancel, restart } = actions;
+const NONE: Restart = { hq: null, state: "idle" };
+
+/** Of every visit: a restart takes a while, and whoever comes back must not ask for a second one. */
+const useRestart = create(() => NONE);
+let isShown = false;
+
+/** What an earlier visit has left goes, but not a restart that runs. */
+function beginVisit() {
+  isShown = true;
+  if (useRestart.getState().state !== "running") useRestart.setState(NONE);
+  return () => {
+    isShown = false;
+  };
+}
+
+async function restart(hq: HqVersionContext) {
+  useRestart.setState({ hq, state: "running" });
+  try {
+    await api().gatewayRestart(hq.hqId);
+    useRestart.setState({ state: "done" });
+  } catch (error) {
+    const failure = ipcErrorMessage(error);
+    useRestart.setState({ state: { failure } });
+    if (!isShown) useUndoToastStore.getState().show(`The HQ could not be restarted: ${failure}`);
+  }
+}
+
+/** Restarts the local HQ, and never another one than the user was asked about. */
+export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
+  const { context, failure: readError, reload } = pulse;
+  const { hq, state } = useRestart();
+  const [confirmation, setConfirmation] = useState<HqVersionContext | null>(null);
   const button = useRef<HTMLButtonElement>(null);
 
-  useEffect(() => {
-    const leave = enter();
-    const stopStatus = api().gatewayOnStatus(read);
-    window.addEventListener("focus", read);
-    return () => {
-      leave();
-      stopStatus();
-      window.removeEventListener("focus", read);
-    };
-  }, [enter, read]);
-
+  useEffect(beginVisit, []);
+  const restarting = state === "running";
   // The dialog closes while the button is off, so the focus can come back only at the end.
   useFocusReturn(restarting, button);
 
-  const failure = typeof result === "object" ? result.failure : null;
+  const mayRestart = (one: HqVersionContext | null) =>
+    context?.canRestart === true && context.hqId === one?.hqId;
+  if (confirmation && !mayRestart(confirmation)) setConfirmation(null);
+  const hasEnded = state !== "idle" && !restarting && mayRestart(hq);
+  // Whatever was said of the restart. An HQ that was silent for a while has not begun anew.
+  const hasBegunAnew = context?.startedAt != null && context.startedAt !== hq?.startedAt;
+  const failure = hasEnded && state !== "done" && !hasBegunAnew ? state.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
     <CardPart>
@@ -58,14 +87,14 @@ export function HqRestartControls() {
         <Button
           ref={button}
           disabled={!context?.canRestart || restarting || confirmation !== null}
-          onClick={ask}
+          onClick={() => context && setConfirmation(context)}
         >
           <RefreshCw className={restarting ? "motion-safe:animate-spin" : undefined} />
           {restarting ? "Restarting..." : "Restart HQ"}
         </Button>
         <FailureLine>{failure !== null && "Could not restart HQ. Try again."}</FailureLine>
         <span role="status" className="text-good text-small">
-          {result === "success" && "HQ restarted."}
+          {hasEnded && failure === null && "HQ restarted."}
         </span>
       </div>
       {failure && (
@@ -78,8 +107,8 @@ export function HqRestartControls() {
           Restart from Desktop is only available for the selected local HQ.
         </p>
       )}
-      {readError && (
-        <ReadFailure retryLabel="Check again" onRetry={read}>
+      {readError !== null && (
+        <ReadFailure retryLabel="Check again" onRetry={reload}>
           Could not check HQ version. Try again.
         </ReadFailure>
       )}
@@ -90,8 +119,11 @@ export function HqRestartControls() {
           description={`This will interrupt work on ${confirmation.displayName || "this HQ"} and load the HQ version included with this Desktop app. It may not be an upgrade.`}
           confirmLabel="Restart HQ"
           look="primary"
-          onConfirm={restart}
-          onClose={cancel}
+          onConfirm={() => {
+            setConfirmation(null);
+            return restart(confirmation);
+          }}
+          onClose={() => setConfirmation(null)}
         />
       )}
     </CardPart>

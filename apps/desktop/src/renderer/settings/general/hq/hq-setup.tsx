@@ -4,6 +4,7 @@ import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../../connection/creation-progress.tsx";
 import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
+import { tellLateChange } from "../../../lib/late-changes.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { FailureNotice } from "../../../ui/failure-notice.tsx";
@@ -18,7 +19,7 @@ function sayUnseenFailure(error: string): void {
 }
 
 /** Registers an HQ that was set up without the account. */
-export function HqSetup({ onDone }: { onDone: () => void }) {
+export function HqSetup() {
   const create = useHqCreate(false, sayUnseenFailure);
   const { phase, progress, approval, error, start } = create;
 
@@ -30,8 +31,8 @@ export function HqSetup({ onDone }: { onDone: () => void }) {
     };
   }, [isJoining]);
   useEffect(() => {
-    if (phase === "ready") onDone();
-  }, [phase, onDone]);
+    if (phase === "ready") tellLateChange();
+  }, [phase]);
 
   switch (phase) {
     case "checking":

@@ -6,12 +6,14 @@ import { useRead } from "../../../lib/use-read.ts";
 
 const readContext = () => api().gatewayGetHqVersion();
 
+export type HqPulse = ReturnType<typeof useHqPulse>;
+
 /** How the HQ is doing, kept fresh while the window can be seen. */
 export function useHqPulse() {
   const { status } = useGatewayStatus();
-  const { value: context, failure, refresh } = useRead(readContext);
+  const { value: context, failure, reload, refresh } = useRead(readContext);
   useEffect(() => api().gatewayOnStatus(refresh), [refresh]);
   // The relay's state changes without a push.
   useKeptFresh(refresh);
-  return { status, context, isUnread: !context && failure === null };
+  return { status, context, failure, reload };
 }

@@ -1,13 +1,12 @@
-import { useEffect, useState } from "react";
-import { create, type StoreApi, type UseBoundStore } from "zustand";
+import { useEffect, useLayoutEffect, useState } from "react";
+import type { StoreApi, UseBoundStore } from "zustand";
 import type { ChannelConfig } from "../../../../shared/integrations.ts";
 import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
-import { holdHq, onHqSwitch } from "../../../hq-state/hq-store.ts";
+import { createHqStore, holdHq } from "../../../hq-state/hq-store.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 
 interface Progress {
-  readonly isOpen: boolean;
   readonly index: number;
   /** Null while the proposed one holds. */
   readonly name: string | null;
@@ -23,24 +22,19 @@ interface WizardForm<Answers> {
 /** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
 export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answers> {
   const start = (): Progress & Answers => ({
-    isOpen: false,
     index: 0,
     name: null,
     agentId: null,
     phase: "asking",
     ...begin(),
   });
-  const useForm = create(start);
+  const useForm = createHqStore(start);
   const forget = () => useForm.setState(start(), true);
-  onHqSwitch(forget);
-  useForm.subscribe(({ phase, isOpen }) => {
-    if (phase === "connected" && !isOpen) forget();
-  });
   return { useForm, forget };
 }
 
 /** `what` tells whoever has left the wizard that the app "could not be connected". */
-export function useWizard<Answers>({ useForm }: WizardForm<Answers>, what: string) {
+export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, what: string) {
   const form = useForm();
   const { agents, loadAgents } = useAgentsStore();
   const createChannel = useChannelsStore((store) => store.createChannel);
@@ -48,11 +42,14 @@ export function useWizard<Answers>({ useForm }: WizardForm<Answers>, what: strin
   /** Every edit makes a new form, which the failure is not about. */
   const [sent, setSent] = useState(form);
   useEffect(() => void loadAgents(), [loadAgents]);
-  useEffect(() => {
-    const show = (isOpen: boolean) => useForm.setState((now) => ({ ...now, isOpen }));
-    show(true);
-    return () => show(false);
-  }, [useForm]);
+  // One that has connected its app is over, also if it ended while nobody was there.
+  useLayoutEffect(() => {
+    const endOnceConnected = () => {
+      if (useForm.getState().phase === "connected") forget();
+    };
+    endOnceConnected();
+    return endOnceConnected;
+  }, [useForm, forget]);
 
   /** Whoever comes back meanwhile finds it under way, and then its end. */
   async function connect(config: ChannelConfig) {
