@@ -4,21 +4,15 @@ import { useEffect, useRef, useState } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { useConnectorsStore } from "../hq-state/connectors-store.ts";
+import { useConnectors, useConnectorsStore } from "../hq-state/connectors-store.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 
 /** Tells when one of the agent's outside tools can't work without the user. */
 export function ConnectorBanner({ agentId }: { agentId: string }) {
   const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === agentId));
-  const broken = useConnectorsStore(({ connectors }) => agent && firstBroken(agent, connectors));
-
-  useEffect(() => {
-    const { loadConnectors, initConnectorListeners } = useConnectorsStore.getState();
-    loadConnectors();
-    return initConnectorListeners();
-  }, []);
-
+  const connectors = useConnectors();
+  const broken = agent && firstBroken(agent, connectors);
   const navigate = useNavigate();
   /** The others can be repaired meanwhile. */
   const [repairing, setRepairing] = useState<readonly string[]>([]);

@@ -77,7 +77,6 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     account: () => account,
     isShown: () => isShown,
     showSetup: (setup) => view.setState({ setup }),
-    blameName: () => focus("name"),
     showChat: (agentId, conversationId) =>
       navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } }),
   };

@@ -34,7 +34,6 @@ export interface CreationPage {
   /** False for good once it was left. */
   isShown(): boolean;
   showSetup(setup: CreationSetup): void;
-  blameName(): void;
   showChat(agentId: string, conversationId: string): Promise<void>;
 }
 
@@ -68,7 +67,6 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     const isSeen = page.isShown() && operation.owns();
     const isUncertain = failure instanceof OutcomeUnknownError;
     const error = isUncertain ? UNCERTAIN : creationRefusalMessage(failure);
-    if (isSeen && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
     operation.end({ phase: isUncertain ? "uncertain" : "draft", error });
     if (isSeen) return;
     const { show } = useUndoToastStore.getState();

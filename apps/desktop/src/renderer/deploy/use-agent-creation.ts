@@ -45,7 +45,8 @@ export function blamedField(message: string | null): FocusPlace | null {
 }
 
 function placeToAct({ phase, error, request }: CreationState): FocusPlace | null {
-  if (phase === "draft") return blamedField(error);
+  // A conflict (409) without words of the HQ's own is one of names, too.
+  if (phase === "draft") return error?.includes("409") ? "name" : blamedField(error);
   if (phase === "uncertain") return "check-crewlet";
   return request ? null : "open-chat";
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { MemoryEntry } from "../../shared/agents.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useAgentMemoryStore } from "./agent-memory-store.ts";
@@ -65,4 +65,16 @@ test("a later read ends the failure of the first, but not that of a change", asy
   await open("a", "tea").catch(() => {});
   await recheck("a");
   expect(useAgentMemoryStore.getState().error).toBe("It can't be read.");
+});
+
+test("memories that are read again without news are not drawn again", async () => {
+  installFakeBridge({
+    memoryList: async () => [{ name: "tea" } as MemoryEntry],
+    memoryGetConfig: async () => ({ enabled: true, sweep: "auto" }),
+  });
+  await useAgentMemoryStore.getState().load("a");
+  const draw = vi.fn();
+  onTestFinished(useAgentMemoryStore.subscribe(draw));
+  await useAgentMemoryStore.getState().load("a");
+  expect(draw).not.toHaveBeenCalled();
 });

@@ -3,7 +3,7 @@ import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { includes } from "../lib/reuse.ts";
-import { createHqStore } from "./hq-store.ts";
+import { createHqStore, holdHq } from "./hq-store.ts";
 import { settle } from "./settle.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 import {
@@ -162,10 +162,10 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       const record = (source: string, result: SkillInstallResult) =>
         update({ results: new Map(own.results).set(source, result) });
 
+      const isSameHq = holdHq();
       update({ running: true });
       for (const { source } of choices) {
-        // The rest would go to another HQ, which has built this store anew.
-        if (get().load !== start.load) return;
+        if (!isSameHq()) return;
         record(source, { status: "installing" });
         try {
           await installed(agentId, source);

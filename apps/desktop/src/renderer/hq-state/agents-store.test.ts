@@ -1,13 +1,16 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
-import { type AgentsStore, agentListStatus, createAgentsStore } from "./agents-store.ts";
+import { type AgentsStore, agentListStatus, useAgentsStore } from "./agents-store.ts";
+import { resetHqStores } from "./hq-store.ts";
 
+const { getState } = useAgentsStore;
 const agent = { id: "a1" } as AgentRecord;
+
+beforeEach(resetHqStores);
 
 test("agents are listed as the HQ last told, whatever fails", async () => {
   installFakeBridge({ agentsList: () => refuse("HQ not running") });
-  const { getState } = createAgentsStore();
   expect(agentListStatus(getState())).toBe("loading");
   await getState().loadAgents();
   expect([agentListStatus(getState()), getState().error]).toEqual(["failed", "HQ not running"]);
@@ -30,7 +33,6 @@ test("agents are not brought back by a read that was overtaken", async () => {
   const slow = Promise.withResolvers<AgentRecord[]>();
   const answers = [slow.promise];
   installFakeBridge({ agentsList: async () => answers.pop() ?? [] });
-  const { getState } = createAgentsStore();
   const overtaken = getState().loadAgents();
   await getState().loadAgents();
   slow.resolve([agent]);
@@ -57,7 +59,6 @@ test.each<[string, (store: AgentsStore) => Promise<void>, Partial<AgentRecord>]>
     agentsEnable: lost,
     agentsList: async () => [{ ...agent, ...listed }],
   });
-  const { getState } = createAgentsStore();
   await change(getState());
   expect(getState().agents).toMatchObject([listed]);
 });
@@ -68,6 +69,6 @@ test("an agent is counted as deleted once the HQ has removed it", async () => {
     agentsList: async () => [],
     analyticsTrack: async () => {},
   });
-  await createAgentsStore().getState().removeAgent("a1");
+  await getState().removeAgent("a1");
   expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "agentsList", "analyticsTrack"]);
 });

@@ -5,7 +5,7 @@ import type {
   AgentRecord,
 } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { includes, reuseList } from "../lib/reuse.ts";
+import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
 import { forgetDrafts } from "./drafts.ts";
 import { holdList } from "./hq-list.ts";
@@ -32,74 +32,68 @@ export interface AgentsStore {
   enableAgent(id: string): Promise<void>;
 }
 
-export const createAgentsStore = () =>
-  createHqStore<AgentsStore>((set, get) => {
-    const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({
-      read: () => api().agentsList(),
-      held: () => get().agents,
-      show: ({ items, ...state }) =>
-        set({ ...state, ...(items && { agents: reuseList(get().agents, items) }) }),
-    });
-
-    const update = (id: string, patch: AgentPatch) => ({
-      send: () => api().agentsUpdate(id, patch),
-      find: (agents: readonly AgentRecord[]) =>
-        agents.find((agent) => agent.id === id && holds(agent, patch)),
-      apply: (agents: readonly AgentRecord[], saved: AgentRecord) =>
-        agents.map((agent) => (agent.id === id ? saved : agent)),
-    });
-
-    const setStatus = (id: string, status: "active" | "disabled", send: () => Promise<void>) =>
-      change({
-        send,
-        // One that is on may also be listed as "registered".
-        find: (agents) =>
-          agents.some((agent) => agent.id === id && isActiveAgent(agent) === (status === "active")),
-        apply: (agents) => agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)),
-      });
-
-    return {
-      agents: [],
-      loading: true,
-      error: null,
-      loadAgents: load,
-      refreshAgents: refresh,
-
-      async createAgent(agent) {
-        const before = new Set(get().agents.map(({ id }) => id));
-        const created = await settle(
-          () => api().agentsCreate(agent),
-          async () =>
-            (await api().agentsList()).find(
-              ({ id, name }) => name === agent.name && !before.has(id),
-            ),
-        );
-        track("agent_created");
-        return created;
-      },
-      async updateAgent(id, patch) {
-        await change(update(id, patch));
-      },
-      rewriteAgent: (id, patchFor) =>
-        rewrite(async (agents) => {
-          const agent = agents.find((one) => one.id === id);
-          if (!agent) throw new Error("This agent no longer exists.");
-          await change(update(id, patchFor(agent)));
-        }),
-      async removeAgent(id) {
-        await remove(
-          () => api().agentsRemove(id),
-          (agent) => agent.id === id,
-        );
-        track("agent_deleted");
-        forgetDrafts((owner) => owner === `agent:${id}`);
-      },
-      disableAgent: (id) => setStatus(id, "disabled", () => api().agentsDisable(id)),
-      enableAgent: (id) => setStatus(id, "active", () => api().agentsEnable(id)),
-    };
+export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
+  const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({
+    read: () => api().agentsList(),
+    held: () => get().agents,
+    show: ({ items, ...state }) => set({ ...state, ...(items && { agents: items }) }),
   });
 
-export const useAgentsStore = createAgentsStore();
+  const update = (id: string, patch: AgentPatch) => ({
+    send: () => api().agentsUpdate(id, patch),
+    find: (agents: readonly AgentRecord[]) =>
+      agents.find((agent) => agent.id === id && holds(agent, patch)),
+    apply: (agents: readonly AgentRecord[], saved: AgentRecord) =>
+      agents.map((agent) => (agent.id === id ? saved : agent)),
+  });
+
+  const setStatus = (id: string, status: "active" | "disabled", send: () => Promise<void>) =>
+    change({
+      send,
+      // One that is on may also be listed as "registered".
+      find: (agents) =>
+        agents.some((agent) => agent.id === id && isActiveAgent(agent) === (status === "active")),
+      apply: (agents) => agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)),
+    });
+
+  return {
+    agents: [],
+    loading: true,
+    error: null,
+    loadAgents: load,
+    refreshAgents: refresh,
+
+    async createAgent(agent) {
+      const before = new Set(get().agents.map(({ id }) => id));
+      const created = await settle(
+        () => api().agentsCreate(agent),
+        async () =>
+          (await api().agentsList()).find(({ id, name }) => name === agent.name && !before.has(id)),
+      );
+      track("agent_created");
+      return created;
+    },
+    async updateAgent(id, patch) {
+      await change(update(id, patch));
+    },
+    rewriteAgent: (id, patchFor) =>
+      rewrite(async (agents) => {
+        const agent = agents.find((one) => one.id === id);
+        if (!agent) throw new Error("This agent no longer exists.");
+        await change(update(id, patchFor(agent)));
+      }),
+    async removeAgent(id) {
+      await remove(
+        () => api().agentsRemove(id),
+        (agent) => agent.id === id,
+      );
+      track("agent_deleted");
+      forgetDrafts((owner) => owner === `agent:${id}`);
+    },
+    disableAgent: (id) => setStatus(id, "disabled", () => api().agentsDisable(id)),
+    enableAgent: (id) => setStatus(id, "active", () => api().agentsEnable(id)),
+  };
+});
 
 function holds({ id, name, config }: AgentRecord, patch: AgentPatch): boolean {
   const { name: newName = name, workspace = config?.workspace, ...rest } = patch;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
-import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { useBrowserStore } from "./browser-store.ts";
 import { resetHqStores } from "./hq-store.ts";
 
@@ -95,6 +95,23 @@ it("of several deletions each has its own outcome", async () => {
   answers.get("news")?.resolve();
   await news;
   expect(shown()).toEqual(["shop"]);
+});
+
+it("a refused deletion brings back no other profile that was deleted since it began", async () => {
+  const refusal = Promise.withResolvers<void>();
+  const profiles = ["mail", "shop"].map((name) => ({ name }) as BrowserProfile);
+  installFakeBridge({
+    browserProfilesList: vi
+      .fn((): Promise<BrowserProfile[]> => refuse("Busy."))
+      .mockResolvedValueOnce(profiles),
+    browserProfilesDelete: (_, name) => (name === "shop" ? refusal.promise : Promise.resolve()),
+  });
+  await store().loadProfiles("a");
+  const shop = store().removeProfile("a", "shop");
+  await store().removeProfile("a", "mail");
+  refusal.reject(new Error("In use."));
+  await expect(shop).rejects.toThrow("In use.");
+  expect(store().profilesByAgent.a).toEqual([{ name: "shop" }]);
 });
 
 it("a deleted profile isn't brought back by a list that was read before", async () => {

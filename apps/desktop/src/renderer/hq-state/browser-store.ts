@@ -81,22 +81,23 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     pollTimer = setTimeout(read, POLL_INTERVAL_MS);
   }
 
-  /** The HQ lists a profile until it is deleted, but its row goes at once. */
+  /** As the HQ lists them. It does so until they are deleted, but their rows go at once. */
+  const listed = new Map<string, readonly BrowserProfile[]>();
   const leaving = new Set<string>();
   const keyOf = (agentId: string, name: string) => `${agentId} ${name}`;
 
-  const setProfiles = (agentId: string, profiles: readonly BrowserProfile[]) =>
-    set(({ profilesByAgent }) => {
-      const staying = profiles.filter(({ name }) => !leaving.has(keyOf(agentId, name)));
-      return { profilesByAgent: { ...profilesByAgent, [agentId]: staying } };
-    });
+  const showProfiles = (agentId: string, profiles = listed.get(agentId) ?? []) => {
+    listed.set(agentId, profiles);
+    const staying = profiles.filter(({ name }) => !leaving.has(keyOf(agentId, name)));
+    set(({ profilesByAgent }) => ({ profilesByAgent: { ...profilesByAgent, [agentId]: staying } }));
+  };
   const setProfilesError = (agentId: string, error: string | null) =>
     set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
   const latestOf = createLatestByName();
   const listProfiles = async (agentId: string) => {
     const reading = latestOf(agentId).begin();
     const profiles = await api().browserProfilesList(agentId);
-    if (reading.isNews()) setProfiles(agentId, profiles);
+    if (reading.isNews()) showProfiles(agentId, profiles);
   };
   /** Why the profiles could not be read, by agent: the next read may mend it. */
   const readFailures = new Map<string, string>();
@@ -163,7 +164,6 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       if (error === readFailures.get(agentId)) setProfilesError(agentId, null);
     },
     async removeProfile(agentId, name) {
-      const previous = get().profilesByAgent[agentId] ?? [];
       const key = keyOf(agentId, name);
       let said: string | null = null;
       const say = (reason: string | null) => {
@@ -172,7 +172,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       };
       say(null);
       leaving.add(key);
-      setProfiles(agentId, previous);
+      showProfiles(agentId);
       try {
         const deleting = settleRemoval(
           () => api().browserProfilesDelete(agentId, name),
@@ -180,11 +180,15 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
             (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
         );
         await untilKnown(deleting, say);
+        showProfiles(
+          agentId,
+          listed.get(agentId)?.filter((profile) => profile.name !== name),
+        );
         // Another deletion may have been refused meanwhile.
         if (get().profilesError[agentId] === said) say(null);
       } catch (error) {
         leaving.delete(key);
-        setProfiles(agentId, previous);
+        showProfiles(agentId);
         say(ipcErrorMessage(error));
         throw error;
       } finally {

@@ -1,6 +1,6 @@
 import type { ChannelConfig, ChannelPatch, ChannelRecord } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
-import { includes, reuseList } from "../lib/reuse.ts";
+import { includes } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
 
@@ -27,10 +27,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     read: () => api().channelsList(),
     held: () => get().channels,
     show: ({ items, ...state }) =>
-      set({
-        ...state,
-        ...(items && { channels: reuseList(get().channels, items), loaded: true }),
-      }),
+      set({ ...state, ...(items && { channels: items, loaded: true }) }),
   });
 
   return {

@@ -4,7 +4,6 @@ import type {
   AccountCommandAnswer,
   ConnectedAccountsSnapshot,
 } from "../../shared/connected-accounts.ts";
-import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { watchConnectedAccounts } from "./connected-accounts-watch.ts";
@@ -56,13 +55,12 @@ test("a failed read is repeated until it succeeds, and an event that tells no ne
     .mockResolvedValue(snapshot(2));
   const bridge = installFakeBridge({
     connectedAccountsGet: read,
-    gatewayConnectionGet: async () => ({ profile: { mode: "relay" } }) as GatewayConnectionStatus,
   });
   const stop = watchConnectedAccounts();
   await vi.advanceTimersByTimeAsync(6000);
   expect(store()).toMatchObject({ snapshot: null, readError: "HQ is busy." });
   await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, readError: null, signsInHere: false });
+  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, readError: null });
   expect(read).toHaveBeenCalledTimes(3);
 
   read.mockClear();

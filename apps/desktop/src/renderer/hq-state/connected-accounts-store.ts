@@ -39,8 +39,6 @@ interface ConnectedAccountsStore {
   readonly busy: string | null;
   /** The answers on their way, by action: whoever comes back meanwhile has answered already. */
   readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
-  /** Whether a browser sign-in can finish on this computer; null until that is known. */
-  readonly signsInHere: boolean | null;
   load(): Promise<void>;
   command(accountId: string, operation: AccountOperation): Promise<void>;
   /** The text of the HQ's refusal, if it gave a reason. */
@@ -139,7 +137,6 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     signIn: null,
     busy: null,
     answering: {},
-    signsInHere: null,
 
     async load() {
       const reading = latest.begin();

@@ -1,12 +1,10 @@
 import { useEffect } from "react";
 import { ACCOUNTS_CHANGED_EVENT } from "../../shared/connected-accounts.ts";
-import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "./hq-capabilities.ts";
 import { onHqChange } from "./hq-events.ts";
-import { readConnectionProfile, useHqCapability } from "./use-hq-capability.ts";
+import { useHqCapability } from "./use-hq-capability.ts";
 
 /** For a screen that shows accounts or held actions. Answers whether the HQ has any. */
 export function useConnectedAccountsWatch(): boolean {
@@ -20,40 +18,27 @@ const READ_AGAIN_MS = 5000;
 /** Keeps the store in step with the active HQ; the answer ends it. */
 export function watchConnectedAccounts(): () => void {
   const store = useConnectedAccountsStore.getState;
-  const latest = createLatest();
+  const load = () => void store().load();
   let retry: ReturnType<typeof setTimeout> | undefined;
-
-  async function readProfile() {
-    const reading = latest.begin();
-    const profile = await readConnectionProfile().catch(() => null);
-    if (!reading.isNews()) return;
-    if (profile) useConnectedAccountsStore.setState({ signsInHere: hqSignsInHere(profile) });
-    await store().load();
-  }
 
   // Without the accounts a held action has no yes and no, and nothing tells when a read would succeed.
   const stopRetrying = useConnectedAccountsStore.subscribe(({ readError }) => {
     clearTimeout(retry);
-    if (readError) retry = setTimeout(() => store().load(), READ_AGAIN_MS);
+    if (readError) retry = setTimeout(load, READ_AGAIN_MS);
   });
 
   const stopEvents = onHqChange([ACCOUNTS_CHANGED_EVENT], (told) => {
     const cursor = told?.cursor;
-    const { snapshot, load } = store();
+    const { snapshot } = store();
     if (!(snapshot && typeof cursor === "number" && cursor <= snapshot.cursor)) load();
   });
 
-  const onFocus = () => void store().load();
-
-  readProfile();
-  const stops = [api().gatewayOnStatus(readProfile), stopEvents, stopRetrying];
-  window.addEventListener("focus", onFocus);
+  load();
+  const stops = [api().gatewayOnStatus(load), stopEvents, stopRetrying];
+  window.addEventListener("focus", load);
   return () => {
     for (const stop of stops) stop();
-    latest.outdate();
     clearTimeout(retry);
-    window.removeEventListener("focus", onFocus);
+    window.removeEventListener("focus", load);
   };
 }
-
-const hqSignsInHere = ({ mode }: GatewayConnectionProfile): boolean => mode === "local";

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type {
   ConnectorConfig,
   ConnectorRecord,
@@ -29,7 +30,6 @@ interface ConnectorsStore {
   reconnectConnector(name: string): Promise<ConnectorRecord>;
   reauthorizeConnector(name: string): Promise<ConnectorRecord>;
   cancelAuthorization(name: string): Promise<unknown>;
-  getConnector(name: string): Promise<ConnectorRecord>;
   loadAllowlist(): Promise<void>;
   refreshAllowlist(): Promise<void>;
   /** Changes the list as it stands at the HQ by then. */
@@ -132,8 +132,6 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
         )
         .catch(inAlert("error")),
 
-    getConnector: (name) => api().mcpGetConnector(name),
-
     loadAllowlist: patterns.load,
     refreshAllowlist: patterns.refresh,
     changeAllowlist(patternsFrom) {
@@ -171,6 +169,16 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     },
   };
 });
+
+/** The HQ's connectors, read now and kept current while the caller is shown. */
+export function useConnectors(): readonly ConnectorRecord[] {
+  useEffect(() => {
+    const { loadConnectors, initConnectorListeners } = useConnectorsStore.getState();
+    loadConnectors();
+    return initConnectorListeners();
+  }, []);
+  return useConnectorsStore((store) => store.connectors);
+}
 
 /** In a sentence of ours: the HQ's could repeat a secret. */
 const told = (sentence: string | ((refusal: string) => string)) => (failure: unknown) => {

@@ -2,6 +2,7 @@ import { createLatest } from "../../shared/latest.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { reuseList } from "../lib/reuse.ts";
 import { holdHq } from "./hq-store.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
@@ -56,6 +57,9 @@ export function holdList<Item>({
   let isLoading = false;
   let hasFailed = false;
 
+  /** What has no news stays the same object: nobody draws it anew. */
+  const readItems = async () => reuseList(held(), await read());
+
   function load(): Promise<void> {
     newestRead = readAndShow();
     return newestRead;
@@ -64,7 +68,7 @@ export function holdList<Item>({
   async function refresh(): Promise<void> {
     if (isLoading) return;
     const reading = latest.begin();
-    const items = await read().catch(() => null);
+    const items = await readItems().catch(() => null);
     if (!items || !reading.isNews()) return;
     isRead = true;
     // A store may say there also why a change failed, and that stays.
@@ -78,7 +82,7 @@ export function holdList<Item>({
     show({ loading: true, error: null });
     let shown: Shown<Item> = {};
     try {
-      const items = await read();
+      const items = await readItems();
       if (reading.isNews()) {
         shown = { items };
         isRead = true;
@@ -108,6 +112,8 @@ export function holdList<Item>({
       return answer;
     } catch (failure) {
       if (failure instanceof OutcomeUnknownError) failure.outcome.then(load, load);
+      // It may have been made in part, or what it is about be long gone.
+      else load();
       throw failure;
     }
   }

@@ -8,12 +8,10 @@ const resets = new Set<() => void>();
  * reach the page. So take an action from the store when it is needed, and keep none for later.
  */
 export function createHqStore<State>(build: StateCreator<State>): UseBoundStore<StoreApi<State>> {
-  let life = 0;
   const begin: StateCreator<State> = (set, get, store) => {
-    life += 1;
-    const own = life;
+    const isActive = holdHq();
     const setWhileActive = (...change: Parameters<typeof set>) => {
-      if (own === life) set(...change);
+      if (isActive()) set(...change);
     };
     return build(setWhileActive as typeof set, get, store);
   };

@@ -15,8 +15,8 @@ interface NeedsYouStore {
   readonly loaded: boolean;
   readonly error: string | null;
   readonly snoozedUntil: Readonly<Record<string, number>>;
-  /** Grows with each wish to move the keyboard focus to the next item. */
-  readonly focusRequest: number;
+  /** The keyboard focus is wanted at the next item, and the inbox hasn't moved it yet. */
+  readonly focusRequest: boolean;
   load(): Promise<void>;
   resolve(id: string): Promise<void>;
   snooze(id: string, until: number): void;
@@ -32,7 +32,7 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
     loaded: false,
     error: null,
     snoozedUntil: {},
-    focusRequest: 0,
+    focusRequest: false,
 
     async load() {
       const reading = latest.begin();
@@ -65,7 +65,7 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
       set({ snoozedUntil: { ...get().snoozedUntil, [id]: until } });
     },
     requestFocusNext() {
-      set({ focusRequest: get().focusRequest + 1 });
+      set({ focusRequest: true });
     },
   };
 });

@@ -44,12 +44,6 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
       set({ ...state, ...(items && { records: items, loaded: true }) }),
   });
 
-  /** Made in part, a change may have left code running: the list tells. */
-  function readAndRethrow(failure: unknown): never {
-    load();
-    throw failure;
-  }
-
   return {
     records: [],
     loaded: false,
@@ -66,7 +60,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
           records.find((record) => record.name === name && includes(record, patch)),
         apply: (records, changed) =>
           records.map((record) => (record.name === name ? changed : record)),
-      }).catch(readAndRethrow),
+      }),
 
     trust: (seen) =>
       rewrite(async (records) => {
@@ -94,7 +88,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
           const installed = loaded && records.find(isNew);
           return installed && { ...installed, ...UNKNOWN_SCAN };
         },
-      }).catch(readAndRethrow);
+      });
       const end = () => set({ installing: false });
       set({ installing: true });
       untilKnown(installing, () => {}).then(end, end);
@@ -105,7 +99,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
       remove(
         () => api().plugins.remove(name),
         (record) => record.name === name,
-      ).catch(readAndRethrow),
+      ),
 
     async reload() {
       await api().plugins.reload();

@@ -1,6 +1,5 @@
 import { useCallback, useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
-import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
@@ -13,7 +12,6 @@ export interface ShownAgent {
   readonly agentId: string | null;
   /** False until this agent's own has arrived: till then "nothing" doesn't mean "none". */
   readonly isRead: boolean;
-  readonly loading: boolean;
   readonly error: string | null;
   /** `error` is that of a load, not of a change: another load may mend it. */
   readonly loadFailed: boolean;
@@ -38,24 +36,26 @@ export function holdShownAgent<Held extends object>(
 ) {
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
+  /** Without news the very same state stays: hundreds of rows would be drawn anew. */
+  const put = (change: Partial<ShownAgent> | Partial<Held>) =>
+    set(reuse(get(), { ...get(), ...change }));
   const clearError = () => {
-    if (!get().loadFailed) set({ error: null });
+    if (!get().loadFailed) put({ error: null });
   };
   const sayer = (agentId: string) => (error: string | null) => {
-    if (isShown(agentId)) set({ error, loadFailed: false });
+    if (isShown(agentId)) put({ error, loadFailed: false });
   };
 
   async function load(agentId: string) {
     generation += 1;
     const own = generation;
     const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
-    set({ ...fresh, agentId, loading: true, error: null, loadFailed: false });
+    put({ ...fresh, agentId, error: null, loadFailed: false });
     try {
       const held = await read(agentId);
-      if (own === generation) set({ ...held, isRead: true, loading: false });
+      if (own === generation) put({ ...held, isRead: true });
     } catch (failure) {
-      if (own === generation)
-        set({ loading: false, error: ipcErrorMessage(failure), loadFailed: true });
+      if (own === generation) put({ error: ipcErrorMessage(failure), loadFailed: true });
     }
   }
 
@@ -83,10 +83,8 @@ export function holdShownAgent<Held extends object>(
     const own = generation;
     const held = await read(agentId).catch(() => null);
     if (!held || own !== generation) return;
-    const before = get();
-    const mended = before.loadFailed && { error: null, loadFailed: false };
-    // Without news the very same state stays: hundreds of rows would be drawn anew.
-    set(reuse(before, { ...before, ...held, isRead: true, ...mended }));
+    const mended = get().loadFailed && { error: null, loadFailed: false };
+    put({ ...held, isRead: true, ...mended });
   }
 
   /** What `apply` makes of the answer stands until the agent's own has been read again. */
@@ -115,7 +113,6 @@ export function holdShownAgent<Held extends object>(
   const start = {
     agentId: null,
     isRead: false,
-    loading: false,
     error: null,
     loadFailed: false,
     load,
@@ -136,10 +133,6 @@ export function useShownAgent<State extends ShownAgent>(
   useKeptFresh(useCallback(() => recheck(agentId), [recheck, agentId]));
   useEffect(() => {
     load(agentId);
-    // The HQ is back.
-    return api().onGatewayEventsOpened(() => {
-      if (useStore.getState().loadFailed) load(agentId);
-    });
-  }, [useStore, load, agentId]);
+  }, [load, agentId]);
   return state.agentId === agentId ? state : useStore.getInitialState();
 }

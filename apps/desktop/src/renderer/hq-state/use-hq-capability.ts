@@ -3,26 +3,48 @@ import type { HqCapability } from "../../shared/capabilities.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
-import { createHqStore, onHqSwitch } from "./hq-store.ts";
+import { createHqStore } from "./hq-store.ts";
 
 type Trait = HqCapability | "local" | "relay";
 
+interface ProfileStore {
+  readonly profile: GatewayConnectionProfile | null;
+  /** For every answer the HQ itself is asked how it is: those who want it in one moment share it. */
+  read(): Promise<void>;
+}
+
 /** It outlives the screens: one that opens again doesn't hide for a moment what the HQ can do. */
-const useProfile = createHqStore<{ readonly profile?: GatewayConnectionProfile }>(() => ({}));
-const latest = createLatest();
-onHqSwitch(() => {
-  latest.outdate();
-  asked = undefined;
+const useProfile = createHqStore<ProfileStore>((set) => {
+  const latest = createLatest();
+  let isAsked = false;
+  return {
+    profile: null,
+    async read() {
+      if (isAsked) return;
+      isAsked = true;
+      setTimeout(() => {
+        isAsked = false;
+      });
+      const reading = latest.begin();
+      const answer = await api()
+        .gatewayConnectionGet()
+        .catch(() => null);
+      if (answer && reading.isNews()) set({ profile: answer.profile });
+    },
+  };
 });
 
 /** Whether the connected HQ offers something that an older one may not. */
-export const useHqCapability = (capability: HqCapability): boolean => useTrait(capability);
+export const useHqCapability = (capability: HqCapability): boolean => useTrait(capability) === true;
 
 /** Whether the HQ's folders are this computer's. False until that is known. */
-export const useIsLocalHq = (): boolean => useTrait("local");
+export const useIsLocalHq = (): boolean => useTrait("local") === true;
 
 /** False until that is known, too. */
-export const useIsRemoteHq = (): boolean => useTrait("relay");
+export const useIsRemoteHq = (): boolean => useTrait("relay") === true;
+
+/** Whether a browser sign-in can finish on this computer; null until that is known. */
+export const useSignsInHere = (): boolean | null => useTrait("local");
 
 /** Names the computer on which the HQ keeps its files and runs its programs; `here` is this one. */
 export const useHqComputer = (here: string): string =>
@@ -33,31 +55,12 @@ const hasTrait = ({ mode, capabilities }: GatewayConnectionProfile, trait: Trait
     ? mode === trait
     : (capabilities?.includes(trait) ?? false);
 
-let asked: Promise<GatewayConnectionProfile> | undefined;
-
-/** For every answer the HQ itself is asked how it is: those who want it in one moment share it. */
-export function readConnectionProfile(): Promise<GatewayConnectionProfile> {
-  if (!asked) {
-    asked = api()
-      .gatewayConnectionGet()
-      .then(({ profile }) => profile);
-    setTimeout(() => {
-      asked = undefined;
-    });
-  }
-  return asked;
-}
-
-async function readAgain(): Promise<void> {
-  const reading = latest.begin();
-  const profile = await readConnectionProfile().catch(() => null);
-  if (profile && reading.isNews()) useProfile.setState({ profile });
-}
-
-function useTrait(trait: Trait): boolean {
+/** Null until it is known. */
+function useTrait(trait: Trait): boolean | null {
   useEffect(() => {
-    readAgain();
-    return api().gatewayOnStatus(readAgain);
+    const read = () => void useProfile.getState().read();
+    read();
+    return api().gatewayOnStatus(read);
   }, []);
-  return useProfile(({ profile }) => profile !== undefined && hasTrait(profile, trait));
+  return useProfile(({ profile }) => profile && hasTrait(profile, trait));
 }

@@ -1,9 +1,13 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { RoutineRecord, RoutineRun } from "../../shared/work.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
-import { createWorkStore } from "./work-store.ts";
+import { resetHqStores } from "./hq-store.ts";
+import { useWorkStore } from "./work-store.ts";
 
+const { getState } = useWorkStore;
 const routine = { id: "r1" } as RoutineRecord;
+
+beforeEach(resetHqStores);
 
 test("an agent's work is read again after a command, and an older read doesn't count", async () => {
   const old = Promise.withResolvers<{ items: RoutineRecord[] }>();
@@ -14,7 +18,6 @@ test("an agent's work is read again after a command, and an older read doesn't c
     routinesList: () => answers.shift() ?? refuse("Too many reads"),
     routinePatch: async () => routine,
   });
-  const { getState } = createWorkStore();
   const reads = [getState().load("a1"), getState().load("a1")];
   const updated = getState().updateRoutine("a1", "r1", { state: "paused" }, "pause");
   expect(getState().pending).toEqual({ r1: "pause" });
@@ -32,7 +35,6 @@ test("a command that failed says why", async () => {
     autonomyPatch: () => refuse("Too low"),
     routineDelete: () => refuse("Busy"),
   });
-  const { getState } = createWorkStore();
   const saving = getState().setLimit("a1", () => ({ dailyLimitUsd: 0 }));
   // Also while it reads what the HQ holds: no other may overtake it.
   expect(getState().pending).toEqual({ "limit:a1": "limit" });
@@ -42,7 +44,6 @@ test("a command that failed says why", async () => {
 
 test("a change that wasn't asked for, as the HQ couldn't be read first, isn't in doubt", async () => {
   installFakeBridge({ routinesList: () => Promise.reject(answerLost()) });
-  const { getState } = createWorkStore();
   const saving = getState().updateRoutine("a1", "r1", () => ({ title: "News" }), "save");
   await expect(saving).rejects.toThrow("HQ did not answer. Try again.");
   expect(getState().pending).toEqual({});
@@ -53,7 +54,6 @@ test("a routine that somebody else has deleted first is gone all the same", asyn
     routineDelete: () => refuse("The routine doesn't exist."),
     routinesList: async () => ({ items: [] }),
   });
-  const { getState } = createWorkStore();
   await expect(getState().deleteRoutine("a1", "r1")).resolves.toBeUndefined();
 });
 
@@ -70,7 +70,6 @@ test("a run that waits for the chat counts as asked for, also if its answer was 
       return Promise.reject(answerLost());
     },
   });
-  const { getState } = createWorkStore();
   await getState().load("a1");
   await expect(getState().runRoutine("a1", "r1")).resolves.toBeUndefined();
 });

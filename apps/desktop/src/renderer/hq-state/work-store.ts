@@ -53,122 +53,119 @@ export interface WorkStore {
   deleteRoutine(agentId: string, routineId: string): Promise<void>;
 }
 
-export const createWorkStore = () =>
-  createHqStore<WorkStore>((set, get) => {
-    const reads = createKeyedReads<AgentWork>({
-      async read(agentId) {
-        const [autonomy, goals, routines] = await Promise.all([
-          api().autonomyGet(agentId),
-          api().goalsList(agentId),
-          api().routinesList(agentId),
-        ]);
-        return { autonomy, goals: goals?.items ?? [], routines: routines?.items ?? [] };
-      },
-      take: (agentId, work) =>
-        set(({ byAgent }) => ({
-          byAgent: { ...byAgent, [agentId]: reuse(byAgent[agentId], work) },
-        })),
-      setError: (agentId, error) =>
-        set(({ errors }) => ({ errors: { ...errors, [agentId]: error } })),
-    });
-
-    /** What was read before a change would show the page as it was. */
-    const refreshAfterChange = (agentId: string) => {
-      reads.supersede(agentId);
-      return reads.refresh(agentId);
-    };
-
-    /** The page shows a change only as the HQ tells it, so every success is followed by a read. */
-    async function run(
-      agentId: string,
-      key: string,
-      action: WorkAction,
-      change: () => Promise<unknown>,
-    ): Promise<void> {
-      const end = () => set(({ pending }) => ({ pending: withoutKey(pending, key) }));
-      const showDone = async () => {
-        // A raised limit or a resumed routine needs the user no longer.
-        useNeedsYouStore.getState().load();
-        await refreshAfterChange(agentId);
-        end();
-      };
-      set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
-      try {
-        await change();
-        await showDone();
-      } catch (error) {
-        if (error instanceof OutcomeUnknownError) error.outcome.then(showDone, end);
-        else end();
-        // The routine may be gone.
-        refreshAfterChange(agentId);
-        throw error;
-      }
-    }
-
-    const routinesOf = async (agentId: string) => (await api().routinesList(agentId))?.items ?? [];
-
-    const routineOf = async (agentId: string, routineId: string) =>
-      (await routinesOf(agentId)).find(({ id }) => id === routineId);
-
-    return {
-      byAgent: {},
-      errors: {},
-      pending: {},
-
-      load: reads.load,
-      refresh: reads.refresh,
-
-      setLimit: (agentId, patchFor) =>
-        run(agentId, `limit:${agentId}`, "limit", async () => {
-          const patch = patchFor(await api().autonomyGet(agentId));
-          await settle(
-            () => api().autonomyPatch(agentId, patch),
-            async () => includes(await api().autonomyGet(agentId), patch),
-          );
-        }),
-      createRoutine(agentId, request) {
-        const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
-        const isNew = ({ id, title }: RoutineRecord) => title === request.title && !before.has(id);
-        return run(agentId, `create:${agentId}`, "create", () =>
-          settle(
-            () => api().routineCreate(agentId, request),
-            async () => (await routinesOf(agentId)).some(isNew),
-          ),
-        );
-      },
-      updateRoutine: (agentId, routineId, change, action) =>
-        run(agentId, routineId, action, async () => {
-          const patch =
-            typeof change === "function" ? change(await routineOf(agentId, routineId)) : change;
-          if (Object.keys(patch).length === 0) return;
-          await settle(
-            () => api().routinePatch(routineId, patch),
-            async () => includes(await routineOf(agentId, routineId), patch),
-          );
-        }),
-      runRoutine(agentId, routineId) {
-        // One that waits for its chat has not started, and asked for once more it would run twice.
-        const lastRun = (routine: RoutineRecord | undefined) =>
-          `${routine?.lastRun?.scheduledFor} ${routine?.lastRun?.startedAt}`;
-        const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
-        return run(agentId, routineId, "run", () =>
-          settle(
-            () => api().routineRun(routineId),
-            async () => lastRun(await routineOf(agentId, routineId)) !== before,
-          ),
-        );
-      },
-      deleteRoutine: (agentId, routineId) =>
-        run(agentId, routineId, "delete", () =>
-          settleRemoval(
-            () => api().routineDelete(routineId),
-            async () => !(await routineOf(agentId, routineId)),
-          ),
-        ),
-    };
+export const useWorkStore = createHqStore<WorkStore>((set, get) => {
+  const reads = createKeyedReads<AgentWork>({
+    async read(agentId) {
+      const [autonomy, goals, routines] = await Promise.all([
+        api().autonomyGet(agentId),
+        api().goalsList(agentId),
+        api().routinesList(agentId),
+      ]);
+      return { autonomy, goals: goals?.items ?? [], routines: routines?.items ?? [] };
+    },
+    take: (agentId, work) =>
+      set(({ byAgent }) => ({
+        byAgent: { ...byAgent, [agentId]: reuse(byAgent[agentId], work) },
+      })),
+    setError: (agentId, error) =>
+      set(({ errors }) => ({ errors: { ...errors, [agentId]: error } })),
   });
 
-export const useWorkStore = createWorkStore();
+  /** What was read before a change would show the page as it was. */
+  const refreshAfterChange = (agentId: string) => {
+    reads.supersede(agentId);
+    return reads.refresh(agentId);
+  };
+
+  /** The page shows a change only as the HQ tells it, so every success is followed by a read. */
+  async function run(
+    agentId: string,
+    key: string,
+    action: WorkAction,
+    change: () => Promise<unknown>,
+  ): Promise<void> {
+    const end = () => set(({ pending }) => ({ pending: withoutKey(pending, key) }));
+    const showDone = async () => {
+      // A raised limit or a resumed routine needs the user no longer.
+      useNeedsYouStore.getState().load();
+      await refreshAfterChange(agentId);
+      end();
+    };
+    set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
+    try {
+      await change();
+      await showDone();
+    } catch (error) {
+      if (error instanceof OutcomeUnknownError) error.outcome.then(showDone, end);
+      else end();
+      // The routine may be gone.
+      refreshAfterChange(agentId);
+      throw error;
+    }
+  }
+
+  const routinesOf = async (agentId: string) => (await api().routinesList(agentId))?.items ?? [];
+
+  const routineOf = async (agentId: string, routineId: string) =>
+    (await routinesOf(agentId)).find(({ id }) => id === routineId);
+
+  return {
+    byAgent: {},
+    errors: {},
+    pending: {},
+
+    load: reads.load,
+    refresh: reads.refresh,
+
+    setLimit: (agentId, patchFor) =>
+      run(agentId, `limit:${agentId}`, "limit", async () => {
+        const patch = patchFor(await api().autonomyGet(agentId));
+        await settle(
+          () => api().autonomyPatch(agentId, patch),
+          async () => includes(await api().autonomyGet(agentId), patch),
+        );
+      }),
+    createRoutine(agentId, request) {
+      const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
+      const isNew = ({ id, title }: RoutineRecord) => title === request.title && !before.has(id);
+      return run(agentId, `create:${agentId}`, "create", () =>
+        settle(
+          () => api().routineCreate(agentId, request),
+          async () => (await routinesOf(agentId)).some(isNew),
+        ),
+      );
+    },
+    updateRoutine: (agentId, routineId, change, action) =>
+      run(agentId, routineId, action, async () => {
+        const patch =
+          typeof change === "function" ? change(await routineOf(agentId, routineId)) : change;
+        if (Object.keys(patch).length === 0) return;
+        await settle(
+          () => api().routinePatch(routineId, patch),
+          async () => includes(await routineOf(agentId, routineId), patch),
+        );
+      }),
+    runRoutine(agentId, routineId) {
+      // One that waits for its chat has not started, and asked for once more it would run twice.
+      const lastRun = (routine: RoutineRecord | undefined) =>
+        `${routine?.lastRun?.scheduledFor} ${routine?.lastRun?.startedAt}`;
+      const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
+      return run(agentId, routineId, "run", () =>
+        settle(
+          () => api().routineRun(routineId),
+          async () => lastRun(await routineOf(agentId, routineId)) !== before,
+        ),
+      );
+    },
+    deleteRoutine: (agentId, routineId) =>
+      run(agentId, routineId, "delete", () =>
+        settleRemoval(
+          () => api().routineDelete(routineId),
+          async () => !(await routineOf(agentId, routineId)),
+        ),
+      ),
+  };
+});
 
 /** Whether the agent has set itself an alarm that continues this conversation. */
 export const hasPendingWakeUp = (

@@ -4,7 +4,7 @@ import { parseJson } from "../../shared/json.ts";
 import { CONNECT_ACCOUNT_TOOL, parseConnectCardInput } from "../chat-state/connect-card.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../hq-state/hq-capabilities.ts";
-import { useHqCapability } from "../hq-state/use-hq-capability.ts";
+import { useHqCapability, useSignsInHere } from "../hq-state/use-hq-capability.ts";
 import { connectOffer } from "./account-words.ts";
 import { ConfirmCard } from "./confirm-card.tsx";
 import { ServiceCard } from "./service-card.tsx";
@@ -48,7 +48,7 @@ function ConnectAccountCall(props: { toolCallId: string; input: unknown; row: Re
   const { toolCallId, input, row } = props;
   const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
   const snapshot = useConnectedAccountsStore((state) => state.snapshot);
-  const signsInHere = useConnectedAccountsStore((state) => state.signsInHere);
+  const signsInHere = useSignsInHere();
   const wanted = hasAccounts && snapshot && parseConnectCardInput(input, snapshot);
   if (!wanted) return row;
 

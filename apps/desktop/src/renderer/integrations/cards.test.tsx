@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { HeldAction, HeldActionAnswer } from "../../shared/connected-accounts.ts";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
@@ -114,15 +115,23 @@ test.each([
 });
 
 const chat = { place: "chat 1", connect: false };
+const connectionTo = (mode: string) => async () =>
+  ({ profile: { mode } }) as GatewayConnectionStatus;
 
 test.each([
-  ["here", true, "needs_reauth", undefined, ["Connect another account", "Sign in again", "Remove"]],
-  ["in a chat", true, "needs_reauth", chat, ["Sign in again"]],
-  ["on a remote HQ", false, "needs_reauth", undefined, ["Remove"]],
-  ["in a chat of a remote HQ", false, "needs_reauth", chat, []],
-  ["in a state that is not known", true, "frozen", undefined, ["Connect another account"]],
-])("what is offered for an account %s", (_, signsInHere, status, chat, offered) => {
-  useConnectedAccountsStore.setState({ signsInHere });
+  [
+    "here",
+    "local",
+    "needs_reauth",
+    undefined,
+    ["Connect another account", "Sign in again", "Remove"],
+  ],
+  ["in a chat", "local", "needs_reauth", chat, ["Sign in again"]],
+  ["on a remote HQ", "relay", "needs_reauth", undefined, ["Remove"]],
+  ["in a chat of a remote HQ", "relay", "needs_reauth", chat, []],
+  ["in a state that is not known", "local", "frozen", undefined, ["Connect another account"]],
+])("what is offered for an account %s", async (_, mode, status, chat, offered) => {
+  installFakeBridge({ gatewayConnectionGet: connectionTo(mode) });
   const service = { id: "s", title: "Mail", capabilityId: "email", redirects: ["loopback"] };
   const account = {
     id: "x",
@@ -132,16 +141,20 @@ test.each([
     allowed: ["remove", "reconnect"],
   };
   render(<ServiceCard service={service} accounts={[account]} chat={chat} />);
+  await after(0);
   expect(buttons()).toEqual(offered);
-  expect(screen.queryAllByText(REMOTE_LINE)).toHaveLength(chat && !signsInHere ? 1 : 0);
+  expect(screen.queryAllByText(REMOTE_LINE)).toHaveLength(chat && mode === "relay" ? 1 : 0);
 });
 
 test("whoever has left hears that no sign-in will open in the browser", async () => {
   const answer = Promise.withResolvers<never>();
-  installFakeBridge({ connectedAccountsCommand: () => answer.promise });
-  useConnectedAccountsStore.setState({ signsInHere: true });
+  installFakeBridge({
+    connectedAccountsCommand: () => answer.promise,
+    gatewayConnectionGet: connectionTo("local"),
+  });
   const service = { id: "s", title: "Mail", capabilityId: "email", redirects: ["loopback"] };
   render(<ServiceCard service={service} accounts={[]} />);
+  await after(0);
   for (const name of ["Connect account", "Work", "Continue in browser"]) {
     fireEvent.click(screen.getByRole("button", { name }));
   }

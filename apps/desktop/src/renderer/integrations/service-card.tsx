@@ -5,6 +5,7 @@ import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
 import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import { useSignsInHere } from "../hq-state/use-hq-capability.ts";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
@@ -40,7 +41,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
   const capability = useConnectedAccountsStore(
     ({ snapshot }) => snapshot?.capabilities.find(({ id }) => id === capabilityId)?.title,
   );
-  const signsInHere = useConnectedAccountsStore((state) => state.signsInHere);
+  const signsInHere = useSignsInHere();
   const signIn = useConnectedAccountsStore(({ signIn }) =>
     signIn?.place === place ? signIn : null,
   );

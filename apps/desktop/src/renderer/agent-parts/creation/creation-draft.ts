@@ -1,6 +1,5 @@
-import { create } from "zustand";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
 import { accountOfScope, isAnotherPerson, isSameHq } from "./creation-target.ts";
 
@@ -54,7 +53,7 @@ const emptyDraft: CreationDraft = {
 };
 
 /** The agent that is being made. It outlives its page, so that no outcome is lost by leaving. */
-export const useCreationDraft = create<CreationState>()(() => ({
+export const useCreationDraft = createHqStore<CreationState>(() => ({
   scope: null,
   account: null,
   draft: emptyDraft,
@@ -109,4 +108,3 @@ useCreationDraft.subscribe(({ scope, account, phase, createdId, draft }) => {
     isKept ? { scope, account: account ?? "", wasSent: phase !== "draft", draft } : undefined,
   );
 });
-onHqSwitch(() => resetCreationDraft());

@@ -1,9 +1,8 @@
 import { useEffect } from "react";
 import type { ConnectorStatus } from "../../../shared/integrations.ts";
-import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { useConnectors } from "../../hq-state/use-connectors.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
 import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";
 import { HealthDot, type HealthState } from "../../ui/health-dot.tsx";

@@ -1,6 +1,7 @@
 import { useConnectedAccountsWatch } from "../../hq-state/connected-accounts-watch.ts";
 import { createKeptRow } from "../../hq-state/kept-place.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { plural } from "../../lib/plural.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -22,14 +23,13 @@ export function NeedsYouPage() {
   const focus = useInboxFocus(items);
   useConnectedAccountsWatch();
 
-  const count = `${waiting} ${waiting === 1 ? "item" : "items"}`;
   return (
     <Page
       ref={keepRow}
       title="Needs you"
       description={
         waiting > 0
-          ? `${count}. Oldest first. Everything else runs on its own.`
+          ? `${plural(waiting, "item")}. Oldest first. Everything else runs on its own.`
           : items.length > 0 && NOTHING_WAITS
       }
     >

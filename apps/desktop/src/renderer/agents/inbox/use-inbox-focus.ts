@@ -1,7 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
 import type { NeedsYouItem } from "../../../shared/work.ts";
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 
@@ -12,17 +11,11 @@ export interface CardFocus {
   onSettling(card: HTMLElement): void;
 }
 
-/** Kept beyond the page: a request is made just before it opens, and must not count twice. */
-let handledRequest = 0;
-onHqSwitch(() => {
-  handledRequest = 0;
-});
-
 export function useInboxFocus(items: readonly NeedsYouItem[]) {
   const list = useRef<HTMLUListElement>(null);
   const [current, setCurrent] = useState({ id: "", index: 0 });
   const settling = useRef<typeof current>(null);
-  const request = useNeedsYouStore((store) => store.focusRequest);
+  const isRequested = useNeedsYouStore((store) => store.focusRequest);
 
   // The HQ's list may lose the card before its own action has been answered.
   useEffect(() => {
@@ -33,13 +26,13 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
   }, [items]);
 
   useEffect(() => {
-    if (request === handledRequest || items.length === 0) return;
-    handledRequest = request;
+    if (!isRequested || items.length === 0) return;
+    useNeedsYouStore.setState({ focusRequest: false });
     const cards = cardsOf(list.current);
     const focused = cards.findIndex((card) => card.contains(document.activeElement));
     // A key with a modifier alone would not ring it.
     cards[(focused + 1) % cards.length]?.focus({ focusVisible: true });
-  }, [request, items.length]);
+  }, [isRequested, items.length]);
 
   // A link can name a card, which a click alone would not ring.
   const linked = useLocation({ select: ({ hash }) => hash });

@@ -3,7 +3,7 @@ import { Trash2 } from "lucide-react";
 import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useConnectors } from "../../hq-state/use-connectors.ts";
+import { useConnectors } from "../../hq-state/connectors-store.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { relativeTime } from "../../lib/times.ts";
 import { useNowForAges } from "../../lib/use-now.ts";

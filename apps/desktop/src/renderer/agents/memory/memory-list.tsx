@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { useState } from "react";
+import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
@@ -19,14 +19,35 @@ interface RowsProps {
   onDelete: (name: string) => Promise<void>;
 }
 
-export function MemoryList(props: RowsProps & { memories: readonly MemoryEntry[] }) {
-  const { memories, ...rest } = props;
+interface MemoryListProps extends RowsProps {
+  memories: readonly MemoryEntry[];
+}
+
+export function MemoryList(props: MemoryListProps) {
+  const { memories } = props;
   const [query, setQuery] = useState("");
-  const [expanded, setExpanded] = useState<string | null>(null);
+  // Typing never waits for a long list to be drawn.
+  const shownQuery = useDeferredValue(query);
   if (memories.length === 0) {
     return <NothingHere>No memories yet. The agent saves them as it learns.</NothingHere>;
   }
+  return (
+    <>
+      <ListFilter
+        noun="memories"
+        query={query}
+        onChange={setQuery}
+        matches={matching(memories, shownQuery).length}
+        total={memories.length}
+      />
+      <Sections {...props} query={shownQuery} />
+    </>
+  );
+}
 
+const Sections = memo(function Sections(props: MemoryListProps & { query: string }) {
+  const { memories, query, ...rest } = props;
+  const [expanded, setExpanded] = useState<string | null>(null);
   const found = matching(memories, query);
   const sections = TYPE_ORDER.map((type) => ({
     type,
@@ -34,13 +55,6 @@ export function MemoryList(props: RowsProps & { memories: readonly MemoryEntry[]
   })).filter(({ entries }) => entries.length > 0);
   return (
     <>
-      <ListFilter
-        noun="memories"
-        query={query}
-        onChange={setQuery}
-        matches={found.length}
-        total={memories.length}
-      />
       {query !== "" && sections.length === 0 && (
         <NothingHere>No memories match “{query}”.</NothingHere>
       )}
@@ -55,7 +69,7 @@ export function MemoryList(props: RowsProps & { memories: readonly MemoryEntry[]
                 key={entry.name}
                 entry={entry}
                 isExpanded={expanded === entry.name}
-                onToggle={() => setExpanded(expanded === entry.name ? null : entry.name)}
+                onExpand={setExpanded}
                 {...rest}
               />
             ))}
@@ -64,16 +78,17 @@ export function MemoryList(props: RowsProps & { memories: readonly MemoryEntry[]
       ))}
     </>
   );
-}
+});
 
 interface MemoryRowProps extends RowsProps {
   entry: MemoryEntry;
   isExpanded: boolean;
-  onToggle: () => void;
+  /** One row at a time, or none. */
+  onExpand: (name: string | null) => void;
 }
 
-function MemoryRow(props: MemoryRowProps) {
-  const { agentId, entry, isExpanded, onToggle, onEdit, onDelete } = props;
+const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
+  const { agentId, entry, isExpanded, onExpand, onEdit, onDelete } = props;
   const { name, description, source, updatedAt } = entry;
   const { busy: isOpening, run: open } = useWrite(`${name} could not be opened`);
   const { busy: isDeleting, run: remove } = useWrite(`${name} could not be deleted`);
@@ -83,7 +98,7 @@ function MemoryRow(props: MemoryRowProps) {
       <button
         type="button"
         aria-expanded={isExpanded}
-        onClick={onToggle}
+        onClick={() => onExpand(isExpanded ? null : name)}
         className="group flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left -outline-offset-2"
       >
         <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />
@@ -120,4 +135,4 @@ function MemoryRow(props: MemoryRowProps) {
       )}
     </li>
   );
-}
+});

@@ -1,5 +1,6 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { dotted } from "../../lib/dotted.ts";
+import { plural } from "../../lib/plural.ts";
 import { clockInWords } from "../../lib/times.ts";
 import { typedNumber } from "../../lib/typed.ts";
 
@@ -20,7 +21,7 @@ export function todayInWords(status: AutonomyStatus, zone: string) {
   const used = byTokens ? usage.noCostTokens : usage.usdEstimate;
   const limit = byTokens ? dailyLimitTokens : dailyLimitUsd;
   const reset = clockInWords(resetsAt, zone);
-  const turns = `${usage.turns} ${usage.turns === 1 ? "turn" : "turns"}`;
+  const turns = plural(usage.turns, "turn");
   return {
     amount: byTokens
       ? `${tokensInWords(used)} of ${tokensInWords(limit)} tokens`

@@ -52,18 +52,14 @@ interface RoutineFormProps {
 export function RoutineForm(props: RoutineFormProps) {
   const { agentId, routine, timeZone, isGone, onClose } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
-  const [{ initial, schedule, zones }] = useState(() => ({
-    initial: initialState(routine, timeZone),
-    schedule: routine?.schedule,
-    zones: {
-      zone: routine && "timezone" in routine.schedule ? routine.schedule.timezone : timeZone,
-      localZone: timeZone,
-    },
-  }));
+  const [{ opened, localZone }] = useState({ opened: routine, localZone: timeZone });
+  const initial = initialState(opened, localZone);
+  const schedule = opened?.schedule;
+  const zone = schedule && "timezone" in schedule ? schedule.timezone : localZone;
   const draft = useDraft(`agent:${agentId}`, routineDraft(routine), initial);
   const state = draft.value;
   const [everyUnit] = useState(everyUnitOf(state));
-  const units = { ...zones, everyUnit };
+  const units = { zone, localZone, everyUnit };
   const layOver = useLayOver();
   const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   const isSaving = useWorkStore(
@@ -140,7 +136,7 @@ export function RoutineForm(props: RoutineFormProps) {
           {schedule?.kind === "cron" ? (
             <p>
               Custom schedule: <code className="font-mono">{schedule.cron}</code> (
-              {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
+              {timeZoneInWords(zone)}). The agent set it; it cannot be changed here.
             </p>
           ) : (
             <ScheduleFields state={state} {...units} onChange={change} />

@@ -1,5 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { dotted } from "../../lib/dotted.ts";
+import { plural } from "../../lib/plural.ts";
 import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
 import { dayMonth, whenInWords } from "../../lib/times.ts";
 import { withoutMarks } from "../../lib/without-marks.ts";
@@ -97,8 +98,7 @@ export function routineNotes(
     createdBy === "agent" && `by ${agentName}`,
     state === "ended" && "ended",
     state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
-    missedCount > 0 &&
-      `missed ${missedCount} ${missedCount === 1 ? "run" : "runs"} while HQ was off`,
+    missedCount > 0 && `missed ${plural(missedCount, "run")} while HQ was off`,
   ].flatMap((note) => note || []);
 }
 

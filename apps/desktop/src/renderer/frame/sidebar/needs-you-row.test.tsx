@@ -67,7 +67,7 @@ test("Ctrl+J leads to what waits, and is left to others when nothing does", asyn
   // A Japanese input method turns the word into Hiragana with these keys.
   expect(pressJ({ keyCode: 229 })).toBe(false);
   expect(pressJ()).toBe(true);
-  expect(useNeedsYouStore.getState().focusRequest).toBe(1);
+  expect(useNeedsYouStore.getState().focusRequest).toBe(true);
   await expect.poll(() => router.state.location.pathname).toBe("/needs-you");
 
   act(() => useNeedsYouStore.getState().snooze("b", Date.now() + 60_000));

@@ -1,6 +1,7 @@
 import { useEffect, useId } from "react";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { watchConnectedAccounts } from "../../hq-state/connected-accounts-watch.ts";
+import { useSignsInHere } from "../../hq-state/use-hq-capability.ts";
 import { REMOTE_LINE } from "../../integrations/account-words.ts";
 import { ServiceCard } from "../../integrations/service-card.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -9,7 +10,8 @@ import { ReadFailure } from "../../ui/read-state.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 
 export function ConnectedAccountsSection() {
-  const { snapshot, missing, readError, signsInHere, load } = useConnectedAccountsStore();
+  const { snapshot, missing, readError, load } = useConnectedAccountsStore();
+  const signsInHere = useSignsInHere();
   const titleId = useId();
   useEffect(watchConnectedAccounts, []);
   if (missing) return null;

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { api } from "../../lib/bridge.ts";
 import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 
 const CHECK_MS = 2000;
@@ -36,9 +36,8 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
     };
 
     const check = async () => {
-      const record = await useConnectorsStore
-        .getState()
-        .getConnector(attempt.name)
+      const record = await api()
+        .mcpGetConnector(attempt.name)
         .catch(() => null);
       if (!isCurrent) return;
       if (!record) halt(STOPPED.unchecked);
