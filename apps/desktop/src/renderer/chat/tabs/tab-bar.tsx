@@ -1,10 +1,11 @@
 import { MessagesSquare, Plus } from "lucide-react";
 import { useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
+import { rowOf, takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
   conversationKey,
+  conversationRefFromKey,
   keyOrNull,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -21,10 +22,8 @@ interface TabBarProps {
 export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
   // A tab whose chat the list doesn't have keeps its place, but there is nothing to draw.
   const chats = useChatStore(
-    useShallow(({ openTabKeys, conversations }) =>
-      openTabKeys.flatMap(
-        (key) => conversations.find((chat) => conversationKey(chat) === key) ?? [],
-      ),
+    useShallow((state) =>
+      state.openTabKeys.flatMap((key) => rowOf(state, conversationRefFromKey(key)) ?? []),
     ),
   );
   const selectedKey = useChatStore((state) => keyOrNull(state.selectedConversationRef));

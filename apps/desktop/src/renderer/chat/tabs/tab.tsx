@@ -8,9 +8,9 @@ import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { dotted } from "../../lib/dotted.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
@@ -32,7 +32,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
 
   const endRenaming = () => {
     flushSync(() => onRename(false));
-    takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
+    giveLostFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
   // Also in a narrower window or beside a wider sidebar, which leave it no room where it stands.

@@ -17,6 +17,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";
@@ -24,7 +25,6 @@ import { SUBAGENT_DOT_COLOR } from "../../transcript/subagents/subagent-status.t
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { takeFocus } from "../take-focus.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 const STATUS_DOT = { ...SUBAGENT_DOT_COLOR, running: "animate-breathe bg-good" };
@@ -91,7 +91,7 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
     const typed = draftKey(...subagentDraft(store().selectedConversationRef, id));
     const isSent = await store().resumeSubagent(id, text);
     if (isSent && readDraft(typed, "") === "") setComposing(false);
-    takeFocus(head.current);
+    giveLostFocus(head.current);
   };
   const stop = () => {
     // The button goes with the sub-agent's end, and would take the keyboard with it.
