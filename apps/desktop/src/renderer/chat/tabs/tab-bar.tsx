@@ -1,6 +1,5 @@
 import { MessagesSquare, Plus } from "lucide-react";
-import { useState } from "react";
-import { useShallow } from "zustand/react/shallow";
+import { useMemo, useState } from "react";
 import { rowOf, takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -20,11 +19,12 @@ interface TabBarProps {
 }
 
 export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
+  const openTabKeys = useChatStore((state) => state.openTabKeys);
+  const conversations = useChatStore((state) => state.conversations);
   // A tab whose chat the list doesn't have keeps its place, but there is nothing to draw.
-  const chats = useChatStore(
-    useShallow((state) =>
-      state.openTabKeys.flatMap((key) => rowOf(state, conversationRefFromKey(key)) ?? []),
-    ),
+  const chats = useMemo(
+    () => openTabKeys.flatMap((key) => rowOf({ conversations }, conversationRefFromKey(key)) ?? []),
+    [openTabKeys, conversations],
   );
   const selectedKey = useChatStore((state) => keyOrNull(state.selectedConversationRef));
   const canStart = useChatStore(takesNewConversations);
