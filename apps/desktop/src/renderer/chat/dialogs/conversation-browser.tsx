@@ -24,7 +24,7 @@ import { SearchDialog, type SearchEntry } from "./search-dialog.tsx";
 /** Finds, opens, renames and deletes any conversation; a search goes on through the older ones. */
 export function ConversationBrowser({ onClose }: { onClose: () => void }) {
   const chats = useChatList();
-  const openTabKeys = useChatStore((state) => state.openTabKeys);
+  const tabs = new Set(useChatStore((state) => state.openTabKeys));
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   const cursor = useChatStore((state) => state.nextConversationCursor);
@@ -45,7 +45,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
   };
 
   const listed = chats.filter(
-    (chat) => !isUnusedConversation(chat) || openTabKeys.includes(conversationKey(chat)),
+    (chat) => !isUnusedConversation(chat) || tabs.has(conversationKey(chat)),
   );
   const loadMore = () => {
     setSearchFailure(null);
@@ -70,7 +70,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
     return {
       key,
       texts: [chat.title, chat.agentName],
-      content: <ChatLine chat={chat} isOpen={openTabKeys.includes(key)} />,
+      content: <ChatLine chat={chat} isOpen={tabs.has(key)} />,
       actions: !isLocked(chat, isOnline) && (
         <>
           <IconButton
