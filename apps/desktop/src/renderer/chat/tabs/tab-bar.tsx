@@ -1,10 +1,9 @@
 import { MessagesSquare, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
-import { rowOf, takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
+import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
   conversationKey,
-  conversationRefFromKey,
   keyOrNull,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -22,10 +21,10 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
   const openTabKeys = useChatStore((state) => state.openTabKeys);
   const conversations = useChatStore((state) => state.conversations);
   // A tab whose chat the list doesn't have keeps its place, but there is nothing to draw.
-  const chats = useMemo(
-    () => openTabKeys.flatMap((key) => rowOf({ conversations }, conversationRefFromKey(key)) ?? []),
-    [openTabKeys, conversations],
-  );
+  const chats = useMemo(() => {
+    const rows = new Map(conversations.map((chat) => [conversationKey(chat), chat]));
+    return openTabKeys.flatMap((key) => rows.get(key) ?? []);
+  }, [openTabKeys, conversations]);
   const selectedKey = useChatStore((state) => keyOrNull(state.selectedConversationRef));
   const canStart = useChatStore(takesNewConversations);
   const [renaming, setRenaming] = useState<ConversationKey | null>(null);
