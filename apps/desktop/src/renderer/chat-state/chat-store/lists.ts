@@ -89,15 +89,16 @@ export function lists(context: ChatContext) {
 
   /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
   async function findTabsWithoutRow(): Promise<void> {
+    const isSameHq = holdHq();
     const { selectedConversationRef: selected, ensureConversation } = get();
     // Its user waits to write in it.
     if (selected) await ensureConversation(selected).catch(() => {});
     const { openTabKeys, conversations } = get();
     const listed = new Set(conversations.map(conversationKey));
     const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
-    const isSameHq = holdHq();
     let failure: unknown;
-    while (missing.length > 0 && isSameHq()) {
+    // An HQ that is away is asked for them when it is back.
+    while (missing.length > 0 && isSameHq() && !isOffline(get())) {
       const found = await Promise.all(
         missing.splice(0, TABS_AT_ONCE).map((tab) =>
           find(tab).catch((error) => {
