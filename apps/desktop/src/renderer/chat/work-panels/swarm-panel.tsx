@@ -1,5 +1,5 @@
 import { Send, Square } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { memo, useEffect, useRef, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
 import {
@@ -76,7 +76,8 @@ function NoEntries() {
   );
 }
 
-function SubagentRow({ entry }: { entry: SubagentEntry }) {
+/** After a long time a chat has had hundreds, and most of them are over. */
+const SubagentRow = memo(function SubagentRow({ entry }: { entry: SubagentEntry }) {
   const { id, description, usage, report } = entry;
   const head = useRef<HTMLButtonElement>(null);
   const [isComposing, setComposing] = useState(false);
@@ -100,7 +101,7 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
   };
 
   return (
-    <li className="hover:bg-hover">
+    <li className="hover:bg-hover [contain-intrinsic-height:auto_6rem] [content-visibility:auto]">
       <button
         ref={head}
         type="button"
@@ -159,4 +160,4 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
       </div>
     </li>
   );
-}
+});
