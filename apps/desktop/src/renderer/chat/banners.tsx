@@ -1,4 +1,3 @@
-import type { RefObject } from "react";
 import { EVERY_CONVERSATION } from "../../shared/conversations.ts";
 import { isOffline } from "../chat-state/chat-store/offline.ts";
 import {
@@ -6,41 +5,37 @@ import {
   concerns,
 } from "../chat-state/chat-store/reopening.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
 import { OfflineBanner } from "./offline-banner.tsx";
-import { useSelectedChat } from "./selected-chat.ts";
-import { takeFocus } from "./take-focus.ts";
+import type { SelectedChat } from "./selected-chat.ts";
 
 interface BannersProps {
-  messageBox: RefObject<HTMLElement | null>;
+  chat: SelectedChat | null;
 }
 
 /** What stands between the user and the conversation. */
-export function Banners({ messageBox }: BannersProps) {
+export function Banners({ chat }: BannersProps) {
   return (
     <>
-      <SelectionFailure messageBox={messageBox} />
-      <ConnectionBanners messageBox={messageBox} />
+      <SelectionFailure />
+      <ConnectionBanners chat={chat} />
     </>
   );
 }
 
-function SelectionFailure({ messageBox }: BannersProps) {
+function SelectionFailure() {
   const failure = useChatStore((state) => state.selectionFailure);
   if (!failure) return null;
-  const dismiss = () => {
-    useChatStore.getState().dismissSelectionFailure();
-    messageBox.current?.focus();
-  };
   return (
     <Banner
       key={failure}
       // What is still typed for a chat that has gone must not be written into the next one.
-      ref={takeFocus}
+      ref={giveLostFocus}
       tone="warn"
       action={
-        <Button size="small" onClick={dismiss}>
+        <Button size="small" onClick={() => useChatStore.getState().dismissSelectionFailure()}>
           Dismiss
         </Button>
       }
@@ -50,8 +45,7 @@ function SelectionFailure({ messageBox }: BannersProps) {
   );
 }
 
-function ConnectionBanners({ messageBox }: BannersProps) {
-  const chat = useSelectedChat();
+function ConnectionBanners({ chat }: BannersProps) {
   const issue = useChatStore(({ connectionIssue, selectedConversationRef }) =>
     connectionIssue && concerns(connectionIssue, selectedConversationRef) ? connectionIssue : null,
   );
@@ -63,38 +57,30 @@ function ConnectionBanners({ messageBox }: BannersProps) {
   const isWithoutList = !chat?.row || (isUnlisted && !issue);
   if (isWithoutList && error && !isGone) return <Banner tone="warn">{error}</Banner>;
   const isOfHq = issue?.conversation.id === EVERY_CONVERSATION.id;
-  const offlineBanner = (
-    <OfflineBanner
-      isOffline={isGone || isOfHq}
-      reason={isOfHq ? issue.message : undefined}
-      messageBox={messageBox}
-    />
-  );
-  if (!chat) return offlineBanner;
-
-  const tryAgain = () => {
-    if (issue) useChatStore.getState().retryReconnect(issue.conversation);
-    messageBox.current?.focus();
-  };
-  const hasGivenUp = issue?.message === CONVERSATION_RECONNECT_GAVE_UP_MESSAGE;
-  const issueBanner = issue && (
-    <Banner
-      tone="warn"
-      action={
-        hasGivenUp && (
-          <Button size="small" onClick={tryAgain}>
-            Try again
-          </Button>
-        )
-      }
-    >
-      {issue.message}
-    </Banner>
-  );
+  const banner =
+    issue && !isOfHq ? (
+      <Banner
+        tone="warn"
+        action={
+          issue.message === CONVERSATION_RECONNECT_GAVE_UP_MESSAGE && (
+            <Button
+              size="small"
+              onClick={() => useChatStore.getState().retryReconnect(issue.conversation)}
+            >
+              Try again
+            </Button>
+          )
+        }
+      >
+        {issue.message}
+      </Banner>
+    ) : (
+      <OfflineBanner isOffline={isGone || isOfHq} reason={issue?.message} />
+    );
   return (
     <>
-      {chat.row && (isOfHq ? offlineBanner : (issueBanner ?? offlineBanner))}
-      {chat.isRemote && <Banner>Active on another device</Banner>}
+      {(!chat || chat.row) && banner}
+      {chat?.isRemote && <Banner>Active on another device</Banner>}
     </>
   );
 }

@@ -1,4 +1,3 @@
-import type { RefObject } from "react";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
@@ -6,13 +5,12 @@ import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
 import { ChatComposer } from "./composer/composer.tsx";
 import { comingChatKey, draftFor, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
-import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
+import type { SelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
 
 /** Where the user writes, or why the conversation takes nothing any more. */
-export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {
-  const chat = useSelectedChat();
+export function MessageBox({ chat }: { chat: SelectedChat | null }) {
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const comingKey = useChatStore(comingChatKey);
   const archives = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
@@ -27,8 +25,6 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
         isReachable
         pauseNotice={null}
         placeholder={WRITE}
-        onStop={() => {}}
-        fieldRef={fieldRef}
       />
     );
   }
@@ -50,8 +46,6 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
       isReachable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
       pauseNotice={chat?.pauseNotice ?? null}
       placeholder={placeholderFor(chat, isAway)}
-      onStop={() => chat && useChatStore.getState().cancelMessage(chat.ref)}
-      fieldRef={fieldRef}
     />
   );
 }

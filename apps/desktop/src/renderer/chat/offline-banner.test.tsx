@@ -11,7 +11,7 @@ test("why the HQ could not be started is forgotten once it runs", async () => {
     gatewayGetHqVersion: () => Promise.reject(new Error("The disk is full.")),
   });
   await act(async () => {
-    render(<OfflineBanner isOffline={false} messageBox={{ current: null }} />);
+    render(<OfflineBanner isOffline={false} />);
   });
   expect(screen.getByText(/^HQ offline .* The HQ stopped\.$/)).toBeTruthy();
   await act(async () => screen.getByRole("button", { name: "Start HQ" }).click());

@@ -11,6 +11,7 @@ import { isLocked, isReachable, isWritable } from "../chat-state/chat-store/writ
 import { type ConversationKey, conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { currentAgentName, useAgentsStore } from "../hq-state/agents-store.ts";
 import { isOwnRun } from "./own-runs.ts";
 
 /** The conversation on show, and what the user may do with it right now. */
@@ -41,16 +42,16 @@ export function selectedChat(state: ChatState): SelectedChat | null {
   const key = conversationKey(ref);
   const row = rowOf(state, ref);
   const projection = projections[key];
-  // The frames tell first how a run stands; the row knows whether it can be reached at all.
   const current = summaryOf(state, ref);
-  const chat = row && { ...row, ...pickRun(current ?? row) };
-  const activeTurnId = current?.activeTurnId ?? null;
+  const { status, activeTurnId = null } = current ?? {};
+  // The frames tell first how a run stands; the row knows whether it can be reached at all.
+  const chat = row && status && { ...row, status, activeTurnId };
   return {
     ref,
     key,
     row,
     agentId: current?.agentId ?? "",
-    status: current?.status,
+    status,
     activeTurnId,
     canRestore: current !== undefined && canRestore(current),
     isOpen: projection !== undefined,
@@ -66,9 +67,9 @@ export function selectedChat(state: ChatState): SelectedChat | null {
 /** Redraws only for what it answers, not for every word of a reply. */
 export const useSelectedChat = (): SelectedChat | null => useChatStore(useShallow(selectedChat));
 
-type Run = Pick<ConversationSummary, "status" | "activeTurnId">;
-
-const pickRun = ({ status, activeTurnId }: Run): Run => ({ status, activeTurnId });
+/** The one that its agent has by now. */
+export const useAgentName = ({ agentId, row }: SelectedChat): string =>
+  useAgentsStore((state) => currentAgentName(state, { agentId, agentName: row?.agentName ?? "" }));
 
 /** A steer joins a run and doesn't begin it; routines and other agents begin runs of their own. */
 function isUserRun(projection: ConversationProjection | undefined, runId: string): boolean {

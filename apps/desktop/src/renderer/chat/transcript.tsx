@@ -1,10 +1,9 @@
 import { Fragment } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { currentAgentName, useAgentsStore } from "../hq-state/agents-store.ts";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { Spinner } from "../ui/spinner.tsx";
 import { OpenTranscript } from "./late-parts.ts";
-import type { SelectedChat } from "./selected-chat.ts";
+import { type SelectedChat, useAgentName } from "./selected-chat.ts";
 import { SpokenNews } from "./spoken-news.tsx";
 
 interface TranscriptProps {
@@ -16,7 +15,7 @@ interface TranscriptProps {
 export function Transcript({ chat, recovery }: TranscriptProps) {
   const projection = useChatStore((state) => state.projections[chat.key]);
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
-  const agentName = useAgentsStore((state) => (chat.row ? currentAgentName(state, chat.row) : ""));
+  const agentName = useAgentName(chat);
   const notYet = (
     <p
       key={chat.key}

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { letter, type ShortcutChord, type ShortcutCommand } from "../../shared/shortcuts.ts";
 import {
   type ConversationKey,
@@ -13,6 +13,7 @@ import { isChord } from "../lib/is-chord.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { archiveSelected } from "./archive-selected.ts";
+import { messageBox } from "./keyboard-home.ts";
 import { selectedChat } from "./selected-chat.ts";
 import { tabBeside, tabForDigit } from "./tabs/tab-steps.ts";
 
@@ -22,11 +23,10 @@ const ARCHIVE: ShortcutChord = { ...letter("a"), shift: true };
 interface ChatCommands {
   readonly newChat: () => void;
   readonly toggleBrowser: () => void;
-  readonly messageBox: RefObject<HTMLElement | null>;
 }
 
 /** The keys of the chat screen itself, and the commands that the window's frame hands it. */
-export function useChatKeys({ newChat, toggleBrowser, messageBox }: ChatCommands): void {
+export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
   const pending = useShortcutStore((state) => state.pending);
   const canArchive = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
 

@@ -1,6 +1,6 @@
 import { useRouter, useSearch } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useRef } from "react";
-import { conversationKey } from "../chat-state/conversation-keys.ts";
+import { conversationKey, hqConversation } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 
 /**
@@ -11,26 +11,20 @@ export function useChatLink(): void {
   const { agentId, conversationId } = useSearch({ from: "/chat" });
   const router = useRouter();
 
-  const open = useEffectEvent(async () => {
-    const store = useChatStore.getState();
-    if (!conversationId && !agentId) return;
-    // After a reload it was brought back already, and if it is gone, its tab goes by itself.
-    const { selectedConversationRef: selected, unreadConversations } = store;
-    const isNews = selected && unreadConversations.has(conversationKey(selected));
-    if (conversationId && conversationId === selected?.id && !isNews) return;
-    const reservation = store.reserveMainChatSelection();
-    try {
-      if (conversationId) {
-        await store.selectConversation({ id: conversationId, origin: "gateway" }, reservation);
-      } else {
-        await store.createConversation(agentId, reservation);
-      }
-    } catch (failure) {
-      console.error(
-        conversationId
-          ? "[Chat] Failed to open conversation from search:"
-          : "[Chat] Failed to create conversation from search:",
-        failure,
+  const open = useEffectEvent(() => {
+    const { selectedConversationRef, unreadConversations, selectConversation, createConversation } =
+      useChatStore.getState();
+    if (conversationId) {
+      const chat = hqConversation(conversationId);
+      // After a reload it was brought back already, and if it is gone, its tab goes by itself.
+      const isBack = conversationId === selectedConversationRef?.id;
+      if (isBack && !unreadConversations.has(conversationKey(chat))) return;
+      selectConversation(chat).catch((failure) =>
+        console.error("[Chat] Failed to open conversation from search:", failure),
+      );
+    } else if (agentId) {
+      createConversation(agentId).catch((failure) =>
+        console.error("[Chat] Failed to create conversation from search:", failure),
       );
     }
   });

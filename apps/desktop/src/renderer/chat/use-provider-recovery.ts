@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { type RefObject, useCallback, useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { ConversationRef } from "../../shared/conversations.ts";
 import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
@@ -22,10 +22,7 @@ interface ProviderRecovery {
 }
 
 /** Repairs and retries of failed runs, remembered by run for as long as the chat screen is open. */
-export function useProviderRecovery(
-  chat: SelectedChat | null,
-  messageBox: RefObject<HTMLElement | null>,
-): ProviderRecovery {
+export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery {
   const navigate = useNavigate();
   const [failure, setFailure] = useState<Parameters<OpenProviders>[0]>();
   const [retries, setRetries] = useState<Readonly<Record<string, "refused" | "failed">>>({});
@@ -48,8 +45,6 @@ export function useProviderRecovery(
     async function retry(to: ConversationRef, message: RetryableMessage): Promise<void> {
       const { runId, text, images, questionAnswers } = message;
       setRetries((known) => withoutKey(known, runId));
-      // The button goes with the click.
-      messageBox.current?.focus();
       try {
         await useChatStore
           .getState()
@@ -76,7 +71,7 @@ export function useProviderRecovery(
         failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
       navigateToLogs: () => navigate({ to: "/under-the-hood" }),
     };
-  }, [ref, retryable, retries, checks, messageBox, navigate, openProvidersPage]);
+  }, [ref, retryable, retries, checks, navigate, openProvidersPage]);
 
   return {
     controls,

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
 import { messagesInOrder } from "../chat-state/projection/messages.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
@@ -19,8 +19,11 @@ export function useQuestionCards(
   { ref, key, isLocked }: SelectedChat,
   projection: ConversationProjection,
 ): QuestionCardControls {
-  const [readStates] = useState(createStatesReader);
-  const { stateFor } = readStates(projection);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a message of the user changes a card: words don't. A queued one has its place before it is read
+  const { stateFor } = useMemo(
+    () => questionCardStates(messagesInOrder(projection)),
+    [projection.timeline, projection.messages.size],
+  );
 
   const send = useCallback(
     async (text: string, answers?: QuestionCardAnswers) => {
@@ -50,17 +53,4 @@ export function useQuestionCards(
     }),
     [stateFor, isLocked, send],
   );
-}
-
-/** Only a message of the user changes a card: words don't. A queued one has its place before it is read. */
-function createStatesReader() {
-  let last: Pick<ConversationProjection, "timeline" | "messages"> | undefined;
-  let states = questionCardStates([]);
-  return (projection: ConversationProjection) => {
-    const { timeline, messages } = projection;
-    if (timeline !== last?.timeline || messages.size !== last.messages.size)
-      states = questionCardStates(messagesInOrder(projection));
-    last = projection;
-    return states;
-  };
 }

@@ -6,14 +6,8 @@ import { useNow } from "../lib/use-now.ts";
 import { Card } from "../ui/card.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
 
-interface HqApprovalCardProps {
-  readonly approval: HqApproval;
-  readonly title: string;
-  readonly text: string;
-}
-
 /** A trusted phone scans the code here and lets the new HQ in. */
-export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
+export function HqApprovalCard({ approval }: { approval: HqApproval }) {
   const { approvalId, approvalExpiresAt, fingerprint } = approval;
   const titleId = useId();
   const now = useNow();
@@ -26,9 +20,12 @@ export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
       />
       <div className="flex min-w-0 grow basis-56 flex-col gap-2">
         <h2 id={titleId} className="font-semibold text-title">
-          {title}
+          Approve this HQ on your phone
         </h2>
-        <p className="text-ink-muted">{text}</p>
+        <p className="text-ink-muted">
+          Your account has a trusted phone, so a new HQ needs its approval. Setup goes on by itself
+          after you approve.
+        </p>
         <p>
           On your iPhone or iPad, open orvanta, go to Settings &gt; Approve a device, and scan this
           code.

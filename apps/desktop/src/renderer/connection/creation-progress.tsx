@@ -1,9 +1,7 @@
 import { Check, Circle } from "lucide-react";
-import type { HqApproval } from "../../shared/setup.ts";
 import { cx } from "../ui/cx.ts";
 import { Spinner } from "../ui/spinner.tsx";
-import { HqApprovalCard } from "./approval-card.tsx";
-import type { CreationStage, HqCreationState, StageState } from "./hq-creation.ts";
+import type { CreationStage, HqCreate, StageState } from "./use-hq-create.ts";
 
 const STAGES: readonly (readonly [CreationStage, string])[] = [
   ["start", "Start the HQ on this Mac"],
@@ -14,7 +12,7 @@ const STAGES: readonly (readonly [CreationStage, string])[] = [
 export function CreationStages({
   progress,
   className,
-}: Pick<HqCreationState, "progress"> & { className?: string }) {
+}: Pick<HqCreate, "progress"> & { className?: string }) {
   return (
     <ul className={cx("flex flex-col gap-1.5", className)}>
       {STAGES.map(([stage, label]) => (
@@ -30,16 +28,6 @@ export function CreationStages({
         </li>
       ))}
     </ul>
-  );
-}
-
-export function CreationApproval({ approval }: { approval: HqApproval }) {
-  return (
-    <HqApprovalCard
-      approval={approval}
-      title="Approve this HQ on your phone"
-      text="Your account has a trusted phone, so a new HQ needs its approval. Setup goes on by itself after you approve."
-    />
   );
 }
 

@@ -154,11 +154,9 @@ const phoneName = (label: string): string => label || "Your phone";
 /** After the system's box the keyboard goes on at the first of the buttons. */
 function useFocusAfterQuestion(view: PhoneOfferView) {
   const actions = useRef<HTMLDivElement>(null);
-  const wasAsking = useRef(false);
   const isAsking = view.kind === "offer" && view.asking;
   useEffect(() => {
-    if (wasAsking.current && !isAsking) actions.current?.querySelector("button")?.focus();
-    wasAsking.current = isAsking;
+    if (isAsking) return () => actions.current?.querySelector("button")?.focus();
   }, [isAsking]);
   return actions;
 }

@@ -1,9 +1,46 @@
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
-import { createHqCreation, type HqCreationState } from "./hq-creation.ts";
+import { createStore } from "zustand/vanilla";
+import type { AccountHqSummary } from "../../shared/account.ts";
+import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
+import type { HqApproval, HqCreated, HqCreateProgress } from "../../shared/setup.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { tellLateChange } from "../lib/late-changes.ts";
+import { track } from "../lib/usage.ts";
+
+export type CreationStage = HqCreateProgress["stage"];
+export type StageState = "pending" | HqCreateProgress["state"];
+
+interface HqCreationState {
+  readonly phase:
+    | "checking"
+    | "explain"
+    | "explain-reuse"
+    | "has-hqs"
+    | "creating"
+    | "ready"
+    | "failed";
+  /** The HQs that the account has already. */
+  readonly gateways: readonly AccountHqSummary[];
+  readonly progress: Readonly<Record<CreationStage, StageState>>;
+  /** A trusted phone has to approve the HQ. */
+  readonly approval: HqApproval | null;
+  readonly startedAt: number;
+  readonly error: string | null;
+  /** The keychain holds something of orvanta, so macOS may ask for permission. */
+  readonly itemExists: boolean;
+  readonly result: HqCreated | null;
+}
 
 export type HqCreate = HqCreationState & { readonly start: () => Promise<void> };
 
+const NO_PROGRESS = { start: "pending", register: "pending", relay: "pending" } as const;
+
+/**
+ * The page's side of an HQ's creation. It begins by looking at what the account has already.
+ * `onUnseenFailure` is told why it failed after its screen was left.
+ */
 export function useHqCreate(
   otherAccount = false,
   onUnseenFailure?: (error: string) => void,
@@ -11,4 +48,88 @@ export function useHqCreate(
   const [creation] = useState(() => createHqCreation(otherAccount, onUnseenFailure));
   useEffect(() => creation.enter(), [creation]);
   return { ...useStore(creation.state), start: creation.start };
+}
+
+function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: string) => void) {
+  const state = createStore<HqCreationState>(() => ({
+    phase: otherAccount ? "failed" : "checking",
+    gateways: [],
+    progress: NO_PROGRESS,
+    approval: null,
+    startedAt: 0,
+    error: otherAccount ? HQ_CREATION_FAILURE.otherAccount : null,
+    itemExists: false,
+    result: null,
+  }));
+  const { getState: get, setState: set } = state;
+  const reported = new Set<string>();
+  let showing = 0;
+
+  async function checkAccount() {
+    const shown = showing;
+    const [listed, itemExists] = await Promise.all([
+      api()
+        .hqAccountGateways()
+        .catch(() => null),
+      api()
+        .hqKeychainItemExists()
+        .catch(() => true),
+    ]);
+    if (shown !== showing) return;
+    const gateways = listed ?? [];
+    set({ gateways, itemExists });
+    const knowsThisMac = gateways.some(({ thisMac }) => thisMac);
+    if (gateways.length > 0 && !knowsThisMac) set({ phase: "has-hqs" });
+    else if (itemExists) set({ phase: knowsThisMac ? "explain-reuse" : "explain" });
+    else await start();
+  }
+
+  async function start() {
+    if (get().phase === "creating") return;
+    const shown = showing;
+    set({
+      phase: "creating",
+      progress: NO_PROGRESS,
+      approval: null,
+      startedAt: Date.now(),
+      error: null,
+    });
+    const { result, error } = await api()
+      .hqCreate()
+      .then(
+        (result) => ({ result, error: null }),
+        (failure) => ({ result: null, error: ipcErrorMessage(failure) }),
+      );
+    if (shown !== showing) {
+      tellLateChange();
+      if (error !== null) onUnseenFailure?.(error);
+    } else if (error !== null) fail(error);
+    else set({ phase: "ready", result, approval: null });
+  }
+
+  function fail(error: string) {
+    set({ phase: "failed", error, approval: null });
+    if (reported.has(error)) return;
+    reported.add(error);
+    track("setup_step", { step: "hq", result: "failed" });
+  }
+
+  function follow({ stage, state, approval }: HqCreateProgress) {
+    if (get().phase !== "creating") return;
+    set({ progress: { ...get().progress, [stage]: state }, approval: approval ?? null });
+  }
+
+  return {
+    state,
+    start,
+    /** Follows the creation while its screen is shown; the answer ends that. */
+    enter() {
+      const stopFollowing = api().onHqCreateProgress(follow);
+      if (get().phase === "checking") checkAccount();
+      return () => {
+        showing += 1;
+        stopFollowing();
+      };
+    },
+  };
 }

@@ -47,8 +47,8 @@ export interface ChatContext extends ChatDependencies {
 export interface InnerOperations {
   // Lists
   whenFirstPageRead(): Promise<void>;
-  /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
-  reconcile(summary: ConversationSummary): void;
+  /** Takes in what the HQ says of conversations: row, open projection, unread mark, "working". */
+  reconcile(...summaries: readonly ConversationSummary[]): void;
   refreshSummary(ref: ConversationRef): Promise<void>;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;

@@ -48,6 +48,24 @@ describe("the list", () => {
     expect(mirrorProjectionSummary(held, run(6))).toMatchObject([run(6)]);
   });
 
+  it("changes only now and then while it finds the chats of hundreds of tabs, though one can't be read", async () => {
+    const chat = chatHarness();
+    const tabs = Array.from({ length: 300 }, (_, at) => `tab-${at}`);
+    chat.store.setState({ openTabKeys: tabs.map((id) => `gateway:${id}`) });
+    chat.bridge.chatGetConversation = async ({ id }) => {
+      if (id === "tab-7") throw apiError("internal_error");
+      return row(id);
+    };
+    let changes = 0;
+    chat.store.subscribe((now, before) => {
+      if (now.conversations !== before.conversations) changes += 1;
+    });
+    await chat.get().loadConversations();
+    await settle();
+    expect(chat.get().conversations).toHaveLength(300);
+    expect(changes).toBeLessThan(10);
+  });
+
   it("drops a first page that a newer one has overtaken, and its failure", async () => {
     const pages = [Promise.withResolvers<never>(), Promise.withResolvers<never>()] as const;
     let reads = 0;

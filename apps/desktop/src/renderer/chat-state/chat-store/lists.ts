@@ -5,6 +5,7 @@ import {
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { holdHq } from "../../hq-state/hq-store.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
   type ConversationKey,
@@ -24,6 +25,9 @@ import {
   withRunsSettled,
 } from "./summaries.ts";
 import { newestChange, withRunsEndedUnread } from "./unread.ts";
+
+/** Each answer by itself would have the whole list gone through, and all at once would hold up the start. */
+const TABS_AT_ONCE = 50;
 
 /** The list of conversations, and what the HQ says of single ones. */
 export function lists(context: ChatContext) {
@@ -85,10 +89,36 @@ export function lists(context: ChatContext) {
 
   /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
   async function findTabsWithoutRow(): Promise<void> {
-    const { openTabKeys, conversations, ensureConversation } = get();
+    const isSameHq = holdHq();
+    const { selectedConversationRef: selected, ensureConversation } = get();
+    // Its user waits to write in it.
+    if (selected) await ensureConversation(selected).catch(() => {});
+    const { openTabKeys, conversations } = get();
     const listed = new Set(conversations.map(conversationKey));
     const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
-    await Promise.all(missing.map(ensureConversation));
+    let failure: unknown;
+    // An HQ that is away is asked for them when it is back.
+    while (missing.length > 0 && isSameHq() && !isOffline(get())) {
+      const found = await Promise.all(
+        missing.splice(0, TABS_AT_ONCE).map((tab) =>
+          find(tab).catch((error) => {
+            failure = error;
+          }),
+        ),
+      );
+      inner.reconcile(...found.flatMap((summary) => summary ?? []));
+    }
+    if (failure) throw failure;
+  }
+
+  async function find(ref: ConversationRef): Promise<ConversationSummary | null> {
+    const summary = await chat.chatGetConversation(ref).catch((error) => {
+      if (mobileError(error)?.code === "not_found") return null;
+      inner.handleApiError(error);
+      throw error;
+    });
+    if (!summary) inner.purgeConversation(ref);
+    return summary;
   }
 
   /** Whoever tells first that an open chat is no longer archived: it was held without a live link. */
@@ -141,13 +171,8 @@ export function lists(context: ChatContext) {
     async ensureConversation(ref) {
       const row = rowOf(get(), ref);
       if (row && row.status !== "deleted") return row;
-      const summary = await chat.chatGetConversation(ref).catch((error) => {
-        if (mobileError(error)?.code === "not_found") return null;
-        inner.handleApiError(error);
-        throw error;
-      });
+      const summary = await find(ref);
       if (summary) inner.reconcile(summary);
-      else inner.purgeConversation(ref);
       return summary;
     },
   } satisfies Partial<ChatActions>;
@@ -159,14 +184,16 @@ export function lists(context: ChatContext) {
         while (reading) await reading;
       },
 
-      reconcile(summary) {
-        if (inner.isGone(conversationKey(summary))) return;
-        takeIn([summary], (state) => ({
-          conversations: mergeConversations(state.conversations, [summary]),
-          projections: withSummary(state, summary),
+      reconcile(...told) {
+        const incoming = told.filter((summary) => !inner.isGone(conversationKey(summary)));
+        if (incoming.length === 0) return;
+        takeIn(incoming, (state) => ({
+          conversations: mergeConversations(state.conversations, incoming),
+          projections: incoming.reduce(withSummary, state.projections),
         }));
         // A row from the cache is read-only until the HQ is heard again, so somebody has to ask it.
-        if (summary.offline && get().gatewayOnline) offline.markOffline();
+        const isAway = incoming.some((summary) => summary.offline);
+        if (isAway && get().gatewayOnline) offline.markOffline();
       },
 
       refreshSummary: (ref) =>
@@ -250,7 +277,7 @@ const listingOf = (page: ConversationListResult) => ({
 
 /** An open conversation takes the summary over unless the frames have told more already. */
 function withSummary(
-  { projections }: ChatStore,
+  projections: ChatStore["projections"],
   summary: ConversationSummary,
 ): ChatStore["projections"] {
   const key = conversationKey(summary);

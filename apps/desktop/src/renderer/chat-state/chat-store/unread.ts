@@ -94,9 +94,10 @@ export const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolea
 
 /** The newest change among these and one that is known; the texts of times are in their order. */
 export const newestChange = (summaries: Summaries, known: string | null): string =>
-  [known ?? "", ...summaries.map(({ updatedAt }) => updatedAt)]
-    .filter((time) => !isAhead(time))
-    .reduce((last, time) => (compareText(time, last) > 0 ? time : last), "");
+  [known ?? "", ...summaries.map(({ updatedAt }) => updatedAt)].reduce(
+    (last, time) => (compareText(time, last) > 0 && !isAhead(time) ? time : last),
+    "",
+  );
 
 const DAY_MS = 86_400_000;
 

@@ -8,7 +8,7 @@ import { Kbd } from "../../ui/kbd.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { SidePanel } from "../../ui/side-panel.tsx";
-import { panelsOverlay } from "../side-panels.ts";
+import { panelsOverlay } from "../panel-column.ts";
 import { canvasInput } from "./canvas-input.ts";
 import { useBrowserView } from "./use-browser-view.ts";
 import { hasControl, type ViewerState } from "./viewer-controller.ts";

@@ -3,7 +3,6 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type PropsWithChildren,
-  type RefObject,
   useEffect,
   useLayoutEffect,
   useState,
@@ -11,13 +10,18 @@ import {
 import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
-import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationRefFromKey,
+} from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
-import { takeFocus } from "../take-focus.ts";
+import { messageBox } from "../keyboard-home.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
@@ -39,8 +43,6 @@ interface ComposerProps {
   /** Why nothing can be sent while the follow-ups wait. */
   pauseNotice: string | null;
   placeholder: string;
-  onStop: () => void;
-  fieldRef: RefObject<HTMLTextAreaElement | null>;
 }
 
 /** The message box of one conversation. What is written in it stays when the user goes elsewhere. */
@@ -51,20 +53,13 @@ export function ChatComposer({
   isReachable,
   pauseNotice,
   placeholder,
-  onStop,
-  fieldRef,
 }: ComposerProps) {
   const maxImages = useMaxImages();
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
-  const hasPlace = conversationKey !== NO_CONVERSATION;
   const canSend =
-    hasPlace &&
-    isReachable &&
-    pauseNotice === null &&
-    !draft.isSending &&
-    isComplete(draft, maxImages);
+    isReachable && pauseNotice === null && !draft.isSending && isComplete(draft, maxImages);
 
   const ask = (choice: DeliveryChoicePrompt | null) => draftStore.setState({ choice });
   const choice = isReplying && canSend ? draft.choice : null;
@@ -72,9 +67,9 @@ export function ChatComposer({
   useEffect(() => {
     if (draft.choice && !choice) draftStore.setState({ choice: null });
   }, [draftStore, draft.choice, choice]);
-  useEffect(() => caretToEnd(fieldRef.current), [fieldRef]);
-  useFocusWhenEditable(fieldRef, isEditable);
-  useComposing(fieldRef, draftStore);
+  useEffect(() => caretToEnd(messageBox.current), []);
+  useFocusWhenEditable(isEditable);
+  useComposing(draftStore);
 
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
@@ -86,8 +81,11 @@ export function ChatComposer({
     deliver(conversationKey, draftStore, delivery);
   };
   const attach = (files: readonly File[]) => {
-    if (files.length > 0 && (hasPlace || isEditable)) addImageFiles(draftStore, files, maxImages);
+    if (files.length === 0 || conversationKey === NO_CONVERSATION) return;
+    addImageFiles(draftStore, files, maxImages);
   };
+
+  const stop = () => useChatStore.getState().cancelMessage(conversationRefFromKey(conversationKey));
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (isComposing(event.nativeEvent)) return;
@@ -128,7 +126,7 @@ export function ChatComposer({
         onSubmit={(event: FormEvent) => {
           event.preventDefault();
           // The button is switched off from here on, and would take the keyboard with it.
-          fieldRef.current?.focus();
+          messageBox.current?.focus();
           submit(false);
         }}
         data-takes-files
@@ -142,7 +140,7 @@ export function ChatComposer({
           onFiles={attach}
         />
         <TextBox
-          ref={fieldRef}
+          ref={messageBox}
           aria-label="Message"
           rows={1}
           value={draft.text}
@@ -154,7 +152,7 @@ export function ChatComposer({
           className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none self-stretch bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
         />
         {isReplying && (
-          <IconButton label="Cancel response" onClick={onStop} className="bg-overlay text-ink">
+          <IconButton label="Cancel response" onClick={stop} className="bg-overlay text-ink">
             <Square className="size-3! rounded-small fill-current" />
           </IconButton>
         )}
@@ -170,12 +168,12 @@ export function ChatComposer({
         )}
       </form>
       {choice && (
-        <OnceFree fieldRef={fieldRef}>
+        <OnceFree>
           <DeliveryChooser
             choice={choice}
             onChoose={choose}
             onDismiss={() => ask(null)}
-            onClosed={() => fieldRef.current?.focus()}
+            onClosed={() => messageBox.current?.focus()}
           />
         </OnceFree>
       )}
@@ -184,18 +182,18 @@ export function ChatComposer({
 }
 
 /** A question that waits while the user is in a dialog or writes elsewhere: a letter would answer it. */
-function OnceFree({ fieldRef, children }: Pick<ComposerProps, "fieldRef"> & PropsWithChildren) {
-  const [isFree, setFree] = useState(() => !isBusyElsewhere(fieldRef.current));
+function OnceFree({ children }: PropsWithChildren) {
+  const [isFree, setFree] = useState(() => !isBusyElsewhere());
   useEffect(() => {
-    const look = () => setFree((wasFree) => wasFree || !isBusyElsewhere(fieldRef.current));
+    const look = () => setFree((wasFree) => wasFree || !isBusyElsewhere());
     document.addEventListener("focusin", look);
     return () => document.removeEventListener("focusin", look);
-  }, [fieldRef]);
+  }, []);
   return isFree && children;
 }
 
-const isBusyElsewhere = (field: HTMLElement | null): boolean =>
-  document.activeElement !== field &&
+const isBusyElsewhere = (): boolean =>
+  document.activeElement !== messageBox.current &&
   document.activeElement?.matches("input, textarea, canvas, [role=status], [role=dialog] *") ===
     true;
 
@@ -207,9 +205,9 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
 }
 
 /** Tells the draft while an input method is writing a word. */
-function useComposing(fieldRef: RefObject<HTMLTextAreaElement | null>, draft: DraftStore): void {
+function useComposing(draft: DraftStore): void {
   useEffect(() => {
-    const field = fieldRef.current;
+    const field = messageBox.current;
     let end = 0;
     const onStart = () => {
       clearTimeout(end);
@@ -227,23 +225,20 @@ function useComposing(fieldRef: RefObject<HTMLTextAreaElement | null>, draft: Dr
       field?.removeEventListener("compositionend", onEnd);
       draft.setState({ isComposing: false });
     };
-  }, [fieldRef, draft]);
+  }, [draft]);
 }
 
 /** Ready to type, unless the user is typing somewhere else already. */
-function useFocusWhenEditable(
-  field: RefObject<HTMLTextAreaElement | null>,
-  isEditable: boolean,
-): void {
+function useFocusWhenEditable(isEditable: boolean): void {
   // At once where the last chat's field had the keyboard: no letter is typed between the two.
   useLayoutEffect(() => {
-    if (isEditable) takeFocus(field.current);
-  }, [field, isEditable]);
+    if (isEditable) giveLostFocus(messageBox.current);
+  }, [isEditable]);
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      if (!isBusyElsewhere(field.current)) field.current?.focus();
+      if (!isBusyElsewhere()) messageBox.current?.focus();
     });
     return () => cancelAnimationFrame(frame);
-  }, [field, isEditable]);
+  }, [isEditable]);
 }

@@ -1,4 +1,3 @@
-import type { RefObject } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { SearchDialog } from "./search-dialog.tsx";
 
@@ -7,7 +6,6 @@ interface AgentPickerProps {
   defaultAgentId: string | undefined;
   onSelect: (agentId: string) => void;
   onClose: () => void;
-  messageBox: RefObject<HTMLElement | null>;
 }
 
 /** Begins a chat: whom with? */
@@ -16,7 +14,6 @@ export function AgentSelectionModal({
   defaultAgentId,
   onSelect,
   onClose,
-  messageBox,
 }: AgentPickerProps) {
   return (
     <SearchDialog
@@ -32,7 +29,6 @@ export function AgentSelectionModal({
       initialKey={defaultAgentId}
       onChoose={onSelect}
       onClose={onClose}
-      focusAfterChoice={messageBox}
     />
   );
 }

@@ -1,5 +1,5 @@
 import { Pencil, Trash2 } from "lucide-react";
-import { type ReactNode, type RefObject, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
@@ -21,23 +21,19 @@ import { TitleField } from "../title-field.tsx";
 import { useChatList } from "../use-chat-list.ts";
 import { SearchDialog, type SearchEntry } from "./search-dialog.tsx";
 
-interface ConversationBrowserProps {
-  onClose: () => void;
-  messageBox: RefObject<HTMLElement | null>;
-}
-
 /** Finds, opens, renames and deletes any conversation; a search goes on through the older ones. */
-export function ConversationBrowser({ onClose, messageBox }: ConversationBrowserProps) {
+export function ConversationBrowser({ onClose }: { onClose: () => void }) {
   const chats = useChatList();
-  const openTabKeys = useChatStore((state) => state.openTabKeys);
+  const tabs = new Set(useChatStore((state) => state.openTabKeys));
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   const cursor = useChatStore((state) => state.nextConversationCursor);
   const hasMore = cursor !== null;
   const generation = useChatStore((state) => state.conversationListGeneration);
   const [isSearching, setSearching] = useState(false);
-  const [renaming, setRenaming] = useState<ConversationKey | null>(null);
-  const [deleting, setDeleting] = useState<ConversationKey | null>(null);
+  const [open, setOpen] = useState<{ key: ConversationKey; what: "rename" | "delete" } | null>(
+    null,
+  );
   const [failure, setFailure] = useState<string | null>(null);
   /** What ends a search; it goes on whatever else fails here. */
   const [searchFailure, setSearchFailure] = useState<string | null>(null);
@@ -49,12 +45,8 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   };
 
   const listed = chats.filter(
-    (chat) => !isUnusedConversation(chat) || openTabKeys.includes(conversationKey(chat)),
+    (chat) => !isUnusedConversation(chat) || tabs.has(conversationKey(chat)),
   );
-  const open = (key: string) => {
-    onClose();
-    showChat(conversationRefFromKey(key));
-  };
   const loadMore = () => {
     setSearchFailure(null);
     useChatStore
@@ -69,50 +61,47 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   }, [isSearching, cursor, generation]);
   const entryFor = (chat: ConversationSummary): SearchEntry => {
     const key = conversationKey(chat);
-    const locked = isLocked(chat, isOnline);
+    const begin = (what: "rename" | "delete") => {
+      setOpen({ key, what });
+      setFailure(null);
+    };
+    // Whoever gave up waiting may have opened another row by now.
+    const close = () => setOpen((now) => (now?.key === key ? null : now));
     return {
       key,
       texts: [chat.title, chat.agentName],
-      content: <ChatLine chat={chat} isOpen={openTabKeys.includes(key)} />,
-      actions: !locked && (
+      content: <ChatLine chat={chat} isOpen={tabs.has(key)} />,
+      actions: !isLocked(chat, isOnline) && (
         <>
           <IconButton
             label={`Rename ${chat.title}`}
             tooltip="Rename"
-            onClick={() => {
-              setRenaming(key);
-              setDeleting(null);
-              setFailure(null);
-            }}
+            onClick={() => begin("rename")}
           >
             <Pencil />
           </IconButton>
           <IconButton
             label={`Delete ${chat.title}`}
             tooltip="Delete"
-            onClick={() => {
-              setDeleting(key);
-              setFailure(null);
-            }}
+            onClick={() => begin("delete")}
           >
             <Trash2 />
           </IconButton>
         </>
       ),
       instead:
-        renaming === key ? (
+        open?.key === key &&
+        (open.what === "rename" ? (
           <TitleField
             chat={chat}
             label={`Rename ${chat.title}`}
             onFailure={report}
-            onClose={() => setRenaming((other) => (other === key ? null : other))}
+            onClose={close}
             className="w-full"
           />
         ) : (
-          deleting === key && (
-            <DeleteQuestion chat={chat} onClose={() => setDeleting(null)} onFailure={report} />
-          )
-        ),
+          <DeleteQuestion chat={chat} onClose={close} onFailure={report} />
+        )),
     };
   };
 
@@ -124,9 +113,11 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       emptyText={isListed ? emptyText(hasMore, listed.length) : "Chats have not loaded yet."}
       entries={listed.map(entryFor)}
       onSearch={(text) => setSearching(text.trim() !== "")}
-      onChoose={open}
+      onChoose={(key) => {
+        onClose();
+        showChat(conversationRefFromKey(key));
+      }}
       onClose={onClose}
-      focusAfterChoice={messageBox}
     >
       {(failure || searchFailure) && (
         <p role="alert" className="sticky -bottom-2 bg-raised px-3 py-2 text-bad text-small">

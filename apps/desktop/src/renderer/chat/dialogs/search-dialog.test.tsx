@@ -20,7 +20,6 @@ const dialog = (names: readonly string[]) => (
     entries={names.map((name) => ({ key: name, texts: [name], content: name }))}
     onChoose={onChoose}
     onClose={() => {}}
-    focusAfterChoice={{ current: null }}
   />
 );
 

@@ -4,18 +4,17 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
-  type RefObject,
   useId,
   useRef,
   useState,
 } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
-import { screenTitle } from "../../lib/screen-title.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { isSlidUnder } from "../../lib/stray-presses.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { cx } from "../../ui/cx.ts";
 import { useOpener } from "../../ui/dialog.tsx";
-import { takeFocus } from "../take-focus.ts";
+import { goHome } from "../keyboard-home.ts";
 
 export interface SearchEntry {
   readonly key: string;
@@ -44,8 +43,6 @@ interface SearchDialogProps {
   onSearch?: (text: string) => void;
   onChoose: (key: string) => void;
   onClose: () => void;
-  /** Gets the focus after a choice; otherwise it goes back where it was, if that is still there. */
-  focusAfterChoice: RefObject<HTMLElement | null>;
 }
 
 /** A list to search in and to choose from without leaving the search field. */
@@ -60,7 +57,6 @@ export function SearchDialog({
   onSearch,
   onChoose,
   onClose,
-  focusAfterChoice,
 }: SearchDialogProps) {
   const [search, setSearch] = useState("");
   // By its key too: chats change their places while their agents work.
@@ -121,10 +117,8 @@ export function SearchDialog({
           }}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            if (!hasChosen.current) takeFocus(opener.current);
-            takeFocus(focusAfterChoice.current);
-            // In some chats nothing can be written.
-            takeFocus(screenTitle());
+            if (!hasChosen.current) giveLostFocus(opener.current);
+            goHome();
           }}
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
         >

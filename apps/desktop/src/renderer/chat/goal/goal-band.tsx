@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { ChevronUp, X } from "lucide-react";
-import { type RefObject, useEffect, useId, useRef } from "react";
+import { useEffect, useId, useRef } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
 import type { GoalOperation } from "../../../shared/work.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
@@ -9,32 +9,30 @@ import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
-import { takeFocus } from "../take-focus.ts";
+import { type SelectedChat, useAgentName } from "../selected-chat.ts";
 import { commandWord, goalCommands } from "./goal-commands.ts";
 import { GoalControls } from "./goal-controls.tsx";
 import { GoalDetails } from "./goal-details.tsx";
 import { StateGlyph } from "./state-glyph.tsx";
 
 interface GoalBandProps {
-  agentId: string;
-  conversationId: string;
+  chat: SelectedChat;
   goal: GoalSummary;
-  agentName: string;
   workers: SwarmStripSummary | null;
   dismissible: boolean;
-  messageBox: RefObject<HTMLElement | null>;
 }
 
 /** One goal of one chat. It is made anew for any other, so that no open edit can hit that one. */
-export function GoalBand(props: GoalBandProps) {
-  const { agentId, conversationId: id, goal, agentName } = props;
-  const { workers, dismissible, messageBox } = props;
+export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
+  const { id } = chat.ref;
+  const agentName = useAgentName(chat);
   const record = useGoalStore(({ snapshots }) => {
     const read = snapshots[id]?.goal;
     return read?.id === goal.id ? read : null;
@@ -55,14 +53,12 @@ export function GoalBand(props: GoalBandProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
   useEffect(() => void load(id), [load, id, goal.updatedAt]);
-  // A button loses the focus while its command runs.
-  useEffect(() => {
-    if (pending) return () => takeFocus(mainButton.current ?? messageBox.current);
-  }, [pending, messageBox]);
+  // The button that gave the command may have gone with it.
+  useFocusReturn(pending !== undefined, mainButton);
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};
-  const isHeld = useHeldGoal(agentId, id);
+  const isHeld = useHeldGoal(chat.agentId, id);
   const { label, glyph } = goalStateLabel(status, activity, code, wakeAt, isHeld);
   const { main, editable, clearable } = goalCommands(status, code);
 
@@ -130,14 +126,7 @@ export function GoalBand(props: GoalBandProps) {
           <ChevronUp className={cx("transition-transform", isExpanded && "rotate-180")} />
         </IconButton>
         {dismissible && (
-          <IconButton
-            label="Dismiss goal"
-            size="small"
-            onClick={() => {
-              dismiss(id, goal.id);
-              messageBox.current?.focus();
-            }}
-          >
+          <IconButton label="Dismiss goal" size="small" onClick={() => dismiss(id, goal.id)}>
             <X />
           </IconButton>
         )}

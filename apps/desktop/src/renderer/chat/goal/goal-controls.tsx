@@ -4,11 +4,11 @@ import { conversationKey, draftOwner, hqConversation } from "../../chat-state/co
 import { useDraft } from "../../hq-state/drafts.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { Question } from "../../ui/question.tsx";
-import { takeFocus } from "../take-focus.ts";
 import { commandWord } from "./goal-commands.ts";
 
 interface GoalControlsProps {
@@ -52,7 +52,7 @@ export function GoalControls({
     const cancel = () => {
       draft.letGo();
       flushSync(() => setMode({ kind: "idle" }));
-      takeFocus(editButton.current);
+      giveLostFocus(editButton.current);
     };
     const save = () => {
       try {

@@ -1,5 +1,4 @@
 import { Users } from "lucide-react";
-import type { RefObject } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
@@ -11,7 +10,6 @@ import {
 } from "../../chat-state/subagent-groups.ts";
 import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { GoalBand } from "../goal/goal-band.tsx";
@@ -22,13 +20,8 @@ import { PinnedTodoPanel } from "./pinned-todo-panel.tsx";
 /** For each conversation, the call whose finished list the user has put away. */
 const useDismissedTodos = createHqStore<Readonly<Record<string, string>>>(() => ({}));
 
-interface PinnedWorkProps {
-  chat: SelectedChat;
-  messageBox: RefObject<HTMLElement | null>;
-}
-
 /** What the agent works on, above the composer. An unfinished goal speaks for all of it. */
-export function PinnedWork({ chat, messageBox }: PinnedWorkProps) {
+export function PinnedWork({ chat }: { chat: SelectedChat }) {
   const { ref, key } = chat;
   const goal = useChatStore(useShallow((state) => summaryOf(state, ref)?.goal));
   const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[ref.id]));
@@ -39,20 +32,16 @@ export function PinnedWork({ chat, messageBox }: PinnedWorkProps) {
   });
   const isDismissed = useDismissedTodos((dismissed) => dismissed[key] === list?.callId);
   const isAbsorbed = mode === "absorb";
-  const agentName = useAgentsStore((state) => (chat.row ? currentAgentName(state, chat.row) : ""));
 
   return (
     <>
       {goal && mode !== "none" && (
         <GoalBand
           key={goal.id}
-          agentId={chat.agentId}
-          conversationId={ref.id}
+          chat={chat}
           goal={goal}
-          agentName={agentName}
           workers={isAbsorbed ? swarm : null}
           dismissible={mode === "above"}
-          messageBox={messageBox}
         />
       )}
       {!isAbsorbed && swarm && <PinnedSwarmStrip swarm={swarm} />}
@@ -60,10 +49,7 @@ export function PinnedWork({ chat, messageBox }: PinnedWorkProps) {
         <PinnedTodoPanel
           todos={list.todos}
           isUnderWay={chat.activeTurnId !== null}
-          onDismiss={() => {
-            useDismissedTodos.setState({ [key]: list.callId });
-            messageBox.current?.focus();
-          }}
+          onDismiss={() => useDismissedTodos.setState({ [key]: list.callId })}
         />
       )}
     </>

@@ -189,6 +189,7 @@ test("after a removal the focus goes to the next follow-up, then to the message 
   );
   expect(screen.getByLabelText("Auto-queued Follow Up, position 1 of 1")).toBeTruthy();
   await click("Remove Follow Up, position 1 of 1");
+  await after(20);
   expect(document.activeElement).toBe(messageBox());
   expect(screen.queryByRole("region", { name: "Follow Up queue" })).toBeNull();
 });

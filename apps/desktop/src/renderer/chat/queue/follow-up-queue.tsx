@@ -1,25 +1,21 @@
-import { type RefObject, useEffect } from "react";
+import { useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
+import { messageBox } from "../keyboard-home.ts";
 import type { SelectedChat } from "../selected-chat.ts";
-import { takeFocus } from "../take-focus.ts";
 import { useUnderWay } from "../use-under-way.ts";
 import { reopenEdits, rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";
 
-interface FollowUpQueueProps {
-  chat: SelectedChat;
-  messageBox: RefObject<HTMLElement | null>;
-}
-
 /** The messages that the HQ holds until the running reply has ended. */
-export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
+export function FollowUpQueue({ chat }: { chat: SelectedChat }) {
   const { key } = chat;
   const items = useChatStore(useShallow(({ projections }) => followUps(projections[key])));
   const isPaused = useChatStore((state) => state.projections[key]?.queuePaused ?? false);
@@ -28,20 +24,21 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
     const queued = items.filter(({ state }) => state === "queued");
     reopenEdits(key, queued);
     const queuedIds = queued.map(({ inputId }) => inputId);
-    if (rescueEdits(key, queuedIds)) takeFocus(messageBox.current);
-  }, [key, items, messageBox]);
+    if (rescueEdits(key, queuedIds)) giveLostFocus(messageBox.current);
+  }, [key, items]);
 
   // Why a change failed goes with the queue that it is about.
   if (items.length === 0 && !isPaused) return null;
-  return <Queue items={items} isPaused={isPaused} chat={chat} messageBox={messageBox} />;
+  return <Queue items={items} isPaused={isPaused} chat={chat} />;
 }
 
-interface QueueProps extends FollowUpQueueProps {
-  readonly items: readonly PendingInput[];
-  readonly isPaused: boolean;
+interface QueueProps {
+  items: readonly PendingInput[];
+  isPaused: boolean;
+  chat: SelectedChat;
 }
 
-function Queue({ items, isPaused, chat: { key, ref }, messageBox }: QueueProps) {
+function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
   const [failure, say] = useRefusal("Changing a Follow Up");
 
@@ -87,7 +84,6 @@ function Queue({ items, isPaused, chat: { key, ref }, messageBox }: QueueProps) 
               position={`position ${index + 1} of ${items.length}`}
               conversation={ref}
               report={report}
-              messageBox={messageBox}
             />
           ))}
         </ul>

@@ -1,5 +1,5 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { type RefObject, useMemo, useRef } from "react";
+import { useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
@@ -7,12 +7,12 @@ import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
-import { takeFocus } from "../take-focus.ts";
 import { useUnderWay } from "../use-under-way.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
@@ -24,16 +24,9 @@ interface FollowUpRowProps {
   conversation: ConversationRef;
   /** What the last change failed for; null as the next one begins. */
   report: (failure: unknown) => void;
-  messageBox: RefObject<HTMLElement | null>;
 }
 
-export function FollowUpRow({
-  item,
-  position,
-  conversation,
-  report,
-  messageBox,
-}: FollowUpRowProps) {
+export function FollowUpRow({ item, position, conversation, report }: FollowUpRowProps) {
   const { inputId, revision, state } = item;
   const editor = editorKey(conversationKey(conversation), inputId);
   const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
@@ -49,7 +42,7 @@ export function FollowUpRow({
     run(async () => {
       try {
         await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
-        takeFocus(editButton(next) ?? messageBox.current);
+        giveLostFocus(editButton(next));
       } catch (failure) {
         report(failure);
       }
@@ -64,7 +57,7 @@ export function FollowUpRow({
   const close = () => {
     lastSaved.current = null;
     flushSync(() => closeEditor(editor));
-    takeFocus(editButton(row.current) ?? messageBox.current);
+    giveLostFocus(editButton(row.current));
   };
   const save = async () => {
     if (!draft) return;

@@ -1,8 +1,7 @@
-import type { ReactNode } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useSelectedChat } from "../selected-chat.ts";
-import { SwarmToggle } from "../work-panels/work-panels.tsx";
+import type { SelectedChat } from "../selected-chat.ts";
+import { BrowserToggle, SwarmToggle } from "../side-panels.tsx";
 import { changeEffort, changeModel, useComingModels } from "./changes.ts";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
@@ -11,16 +10,15 @@ import { ChatModelPicker } from "./model-picker.tsx";
 import { ChatTitleActions } from "./title-actions.tsx";
 import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 
-/** Who the user talks to, and how. Its children are the toggles of the side panels. */
-export function ChatStrip({ children }: { children: ReactNode }) {
-  const chat = useSelectedChat();
-  const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat?.agentId));
+/** Who the user talks to, and how. */
+export function ChatStrip({ chat }: { chat: SelectedChat }) {
+  const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat.agentId));
   const comingModel = useComingModels((models) => models[agent?.id ?? ""]);
   const usage = useChatStore(({ projections }) => {
-    const projection = chat && projections[chat.key];
+    const projection = projections[chat.key];
     return projection && latestUsageFromConversation(projection);
   });
-  if (!chat || !(chat.row || agent?.config?.model)) return null;
+  if (!chat.row && !agent?.config?.model) return null;
 
   return (
     <div className="@container group/strip flex h-10 shrink-0 items-center border-line border-b pr-2 pl-4">
@@ -51,7 +49,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
         {agent && <ChatWorkspacePicker agent={agent} />}
       </div>
       <div className="flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">
-        {children}
+        <BrowserToggle chat={chat} />
         <SwarmToggle chat={chat} />
         <ChatTitleActions chat={chat} />
       </div>

@@ -1,13 +1,13 @@
 import { ChevronDown, Gauge } from "lucide-react";
 import { Popover } from "radix-ui";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import {
   clampEffortForDisplay,
   DEFAULT_EFFORT_HINT,
   effortLabel,
 } from "../../chat-state/effort.ts";
-import { takeFocus } from "../take-focus.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useUnderWay } from "../use-under-way.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
@@ -36,9 +36,7 @@ export function ChatEffortPicker({
   const shown = value && clampEffortForDisplay(value, levels);
 
   // The button can't take the focus back from its list while it is off.
-  useEffect(() => {
-    if (isSaving) return () => takeFocus(trigger.current);
-  }, [isSaving]);
+  useFocusReturn(isSaving, trigger);
 
   const choose = (effort: Effort) => {
     setOpen(false);
@@ -52,7 +50,7 @@ export function ChatEffortPicker({
         aria-label={`Effort: ${effortLabel(shown)}`}
         aria-haspopup="listbox"
         title={isSaving ? "Saving…" : effortTitle(value, shown)}
-        disabled={disabled || isSaving || levels.length === 0}
+        disabled={disabled || isSaving}
         className={`${STRIP_TRIGGER_CLASS} shrink-0`}
       >
         <Gauge className="size-3.5" />

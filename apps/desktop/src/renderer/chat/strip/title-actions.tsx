@@ -3,10 +3,10 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
-import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 import { showFailure } from "../toasts.tsx";
 
@@ -17,7 +17,7 @@ export function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   const deleteButton = useRef<HTMLButtonElement>(null);
   const endRename = () => {
     flushSync(() => setOpen(null));
-    takeFocus(renameButton.current);
+    giveLostFocus(renameButton.current);
   };
   const remove = () => {
     setOpen(null);

@@ -56,6 +56,18 @@ test("the folder of a remote HQ is typed, and stays in its field when it is refu
   expect(callsOf("dialogOpenDirectory")).toEqual([]);
 });
 
+test("a folder that was chosen for one HQ's agent isn't given to another HQ's", async () => {
+  const callsOf = await choose(/^Change directory/, "local", {
+    dialogOpenDirectory: async () => {
+      resetHqStores();
+      return "/srv/shop";
+    },
+  });
+  await act(async () => {});
+  expect(callsOf("dialogOpenDirectory")).toHaveLength(1);
+  expect(callsOf("agentsUpdate")).toEqual([]);
+});
+
 test.each([
   ["sees", "/srv/shop", null],
   ["leaves, and is told of,", "/srv/site", "The folder could not be changed: Try again"],

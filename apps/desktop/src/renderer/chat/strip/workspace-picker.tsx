@@ -2,6 +2,7 @@ import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-re
 import { useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { holdHq } from "../../hq-state/hq-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { customWorkspace, splitWorkspacePath } from "../../hq-state/workspace.ts";
 import { api } from "../../lib/bridge.ts";
@@ -22,9 +23,11 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
 
   /** The empty path stands for the HQ's own folder, none for a choice that was given up. */
   async function change(choose: () => Promise<string | null>): Promise<void> {
+    // The chooser may stand open for long.
+    const isSameHq = holdHq();
     try {
       const workspace = await choose();
-      if (workspace !== null) {
+      if (workspace !== null && isSameHq()) {
         const changing = useAgentsStore.getState().updateAgent(agent.id, { workspace });
         await untilKnown(changing, showFailure);
       }

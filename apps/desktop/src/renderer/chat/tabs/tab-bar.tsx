@@ -1,12 +1,7 @@
 import { MessagesSquare, Plus } from "lucide-react";
-import { useState } from "react";
-import { useShallow } from "zustand/react/shallow";
+import { useMemo } from "react";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  keyOrNull,
-} from "../../chat-state/conversation-keys.ts";
+import { conversationKey, keyOrNull } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { wheelSideways } from "../../lib/wheel-sideways.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -19,17 +14,15 @@ interface TabBarProps {
 }
 
 export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
+  const openTabKeys = useChatStore((state) => state.openTabKeys);
+  const conversations = useChatStore((state) => state.conversations);
   // A tab whose chat the list doesn't have keeps its place, but there is nothing to draw.
-  const chats = useChatStore(
-    useShallow(({ openTabKeys, conversations }) =>
-      openTabKeys.flatMap(
-        (key) => conversations.find((chat) => conversationKey(chat) === key) ?? [],
-      ),
-    ),
-  );
+  const chats = useMemo(() => {
+    const rows = new Map(conversations.map((chat) => [conversationKey(chat), chat]));
+    return openTabKeys.flatMap((key) => rows.get(key) ?? []);
+  }, [openTabKeys, conversations]);
   const selectedKey = useChatStore((state) => keyOrNull(state.selectedConversationRef));
   const canStart = useChatStore(takesNewConversations);
-  const [renaming, setRenaming] = useState<ConversationKey | null>(null);
 
   return (
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2">
@@ -41,18 +34,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
       >
         {chats.map((chat) => {
           const key = conversationKey(chat);
-          return (
-            <Tab
-              key={key}
-              id={tabId(chat)}
-              chat={chat}
-              isSelected={key === selectedKey}
-              isRenaming={key === renaming}
-              onRename={(isRenaming) =>
-                setRenaming((other) => (isRenaming ? key : other === key ? null : other))
-              }
-            />
-          );
+          return <Tab key={key} id={tabId(chat)} chat={chat} isSelected={key === selectedKey} />;
         })}
       </div>
       <IconButton

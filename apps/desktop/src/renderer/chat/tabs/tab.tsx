@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { memo, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { type ConversationSummary, UNTITLED } from "../../../shared/conversations.ts";
 import { isLocked } from "../../chat-state/chat-store/writable.ts";
@@ -8,20 +8,20 @@ import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { dotted } from "../../lib/dotted.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
   id: string;
   chat: ConversationSummary;
   isSelected: boolean;
-  isRenaming: boolean;
-  onRename: (isRenaming: boolean) => void;
 }
 
-export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
+/** Most stay as they are when the list changes, and there may be hundreds. */
+export const Tab = memo(function Tab({ id, chat, isSelected }: TabProps) {
+  const [isRenaming, setRenaming] = useState(false);
   const key = conversationKey(chat);
   // Until it has a title of its own, only its agent tells it from other new ones.
   const agentName = useAgentsStore((state) => currentAgentName(state, chat));
@@ -31,8 +31,8 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
   const tab = useRef<HTMLDivElement>(null);
 
   const endRenaming = () => {
-    flushSync(() => onRename(false));
-    takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
+    flushSync(() => setRenaming(false));
+    giveLostFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
   // Also in a narrower window or beside a wider sidebar, which leave it no room where it stands.
@@ -73,8 +73,8 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             aria-selected={isSelected}
             title={dotted(chat.title, agentName)}
             onClick={() => showChat(refFor(chat))}
-            onDoubleClick={() => !locked && onRename(true)}
-            onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && onRename(true)}
+            onDoubleClick={() => !locked && setRenaming(true)}
+            onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && setRenaming(true)}
             className={cx(
               "flex h-full min-w-0 flex-1 items-center gap-2 rounded-control pl-3 text-left",
               isSelected ? "pr-8" : "pr-3 row-active:pr-8",
@@ -100,4 +100,4 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
       )}
     </div>
   );
-}
+});

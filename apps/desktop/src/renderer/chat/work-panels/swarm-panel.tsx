@@ -1,5 +1,5 @@
 import { Send, Square } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { memo, useEffect, useRef, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
 import {
@@ -17,6 +17,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";
@@ -24,7 +25,6 @@ import { SUBAGENT_DOT_COLOR } from "../../transcript/subagents/subagent-status.t
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { takeFocus } from "../take-focus.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 const STATUS_DOT = { ...SUBAGENT_DOT_COLOR, running: "animate-breathe bg-good" };
@@ -76,7 +76,8 @@ function NoEntries() {
   );
 }
 
-function SubagentRow({ entry }: { entry: SubagentEntry }) {
+/** After a long time a chat has had hundreds, and most of them are over. */
+const SubagentRow = memo(function SubagentRow({ entry }: { entry: SubagentEntry }) {
   const { id, description, usage, report } = entry;
   const head = useRef<HTMLButtonElement>(null);
   const [isComposing, setComposing] = useState(false);
@@ -91,7 +92,7 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
     const typed = draftKey(...subagentDraft(store().selectedConversationRef, id));
     const isSent = await store().resumeSubagent(id, text);
     if (isSent && readDraft(typed, "") === "") setComposing(false);
-    takeFocus(head.current);
+    giveLostFocus(head.current);
   };
   const stop = () => {
     // The button goes with the sub-agent's end, and would take the keyboard with it.
@@ -100,7 +101,7 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
   };
 
   return (
-    <li className="hover:bg-hover">
+    <li className="hover:bg-hover [contain-intrinsic-height:auto_6rem] [content-visibility:auto]">
       <button
         ref={head}
         type="button"
@@ -159,4 +160,4 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
       </div>
     </li>
   );
-}
+});

@@ -1,7 +1,8 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
+import { HqApprovalCard } from "../../connection/approval-card.tsx";
 import { signInLabelFor } from "../../connection/creation-failure.ts";
-import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
+import { CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
 import { plural } from "../../lib/plural.ts";
@@ -105,7 +106,7 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
       </ScreenHeading>
       <CreationStages progress={progress} className="mx-auto text-body" />
       {approval ? (
-        <CreationApproval approval={approval} />
+        <HqApprovalCard approval={approval} />
       ) : (
         <p className="text-center text-ink-faint text-small tabular-nums">
           {plural(seconds, "second")}
@@ -128,7 +129,8 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       }),
   };
 
-  const isRegistration = !create.failedStage || create.failedStage === "register";
+  const { start, relay } = create.progress;
+  const isRegistration = start !== "running" && relay !== "running";
   return (
     <HqStartFailure
       reason={error}

@@ -1,7 +1,8 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
-import { CreationApproval, CreationStages } from "../../../connection/creation-progress.tsx";
+import { HqApprovalCard } from "../../../connection/approval-card.tsx";
+import { CreationStages } from "../../../connection/creation-progress.tsx";
 import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
 import { tellLateChange } from "../../../lib/late-changes.ts";
@@ -43,7 +44,7 @@ export function HqSetup() {
         <>
           <p className="text-ink-muted">Setting up your HQ. Keep this window open.</p>
           <CreationStages progress={progress} />
-          {approval && <CreationApproval approval={approval} />}
+          {approval && <HqApprovalCard approval={approval} />}
         </>
       );
     case "failed": {
