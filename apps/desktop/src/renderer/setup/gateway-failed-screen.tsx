@@ -1,12 +1,14 @@
 import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { AccountFrame } from "../account/sign-in/account-frame.tsx";
 import { QuitButton } from "../connection/waiting.tsx";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
+import { ScreenHeading } from "../ui/screen.tsx";
+import { Alert } from "./alert.tsx";
 import { ConnectionScreen } from "./connection-screen.tsx";
 import { HqStartFailure } from "./hq-start-failure.tsx";
 
@@ -76,18 +78,12 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
     // No other screen follows here, so it stands right in the middle.
     <main className="flex h-full overflow-y-auto p-8 *:min-h-0!">
       {isRemote ? (
-        <div className="m-auto flex w-full max-w-sm flex-col items-center gap-3 text-center text-body">
-          <OrvantaMark size={56} />
-          <h1 className="mt-3 font-semibold text-heading">Saved HQ is not reachable</h1>
-          <p className="text-ink-muted">
+        <AccountFrame>
+          <ScreenHeading title="Saved HQ is not reachable">
             A saved HQ is not reachable. Choose another HQ connection to continue.
-          </p>
-          {(error ?? refusal) && (
-            <p role="alert" className="text-bad">
-              {error ?? refusal}
-            </p>
-          )}
-          <div className="mt-3 flex w-full flex-col gap-2">
+          </ScreenHeading>
+          <Alert>{error ?? refusal}</Alert>
+          <div className="flex flex-col gap-2">
             <Button
               look="primary"
               size="large"
@@ -95,7 +91,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
               busy={running === "retry"}
               onClick={retry}
             >
-              {running !== "retry" && <RotateCw className="size-4" />}
+              {running !== "retry" && <RotateCw />}
               Retry
             </Button>
             <Button
@@ -104,7 +100,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
               autoFocus={editing === "cancelled"}
               onClick={() => setEditing("yes")}
             >
-              <Pencil className="size-4" />
+              <Pencil />
               Edit HQ connection
             </Button>
             <Button
@@ -113,12 +109,12 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
               busy={running === "use-local"}
               onClick={() => recover("use-local", () => api().gatewayConnectionUseLocal())}
             >
-              {running !== "use-local" && <Server className="size-4" />}
+              {running !== "use-local" && <Server />}
               Use this computer
             </Button>
             <QuitButton />
           </div>
-        </div>
+        </AccountFrame>
       ) : (
         <HqStartFailure
           reason={error ?? startError ?? "Unknown reason."}
