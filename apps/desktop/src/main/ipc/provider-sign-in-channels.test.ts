@@ -9,6 +9,7 @@ import { type Cloud, startCloud } from "../../../../../tools/cloud/src/cloud.ts"
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { ClaudeOAuthFlow } from "../../shared/models.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
+import { EXCHANGE_WAIT_MS } from "../account/provider-sign-ins/provider-tokens.ts";
 import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { type DevelopmentHq, startDevelopmentHq } from "../hq-connection/testing/development-hq.ts";
 import { registerProviderSignInChannels } from "./provider-sign-in-channels.ts";
@@ -271,6 +272,22 @@ test("a sign-in that can't succeed says so at once", async () => {
   expect(await page.ask("openrouter:startOAuth", "my key")).toEqual({
     success: false,
     error: "Key name must contain only letters, numbers, and hyphens.",
+  });
+});
+
+test("Codex doesn't wait for ever for what the browser has brought", async () => {
+  const { fetch } = globalThis;
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, "timeout").mockImplementation((ms) =>
+    timeout.call(AbortSignal, ms === EXCHANGE_WAIT_MS ? 100 : ms),
+  );
+  vi.spyOn(globalThis, "fetch").mockImplementation((address, init) => {
+    if (!`${address}`.endsWith("/oauth/token")) return fetch(address, init);
+    return new Promise((_, reject) => init?.signal?.addEventListener("abort", reject));
+  });
+  expect(await page.ask("codex:startOAuth", "default")).toEqual({
+    success: false,
+    error: "ChatGPT did not answer. Check your connection, then try again.",
   });
 });
 
