@@ -275,20 +275,18 @@ test("a sign-in that can't succeed says so at once", async () => {
   });
 });
 
-test("Codex doesn't wait for ever for what the browser has brought", async () => {
-  const { fetch } = globalThis;
+test("Codex doesn't wait for ever for the tokens", async () => {
   const { timeout } = AbortSignal;
-  vi.spyOn(AbortSignal, "timeout").mockImplementation((ms) =>
-    timeout.call(AbortSignal, ms === EXCHANGE_WAIT_MS ? 100 : ms),
-  );
-  vi.spyOn(globalThis, "fetch").mockImplementation((address, init) => {
-    if (!`${address}`.endsWith("/oauth/token")) return fetch(address, init);
-    return new Promise((_, reject) => init?.signal?.addEventListener("abort", reject));
-  });
+  const clock = vi
+    .spyOn(AbortSignal, "timeout")
+    .mockImplementation((ms) =>
+      ms === EXCHANGE_WAIT_MS ? AbortSignal.abort() : timeout.call(AbortSignal, ms),
+    );
   expect(await page.ask("codex:startOAuth", "default")).toEqual({
     success: false,
     error: "ChatGPT did not answer. Check your connection, then try again.",
   });
+  clock.mockRestore();
 });
 
 /** The provider's page has one button, which leads back to the application. */

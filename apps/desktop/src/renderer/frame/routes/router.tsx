@@ -85,7 +85,8 @@ const routeTree = root.addChildren([
     ),
     settingsPage(
       "agent-defaults",
-      async () => (await import("../../settings/defaults/agent-defaults-settings.tsx")).AgentDefaultsSettings,
+      async () =>
+        (await import("../../settings/defaults/agent-defaults-settings.tsx")).AgentDefaultsSettings,
     ),
     settingsPage(
       "ai-providers",
@@ -93,7 +94,8 @@ const routeTree = root.addChildren([
     ),
     settingsPage(
       "browser",
-      async () => (await import("../../settings/browser/browser-settings-page.tsx")).BrowserSettingsPage,
+      async () =>
+        (await import("../../settings/browser/browser-settings-page.tsx")).BrowserSettingsPage,
     ),
     settingsPage(
       "chat",
@@ -117,15 +119,21 @@ const routeTree = root.addChildren([
     ),
     settingsPage(
       "messaging-apps/$id",
-      async () => (await import("../../settings/messaging/detail/messaging-app-detail.tsx")).MessagingAppDetail,
+      async () =>
+        (await import("../../settings/messaging/detail/messaging-app-detail.tsx"))
+          .MessagingAppDetail,
     ),
     settingsPage(
       "messaging-apps/new-telegram",
-      async () => (await import("../../settings/messaging/wizards/new-telegram-wizard.tsx")).NewTelegramWizard,
+      async () =>
+        (await import("../../settings/messaging/wizards/new-telegram-wizard.tsx"))
+          .NewTelegramWizard,
     ),
     settingsPage(
       "messaging-apps/new-whatsapp",
-      async () => (await import("../../settings/messaging/wizards/new-whatsapp-wizard.tsx")).NewWhatsAppWizard,
+      async () =>
+        (await import("../../settings/messaging/wizards/new-whatsapp-wizard.tsx"))
+          .NewWhatsAppWizard,
     ),
   ]),
   page(
