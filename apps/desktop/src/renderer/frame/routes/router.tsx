@@ -45,8 +45,28 @@ const underRoot = { getParentRoute: () => root };
 const page = <const Path extends string>(path: Path, load: Load) =>
   createRoute({ ...underRoot, path, component: late(load) });
 
+// Made within the tree, one of these would lose its type, and links to no screen would pass.
+const start = createRoute({ ...underRoot, path: "/", beforeLoad: toChat });
+const chat = createRoute({
+  ...underRoot,
+  path: "/chat",
+  validateSearch: checkChatSearch,
+  component: Chat,
+});
+
 const agents = createRoute({ ...underRoot, path: "/agents", component: Outlet });
 const underAgents = { getParentRoute: () => agents };
+const agentList = createRoute({
+  ...underAgents,
+  path: "/",
+  component: late(async () => (await import("../../agents/list/agents.tsx")).Agents),
+});
+const agentDetail = createRoute({
+  ...underAgents,
+  path: "$id",
+  validateSearch: checkAgentDetailSearch,
+  component: late(async () => (await import("../../agents/page/agent-detail.tsx")).AgentDetail),
+});
 
 const settings = page(
   "/settings",
@@ -56,22 +76,10 @@ const settingsPage = <const Path extends string>(path: Path, load: Load) =>
   createRoute({ getParentRoute: () => settings, path, component: late(load) });
 
 const routeTree = root.addChildren([
-  createRoute({ ...underRoot, path: "/", beforeLoad: toChat }),
+  start,
+  chat,
   page("/account", async () => (await import("../../account/account-route.tsx")).AccountRoute),
-  agents.addChildren([
-    createRoute({
-      ...underAgents,
-      path: "/",
-      component: late(async () => (await import("../../agents/list/agents.tsx")).Agents),
-    }),
-    createRoute({
-      ...underAgents,
-      path: "$id",
-      validateSearch: checkAgentDetailSearch,
-      component: late(async () => (await import("../../agents/page/agent-detail.tsx")).AgentDetail),
-    }),
-  ]),
-  createRoute({ ...underRoot, path: "/chat", validateSearch: checkChatSearch, component: Chat }),
+  agents.addChildren([agentList, agentDetail]),
   page("/deploy", async () => (await import("../../deploy/deploy-wizard.tsx")).DeployWizard),
   page(
     "/needs-you",
