@@ -40,6 +40,12 @@ test("a saved HQ elsewhere is tried again, or this computer takes its place", as
   expect(onRecovered).toHaveBeenCalledOnce();
 });
 
+test("an HQ elsewhere that is silent doesn't pass for the one of this computer", () => {
+  installFakeBridge({ gatewayConnectionGet: () => new Promise(() => {}) });
+  render(<GatewayFailedScreen isRemote onRecovered={vi.fn()} />);
+  expect(screen.getByRole("heading").textContent).toBe("Saved HQ is not reachable");
+});
+
 test("where this computer's HQ didn't start another one can be chosen, and its return is noticed", async () => {
   let status: GatewayStatus = "unhealthy";
   const { emit } = installFakeBridge({

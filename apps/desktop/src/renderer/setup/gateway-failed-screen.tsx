@@ -14,17 +14,20 @@ import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
   error?: string;
+  /** Known at once, while an HQ elsewhere may take its time to say how it is. */
+  isRemote?: boolean;
   /** Finds out what comes next. An HQ that runs may still need its set-up. */
   onRecovered: () => Promise<void>;
 }
 
 /** Fills the window while there is no HQ to work with. */
-export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayFailedScreenProps) {
+export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
+  const { error: startError, onRecovered } = props;
   const [connection, setConnection] = useState<GatewayConnectionStatus | null>(null);
   const [running, setRunning] = useState<"retry" | "use-local" | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
-  const isRemote = connection !== null && connection.profile.mode !== "local";
+  const isRemote = connection ? connection.profile.mode !== "local" : props.isRemote;
   const refusal = connection && refusalOf(connection);
 
   useEffect(() => {
