@@ -23,7 +23,8 @@ interface GatewayFailedScreenProps {
 /** Fills the window while there is no HQ to work with. */
 export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
   const { error: startError, onRecovered } = props;
-  const [connection, setConnection] = useState<GatewayConnectionStatus | null>(null);
+  /** Null where nobody answers: then there are no services behind the wizard either. */
+  const [connection, setConnection] = useState<GatewayConnectionStatus | null>();
   const [running, setRunning] = useState<"retry" | "use-local" | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
@@ -33,7 +34,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
   useEffect(() => {
     api()
       .gatewayConnectionGet()
-      .then(setConnection, () => {});
+      .then(setConnection, () => setConnection(null));
   }, []);
 
   // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
@@ -123,8 +124,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
           reason={error ?? startError ?? "Unknown reason."}
           retrying={running === "retry"}
           onRetry={retry}
-          // Without an answer there are no services behind the wizard either.
-          onEditConnection={connection ? () => setEditing("yes") : undefined}
+          onEditConnection={connection === null ? undefined : () => setEditing("yes")}
         />
       )}
     </main>
