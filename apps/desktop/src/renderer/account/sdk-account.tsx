@@ -1,5 +1,6 @@
 import { useAuth, useClerk, useUser } from "@clerk/electron/react";
 import { type ReactNode, useEffect, useEffectEvent } from "react";
+import { withTimeLimit } from "./sign-in/time-limit.ts";
 import { type AccountAuth, AccountContext, SIGNED_OUT } from "./use-account-auth.ts";
 import { hasLeft } from "./user-sign-out.ts";
 
@@ -23,9 +24,9 @@ function useSdkAuth(): AccountAuth {
     async signOut() {
       try {
         // With a callback the SDK leaves the user on the screen.
-        await auth.signOut(() => {});
+        await withTimeLimit(auth.signOut(() => {}));
       } catch {
-        // After a refusal of the service the SDK would go on looking for who is here, for good.
+        // Without an answer of the service the SDK would go on looking for who is here, for good.
         await setActive({ session: null });
       }
     },
