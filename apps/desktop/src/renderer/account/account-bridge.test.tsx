@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, render } from "@testing-library/react";
 import { StrictMode } from "react";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AccountSessionReporter } from "./account-session-reporter.tsx";
 import { AccountTokenResponder } from "./account-token-responder.tsx";
 import { SdkAccount } from "./sdk-account.tsx";
@@ -144,16 +144,10 @@ test("a session that was left without a connection is ended when it comes back",
   expect(await sentSoFar()).toContainEqual(expect.arrayContaining(["signed in"]));
 });
 
-test.each<[string, () => Promise<void>]>([
-  ["refuses to end", () => Promise.reject(new Error("HTTP 500"))],
-  ["is silent about", () => new Promise(() => {})],
-])("a session that the service %s is left on this computer all the same", async (_, answer) => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  sdk.setActive.mockClear();
-  sdk.signOut.mockImplementationOnce(answer);
+test("a session that the service doesn't end is left on this computer all the same", async () => {
+  sdk.signOut.mockRejectedValueOnce(new Error("HTTP 500"));
   await signOut({ ...ada, signOut: async () => {} });
   openPage(ada);
-  await vi.advanceTimersByTimeAsync(20_000);
+  await sentSoFar();
   expect(sdk.setActive).toHaveBeenCalledExactlyOnceWith({ session: null });
 });

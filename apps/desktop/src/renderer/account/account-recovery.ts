@@ -2,7 +2,6 @@ import { useLayoutEffect } from "react";
 import { create } from "zustand";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { api } from "../lib/bridge.ts";
-import { withTimeLimit } from "./sign-in/time-limit.ts";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 60_000;
@@ -45,8 +44,7 @@ export function AccountRecovery() {
     const loadLate = () => {
       stop();
       const loadNow = singleFlight(async () => {
-        // An answer that is lost would be waited for as long as the page lives.
-        await withTimeLimit(loadAgain(sdk));
+        await loadAgain(sdk);
         stop();
       });
       useLateLoad.setState({ loadNow });

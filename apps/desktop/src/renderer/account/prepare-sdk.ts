@@ -1,21 +1,24 @@
 import { isRecord } from "../../shared/records.ts";
 
+/** Longer than the user is left waiting, who is told why by then. */
+const ANSWER_LIMIT_MS = 30_000;
 /** Less may be between the clocks of the service's computers. */
 const CLOCKS_DIFFER_MS = 1000;
 
 /** Fits the account service's SDK to this page. Call it before the SDK's provider is mounted. */
 export function prepareSdk(publishableKey: string): void {
+  const isLoopback = isLoopbackKey(publishableKey);
   Object.assign(window, {
     // It waits for a script with its own screens, none of which is shown here. When the service is
     // out of reach at the start, that script fails for good and the SDK never loads.
     __internal_ClerkUICtor: NoScreens,
     __internal_onAfterResponse: createLateAnswerFilter(),
-    // It always calls https, which a service on this computer doesn't speak.
-    ...(isLoopbackKey(publishableKey) && {
-      __internal_onBeforeRequest: async ({ url }: { url?: URL }) => {
-        if (url) url.protocol = "http:";
-      },
-    }),
+    __internal_onBeforeRequest: async (request: { url?: URL; signal?: AbortSignal }) => {
+      // By itself it waits for a lost answer as long as the page lives.
+      request.signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      // It always calls https, which a service on this computer doesn't speak.
+      if (request.url && isLoopback) request.url.protocol = "http:";
+    },
   });
 }
 

@@ -1,6 +1,5 @@
 import { useAuth, useClerk, useUser } from "@clerk/electron/react";
 import { type ReactNode, useEffect, useEffectEvent } from "react";
-import { withTimeLimit } from "./sign-in/time-limit.ts";
 import { type AccountAuth, AccountContext, SIGNED_OUT } from "./use-account-auth.ts";
 import { hasLeft } from "./user-sign-out.ts";
 
@@ -24,7 +23,7 @@ function useSdkAuth(): AccountAuth {
     async signOut() {
       try {
         // With a callback the SDK leaves the user on the screen.
-        await withTimeLimit(auth.signOut(() => {}));
+        await auth.signOut(() => {});
       } catch {
         // Without an answer of the service the SDK would go on looking for who is here, for good.
         await setActive({ session: null });
