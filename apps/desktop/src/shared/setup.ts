@@ -28,7 +28,12 @@ export type SetupStatus =
       readonly reason: StoreLockReason;
       readonly recovery?: StoreRecovery;
     }
-  | { readonly state: "gateway-failed"; readonly error: string };
+  | {
+      readonly state: "gateway-failed";
+      readonly error: string;
+      /** The HQ in use is on another computer. */
+      readonly isRemote?: boolean;
+    };
 
 export interface SetupFacts {
   readonly signedIn: boolean;

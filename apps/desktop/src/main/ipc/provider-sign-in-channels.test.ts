@@ -9,6 +9,7 @@ import { type Cloud, startCloud } from "../../../../../tools/cloud/src/cloud.ts"
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { ClaudeOAuthFlow } from "../../shared/models.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
+import { EXCHANGE_WAIT_MS } from "../account/provider-sign-ins/provider-tokens.ts";
 import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { type DevelopmentHq, startDevelopmentHq } from "../hq-connection/testing/development-hq.ts";
 import { registerProviderSignInChannels } from "./provider-sign-in-channels.ts";
@@ -272,6 +273,20 @@ test("a sign-in that can't succeed says so at once", async () => {
     success: false,
     error: "Key name must contain only letters, numbers, and hyphens.",
   });
+});
+
+test("Codex doesn't wait for ever for the tokens", async () => {
+  const { timeout } = AbortSignal;
+  const clock = vi
+    .spyOn(AbortSignal, "timeout")
+    .mockImplementation((ms) =>
+      ms === EXCHANGE_WAIT_MS ? AbortSignal.abort() : timeout.call(AbortSignal, ms),
+    );
+  expect(await page.ask("codex:startOAuth", "default")).toEqual({
+    success: false,
+    error: "ChatGPT did not answer. Check your connection, then try again.",
+  });
+  clock.mockRestore();
 });
 
 /** The provider's page has one button, which leads back to the application. */

@@ -25,7 +25,7 @@ function useSdkAuth(): AccountAuth {
         // With a callback the SDK leaves the user on the screen.
         await auth.signOut(() => {});
       } catch {
-        // After a refusal of the service the SDK would go on looking for who is here, for good.
+        // Without an answer of the service the SDK would go on looking for who is here, for good.
         await setActive({ session: null });
       }
     },

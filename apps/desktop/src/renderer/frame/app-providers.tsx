@@ -3,18 +3,14 @@ import type { ReactNode } from "react";
 import { AccountRecovery } from "../account/account-recovery.ts";
 import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
-import { ignoreLateSdkAnswers } from "../account/late-sdk-answers.ts";
-import { allowLoopbackAccountService } from "../account/loopback-account-service.ts";
+import { prepareSdk } from "../account/prepare-sdk.ts";
 import { SdkAccount } from "../account/sdk-account.tsx";
-import { doWithoutSdkScreens } from "../account/sdk-screens.ts";
 import { api } from "../lib/bridge.ts";
 import { RENDERER_CHANNEL } from "../lib/renderer-channel.ts";
 import type { AppRouter } from "./routes/router.tsx";
 import { splitHref } from "./routes/split-href.ts";
 
-doWithoutSdkScreens();
-ignoreLateSdkAnswers();
-allowLoopbackAccountService(api().accountKey);
+prepareSdk(api().accountKey);
 
 const SIGN_IN_PATH = "/account";
 

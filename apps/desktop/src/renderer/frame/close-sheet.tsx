@@ -10,14 +10,14 @@ import { HqAtNight } from "../ui/pixel-scenes.tsx";
 /** The length of the animation "window-leaving". */
 const LEAVE_MS = 650;
 
+type Step = "closed" | "asking" | "leaving" | "quitting" | "stopping";
+
 /** Tells, when the window is about to close, that the HQ stays on without it, or that it is being stopped. */
 export function CloseSheet() {
-  const [open, setOpen] = useState(false);
+  const [step, setStep] = useState<Step>("closed");
   const [remember, setRemember] = useState(false);
-  const [leaving, setLeaving] = useState(false);
-  const [quitting, setQuitting] = useState(false);
-  const [stopping, setStopping] = useState(false);
-  const busy = leaving || quitting || stopping;
+  const busy = step !== "closed" && step !== "asking";
+  const stopping = step === "stopping";
 
   useEffect(() => {
     const stops = [
@@ -25,19 +25,16 @@ export function CloseSheet() {
         // Whoever opens the window again must not find a question that nobody asks any more.
         if (Date.now() > until) return;
         api().appCloseAck();
-        setOpen(true);
+        setStep((now) => (now === "closed" ? "asking" : now));
       }),
-      api().onHqStopping(() => setStopping(true)),
+      api().onHqStopping(() => setStep("stopping")),
     ];
     return () => {
       for (const stop of stops) stop();
     };
   }, []);
 
-  useLeave(leaving, () => {
-    setLeaving(false);
-    setOpen(false);
-  });
+  useLeave(step === "leaving", () => setStep((now) => (now === "leaving" ? "closed" : now)));
 
   const leave = () => {
     if (remember) {
@@ -45,24 +42,22 @@ export function CloseSheet() {
         .appSetCloseSheetSeen(true)
         .catch((error) => console.warn("Could not save the close sheet preference", error));
     }
-    setLeaving(true);
+    setStep("leaving");
   };
 
   const quit = async () => {
-    setQuitting(true);
+    setStep("quitting");
     await api()
       .appQuitWithHq({ remember })
       .catch((error) => console.warn("Could not quit the HQ", error));
     // Still here: the user changed their mind, or the HQ did not stop.
-    setQuitting(false);
-    setStopping(false);
-    setOpen(false);
+    setStep("closed");
   };
 
   return (
     <Dialog
-      open={open || stopping}
-      onOpenChange={() => !busy && setOpen(false)}
+      open={step !== "closed"}
+      onOpenChange={() => !busy && setStep("closed")}
       art={
         <div className="flex items-end justify-between gap-4">
           <OrvantaMark size={56} />

@@ -40,6 +40,21 @@ test("a saved HQ elsewhere is tried again, or this computer takes its place", as
   expect(onRecovered).toHaveBeenCalledOnce();
 });
 
+test("an HQ elsewhere that is silent doesn't pass for the one of this computer", () => {
+  installFakeBridge({ gatewayConnectionGet: () => new Promise(() => {}) });
+  render(<GatewayFailedScreen isRemote onRecovered={vi.fn()} />);
+  expect(screen.getByRole("heading").textContent).toBe("Saved HQ is not reachable");
+});
+
+test.each([
+  ["is silent", () => new Promise<never>(() => {}), 1],
+  ["can't be asked for", () => Promise.reject(new Error("No handler")), 0],
+])("while the connection %s, the way to another one is there %i times", async (_, get, times) => {
+  installFakeBridge({ gatewayConnectionGet: get });
+  await act(async () => render(<GatewayFailedScreen onRecovered={vi.fn()} />));
+  expect(screen.queryAllByRole("button", { name: "Edit HQ connection" })).toHaveLength(times);
+});
+
 test("where this computer's HQ didn't start another one can be chosen, and its return is noticed", async () => {
   let status: GatewayStatus = "unhealthy";
   const { emit } = installFakeBridge({

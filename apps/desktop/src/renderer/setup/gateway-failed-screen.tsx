@@ -1,34 +1,40 @@
 import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { AccountFrame } from "../account/sign-in/account-frame.tsx";
 import { QuitButton } from "../connection/waiting.tsx";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
+import { ScreenHeading } from "../ui/screen.tsx";
+import { Alert } from "./alert.tsx";
 import { ConnectionScreen } from "./connection-screen.tsx";
 import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
   error?: string;
+  /** Known at once, while an HQ elsewhere may take its time to say how it is. */
+  isRemote?: boolean;
   /** Finds out what comes next. An HQ that runs may still need its set-up. */
   onRecovered: () => Promise<void>;
 }
 
 /** Fills the window while there is no HQ to work with. */
-export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayFailedScreenProps) {
-  const [connection, setConnection] = useState<GatewayConnectionStatus | null>(null);
+export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
+  const { error: startError, onRecovered } = props;
+  /** Null where nobody answers: then there are no services behind the wizard either. */
+  const [connection, setConnection] = useState<GatewayConnectionStatus | null>();
   const [running, setRunning] = useState<"retry" | "use-local" | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
-  const isRemote = connection !== null && connection.profile.mode !== "local";
+  const isRemote = connection ? connection.profile.mode !== "local" : props.isRemote;
   const refusal = connection && refusalOf(connection);
 
   useEffect(() => {
     api()
       .gatewayConnectionGet()
-      .then(setConnection, () => {});
+      .then(setConnection, () => setConnection(null));
   }, []);
 
   // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
@@ -76,18 +82,12 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
     // No other screen follows here, so it stands right in the middle.
     <main className="flex h-full overflow-y-auto p-8 *:min-h-0!">
       {isRemote ? (
-        <div className="m-auto flex w-full max-w-sm flex-col items-center gap-3 text-center text-body">
-          <OrvantaMark size={56} />
-          <h1 className="mt-3 font-semibold text-heading">Saved HQ is not reachable</h1>
-          <p className="text-ink-muted">
+        <AccountFrame>
+          <ScreenHeading title="Saved HQ is not reachable">
             A saved HQ is not reachable. Choose another HQ connection to continue.
-          </p>
-          {(error ?? refusal) && (
-            <p role="alert" className="text-bad">
-              {error ?? refusal}
-            </p>
-          )}
-          <div className="mt-3 flex w-full flex-col gap-2">
+          </ScreenHeading>
+          <Alert>{error ?? refusal}</Alert>
+          <div className="flex flex-col gap-2">
             <Button
               look="primary"
               size="large"
@@ -95,7 +95,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
               busy={running === "retry"}
               onClick={retry}
             >
-              {running !== "retry" && <RotateCw className="size-4" />}
+              {running !== "retry" && <RotateCw />}
               Retry
             </Button>
             <Button
@@ -104,7 +104,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
               autoFocus={editing === "cancelled"}
               onClick={() => setEditing("yes")}
             >
-              <Pencil className="size-4" />
+              <Pencil />
               Edit HQ connection
             </Button>
             <Button
@@ -113,19 +113,18 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
               busy={running === "use-local"}
               onClick={() => recover("use-local", () => api().gatewayConnectionUseLocal())}
             >
-              {running !== "use-local" && <Server className="size-4" />}
+              {running !== "use-local" && <Server />}
               Use this computer
             </Button>
             <QuitButton />
           </div>
-        </div>
+        </AccountFrame>
       ) : (
         <HqStartFailure
           reason={error ?? startError ?? "Unknown reason."}
           retrying={running === "retry"}
           onRetry={retry}
-          // Without an answer there are no services behind the wizard either.
-          onEditConnection={connection ? () => setEditing("yes") : undefined}
+          onEditConnection={connection === null ? undefined : () => setEditing("yes")}
         />
       )}
     </main>

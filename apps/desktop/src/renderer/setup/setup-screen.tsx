@@ -21,7 +21,7 @@ export function SetupScreen({ status, onRecovered, onComplete }: SetupScreenProp
         />
       );
     case "gateway-failed":
-      return <GatewayFailedScreen error={status.error} onRecovered={onRecovered} />;
+      return <GatewayFailedScreen {...status} onRecovered={onRecovered} />;
     case "needs-setup":
       return <SetupWizard onComplete={onComplete} />;
     default:

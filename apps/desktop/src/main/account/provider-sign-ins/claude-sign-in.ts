@@ -1,13 +1,11 @@
 import type { ClaudeOAuthFlow } from "../../../shared/models.ts";
-import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { isPageAnswer } from "../../lib/page-answer.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { ClaudeService } from "./provider-services.ts";
-import type { ProviderOAuthTokens } from "./provider-tokens.ts";
+import { EXCHANGE_WAIT_MS, type ProviderOAuthTokens, readTokens } from "./provider-tokens.ts";
 
 const DEFAULT_LIFETIME_S = 8 * 60 * 60;
-const EXCHANGE_WAIT_MS = 30_000;
 const NO_ANSWER = "Claude did not answer. Check your connection, then try again.";
 
 /** The user signs in at `authorizeUrl` and brings back a code; the page keeps the rest until then. */
@@ -59,21 +57,9 @@ export async function completeClaudeOAuth(
     console.error("[claude-auth] Token exchange failed:", answer.status, text);
     throw new Error(`Token exchange failed (${answer.status}): ${text}`);
   }
-  // The failure to read it would quote it, with its tokens.
-  const tokens: unknown = await answer.json().catch(() => null);
-  if (
-    !isRecord(tokens) ||
-    !isNonemptyString(tokens.access_token) ||
-    !isNonemptyString(tokens.refresh_token)
-  ) {
-    throw new Error("Token response missing access_token or refresh_token");
-  }
-  const lifetime = typeof tokens.expires_in === "number" ? tokens.expires_in : DEFAULT_LIFETIME_S;
-  return {
-    accessToken: tokens.access_token,
-    refreshToken: tokens.refresh_token,
-    expiresAt: Date.now() + lifetime * 1000,
-  };
+  const tokens = await readTokens(answer, DEFAULT_LIFETIME_S);
+  if (!tokens) throw new Error("Token response missing access_token or refresh_token");
+  return tokens;
 }
 
 const codePage = ({ platform }: ClaudeService) => `${platform}/oauth/code/callback`;

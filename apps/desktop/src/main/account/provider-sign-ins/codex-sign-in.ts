@@ -1,10 +1,9 @@
-import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { type CallbackAnswer, signInResultPage, startCallbackServer } from "./callback-server.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { CodexService } from "./provider-services.ts";
-import type { ProviderOAuthTokens } from "./provider-tokens.ts";
+import { EXCHANGE_WAIT_MS, type ProviderOAuthTokens, readTokens } from "./provider-tokens.ts";
 
 /** The provider sends the browser back to this port alone. */
 const PORT = 1455;
@@ -95,7 +94,7 @@ async function exchangeCode(
   service: CodexService,
   code: string,
   verifier: string,
-  signal: AbortSignal,
+  cancelled: AbortSignal,
 ): Promise<ProviderOAuthTokens> {
   const answer = await fetch(`${service.authorizationServer}/oauth/token`, {
     method: "POST",
@@ -107,7 +106,7 @@ async function exchangeCode(
       redirect_uri: REDIRECT,
     }),
     redirect: "error",
-    signal,
+    signal: AbortSignal.any([cancelled, AbortSignal.timeout(EXCHANGE_WAIT_MS)]),
   }).catch((cause) => {
     throw new Error("ChatGPT did not answer. Check your connection, then try again.", { cause });
   });
@@ -116,20 +115,8 @@ async function exchangeCode(
     console.error("[codex-auth] Token exchange failed:", answer.status, text);
     throw new Error(NOT_FINISHED);
   }
-  // The failure to read it would quote it, with its tokens.
-  const tokens: unknown = await answer.json().catch(() => null);
-  if (
-    !isRecord(tokens) ||
-    !isNonemptyString(tokens.access_token) ||
-    !isNonemptyString(tokens.refresh_token) ||
-    typeof tokens.expires_in !== "number"
-  ) {
-    console.error("[codex-auth] Token response missing fields");
-    throw new Error(NOT_FINISHED);
-  }
-  return {
-    accessToken: tokens.access_token,
-    refreshToken: tokens.refresh_token,
-    expiresAt: Date.now() + tokens.expires_in * 1000,
-  };
+  const tokens = await readTokens(answer);
+  if (tokens) return tokens;
+  console.error("[codex-auth] Token response missing fields");
+  throw new Error(NOT_FINISHED);
 }

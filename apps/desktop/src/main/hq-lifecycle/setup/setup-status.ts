@@ -42,6 +42,6 @@ export async function resolveSetupStatus(deps: {
     const reason = secretStoreLockReason(error);
     if (reason) return { state: "store-locked", reason };
     if (isSecretStoreWait(error)) return { state: "waiting-secure-storage" };
-    return { state: "gateway-failed", error: describeHqStartError(error) };
+    return { state: "gateway-failed", error: describeHqStartError(error), isRemote: !isLocal };
   }
 }

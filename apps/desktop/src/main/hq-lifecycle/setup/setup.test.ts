@@ -76,6 +76,12 @@ test.each([
     true,
   ],
   [
+    "an HQ elsewhere doesn't answer",
+    { settings: elsewhere, failure: new Error("HQ did not answer.") },
+    { state: "gateway-failed", isRemote: true },
+    true,
+  ],
+  [
     "the HQ may not start",
     { settings: done, blocked: "Move your data first." },
     { state: "gateway-failed", error: "Move your data first." },

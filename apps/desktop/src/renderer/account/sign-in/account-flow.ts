@@ -80,7 +80,8 @@ export function createAccountFlow(deps: {
    */
   let codeFor = { isNew: false, signIn: sdk.signIn, signUp: sdk.signUp };
   let latestCall = 0;
-  let passwordOwner: { readonly attemptId: number; readonly signUpId: string } | null = null;
+  /** The sign-up that the password is asked for. */
+  let passwordFor: string | undefined;
   let browserTimer: ReturnType<typeof setTimeout> | undefined;
 
   const state = createStore<AccountFlowState>(() => ({
@@ -169,7 +170,7 @@ export function createAccountFlow(deps: {
 
   function openPasswordStep(attempt: AccountAttempt, { id }: SignUpProgress) {
     if (!attempts.isCurrent(attempt)) return;
-    passwordOwner = id ? { attemptId: attempt.id, signUpId: id } : null;
+    passwordFor = id;
     ask("password");
   }
 
@@ -255,9 +256,7 @@ export function createAccountFlow(deps: {
 
   async function submitPassword(password: string) {
     const { signUp } = sdk;
-    const isOwner =
-      passwordOwner?.attemptId === attempts.current().id && passwordOwner.signUpId === signUp.id;
-    if (!isOwner) return fail(ACCOUNT_MESSAGES.sessionChanged);
+    if (!signUp.id || signUp.id !== passwordFor) return fail(ACCOUNT_MESSAGES.sessionChanged);
     await act(async (attempt) => {
       if (signUp.status !== "complete") await accepted(signUp.password({ password }));
       assertComplete(signUp);

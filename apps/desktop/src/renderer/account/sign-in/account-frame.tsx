@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { OrvantaMark } from "../../ui/brand-mark.tsx";
 import { Screen } from "../../ui/screen.tsx";
 
-/** Around every screen of the sign-in. */
+/** A screen under the mark of orvanta, such as those of the sign-in. */
 export function AccountFrame({ children }: { children?: ReactNode }) {
   return (
     <Screen>

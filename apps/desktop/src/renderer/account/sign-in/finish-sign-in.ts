@@ -25,15 +25,15 @@ export interface FinisherDeps {
 
 export function createFinisher(deps: FinisherDeps): Finisher {
   const { clerk, attempts } = deps;
-  let claimed: number | null = null;
-  let latest: { readonly attemptId: number; readonly run: Promise<void> } | null = null;
+  /** The attempt whose session is taken up here, once it has one. */
+  let claimed: { readonly id: number; readonly run?: Promise<void> } | null = null;
   /** A membership list lags behind, and a second try must not make a second organisation. */
   let created: { readonly userId: string; readonly orgId: string } | null = null;
   /** The service has made one, perhaps, without its answer arriving. */
   let isCreationUnanswered = false;
 
   const release = ({ id }: AccountAttempt) => {
-    if (claimed === id) claimed = null;
+    if (claimed?.id === id) claimed = null;
   };
 
   const userWithCreatedOrganization = (): Member | null => {
@@ -91,7 +91,6 @@ export function createFinisher(deps: FinisherDeps): Finisher {
 
   function fail(attempt: AccountAttempt, error: unknown) {
     release(attempt);
-    if (latest?.attemptId === attempt.id) latest = null;
     const isCurrent = attempts.isCurrent(attempt);
     if (isCurrent && attempt.kind === "browser" && error instanceof SessionChangedError) {
       attempts.begin({ kind: "left" });
@@ -102,24 +101,23 @@ export function createFinisher(deps: FinisherDeps): Finisher {
 
   return {
     finish(attempt) {
-      if (latest?.attemptId === attempt.id) return latest.run;
+      if (claimed?.id === attempt.id && claimed.run) return claimed.run;
       const { user, session } = clerk();
       if (!user || !session) {
         // The page calls again when the SDK knows both.
         release(attempt);
         return Promise.resolve();
       }
-      claimed = attempt.id;
       const run = complete(attempt, user, session.id).then(deps.onDone, (error) =>
         fail(attempt, error),
       );
-      latest = { attemptId: attempt.id, run };
+      claimed = { id: attempt.id, run };
       return run;
     },
     claim: ({ id }) => {
-      claimed = id;
+      claimed = { id };
     },
     release,
-    isClaimed: ({ id }) => claimed === id,
+    isClaimed: ({ id }) => claimed?.id === id,
   };
 }

@@ -2,9 +2,8 @@ import { ClerkProvider, useAuth, useClerk, useSignIn, useSignUp } from "@clerk/e
 import { createRoot } from "react-dom/client";
 import { AccountSessionReporter } from "../account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account-token-responder.tsx";
-import { allowLoopbackAccountService } from "../loopback-account-service.ts";
+import { prepareSdk } from "../prepare-sdk.ts";
 import { SdkAccount } from "../sdk-account.tsx";
-import { doWithoutSdkScreens } from "../sdk-screens.ts";
 
 /**
  * A page with the account and no screens. It publishes the calls that the application makes of the
@@ -63,8 +62,7 @@ const publishableKey = new URLSearchParams(location.search).get("key") ?? "";
 const root = document.getElementById("root");
 if (!root) throw new Error("Root element not found");
 
-doWithoutSdkScreens();
-allowLoopbackAccountService(publishableKey);
+prepareSdk(publishableKey);
 createRoot(root).render(
   <ClerkProvider
     publishableKey={publishableKey}

@@ -32,7 +32,7 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
   const messagingSupported = useHqCapability("long-horizon-v1");
 
   // A link to the work tab waits for the HQ's answer; one to the browser tab counts only now.
-  const [wanted, openTab] = useState(() => {
+  const [wanted, openTab] = useState<string | undefined>(() => {
     const isBrowserLink = search.tab === "browser" && agent.config?.tools?.includes(BROWSER_TOOL);
     return isBrowserLink || search.tab === "work" ? search.tab : undefined;
   });

@@ -7,6 +7,7 @@ import {
   Outlet,
   redirect,
 } from "@tanstack/react-router";
+import type { ReactNode } from "react";
 import { Chat } from "../../chat/chat.tsx";
 import { RootLayout } from "../root-layout.tsx";
 import { NotFound } from "./not-found.tsx";
@@ -34,168 +35,117 @@ const toChat = () => {
   throw redirect({ to: "/chat", search: { agentId: "" } });
 };
 
+type Load = () => Promise<() => ReactNode>;
+
+/** A screen whose code is loaded when it is first opened. */
+const late = (load: Load) => lazyRouteComponent(async () => ({ default: await load() }));
+
 const root = createRootRoute({ component: RootLayout, notFoundComponent: NotFound });
 const underRoot = { getParentRoute: () => root };
+const page = <const Path extends string>(path: Path, load: Load) =>
+  createRoute({ ...underRoot, path, component: late(load) });
+
+// Made within the tree, one of these would lose its type, and links to no screen would pass.
+const start = createRoute({ ...underRoot, path: "/", beforeLoad: toChat });
+const chat = createRoute({
+  ...underRoot,
+  path: "/chat",
+  validateSearch: checkChatSearch,
+  component: Chat,
+});
 
 const agents = createRoute({ ...underRoot, path: "/agents", component: Outlet });
 const underAgents = { getParentRoute: () => agents };
-
-const settings = createRoute({
-  ...underRoot,
-  path: "/settings",
-  component: lazyRouteComponent(
-    () => import("../../settings/settings-layout.tsx"),
-    "SettingsLayout",
-  ),
+const agentList = createRoute({
+  ...underAgents,
+  path: "/",
+  component: late(async () => (await import("../../agents/list/agents.tsx")).Agents),
 });
-const underSettings = { getParentRoute: () => settings };
+const agentDetail = createRoute({
+  ...underAgents,
+  path: "$id",
+  validateSearch: checkAgentDetailSearch,
+  component: late(async () => (await import("../../agents/page/agent-detail.tsx")).AgentDetail),
+});
+
+const settings = page(
+  "/settings",
+  async () => (await import("../../settings/settings-layout.tsx")).SettingsLayout,
+);
+const settingsPage = <const Path extends string>(path: Path, load: Load) =>
+  createRoute({ getParentRoute: () => settings, path, component: late(load) });
 
 const routeTree = root.addChildren([
-  createRoute({ ...underRoot, path: "/", beforeLoad: toChat }),
-  createRoute({
-    ...underRoot,
-    path: "/account",
-    component: lazyRouteComponent(() => import("../../account/account-route.tsx"), "AccountRoute"),
-  }),
-  agents.addChildren([
-    createRoute({
-      ...underAgents,
-      path: "/",
-      component: lazyRouteComponent(() => import("../../agents/list/agents.tsx"), "Agents"),
-    }),
-    createRoute({
-      ...underAgents,
-      path: "$id",
-      validateSearch: checkAgentDetailSearch,
-      component: lazyRouteComponent(
-        () => import("../../agents/page/agent-detail.tsx"),
-        "AgentDetail",
-      ),
-    }),
-  ]),
-  createRoute({ ...underRoot, path: "/chat", validateSearch: checkChatSearch, component: Chat }),
-  createRoute({
-    ...underRoot,
-    path: "/deploy",
-    component: lazyRouteComponent(() => import("../../deploy/deploy-wizard.tsx"), "DeployWizard"),
-  }),
-  createRoute({
-    ...underRoot,
-    path: "/needs-you",
-    component: lazyRouteComponent(
-      () => import("../../agents/inbox/needs-you-page.tsx"),
-      "NeedsYouPage",
-    ),
-  }),
-  createRoute({
-    ...underRoot,
-    path: "/office",
-    component: lazyRouteComponent(() => import("../../office/office-page.tsx"), "OfficePage"),
-  }),
+  start,
+  chat,
+  page("/account", async () => (await import("../../account/account-route.tsx")).AccountRoute),
+  agents.addChildren([agentList, agentDetail]),
+  page("/deploy", async () => (await import("../../deploy/deploy-wizard.tsx")).DeployWizard),
+  page(
+    "/needs-you",
+    async () => (await import("../../agents/inbox/needs-you-page.tsx")).NeedsYouPage,
+  ),
+  page("/office", async () => (await import("../../office/office-page.tsx")).OfficePage),
   settings.addChildren([
-    createRoute({
-      ...underSettings,
-      path: "/",
-      component: lazyRouteComponent(
-        () => import("../../settings/general/general-settings.tsx"),
-        "GeneralSettings",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "agent-defaults",
-      component: lazyRouteComponent(
-        () => import("../../settings/defaults/agent-defaults-settings.tsx"),
-        "AgentDefaultsSettings",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "ai-providers",
-      component: lazyRouteComponent(
-        () => import("../../settings/providers/ai-providers.tsx"),
-        "AiProviders",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "browser",
-      component: lazyRouteComponent(
-        () => import("../../settings/browser/browser-settings-page.tsx"),
-        "BrowserSettingsPage",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "chat",
-      component: lazyRouteComponent(
-        () => import("../../settings/chat/chat-settings.tsx"),
-        "ChatSettings",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "connectors",
-      component: lazyRouteComponent(
-        () => import("../../settings/connectors/connectors-page.tsx"),
-        "ConnectorsPage",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "devices",
-      component: lazyRouteComponent(
-        () => import("../../settings/devices/device-settings.tsx"),
-        "DeviceSettings",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "plugins",
-      component: lazyRouteComponent(
-        () => import("../../settings/plugins/plugins-screen.tsx"),
-        "PluginsScreen",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "messaging-apps/",
-      component: lazyRouteComponent(
-        () => import("../../settings/messaging/messaging-apps.tsx"),
-        "MessagingApps",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "messaging-apps/$id",
-      component: lazyRouteComponent(
-        () => import("../../settings/messaging/detail/messaging-app-detail.tsx"),
-        "MessagingAppDetail",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "messaging-apps/new-telegram",
-      component: lazyRouteComponent(
-        () => import("../../settings/messaging/wizards/new-telegram-wizard.tsx"),
-        "NewTelegramWizard",
-      ),
-    }),
-    createRoute({
-      ...underSettings,
-      path: "messaging-apps/new-whatsapp",
-      component: lazyRouteComponent(
-        () => import("../../settings/messaging/wizards/new-whatsapp-wizard.tsx"),
-        "NewWhatsAppWizard",
-      ),
-    }),
-  ]),
-  createRoute({
-    ...underRoot,
-    path: "/under-the-hood",
-    component: lazyRouteComponent(
-      () => import("../../settings/under-the-hood/under-the-hood.tsx"),
-      "UnderTheHood",
+    settingsPage(
+      "/",
+      async () => (await import("../../settings/general/general-settings.tsx")).GeneralSettings,
     ),
-  }),
+    settingsPage(
+      "agent-defaults",
+      async () =>
+        (await import("../../settings/defaults/agent-defaults-settings.tsx")).AgentDefaultsSettings,
+    ),
+    settingsPage(
+      "ai-providers",
+      async () => (await import("../../settings/providers/ai-providers.tsx")).AiProviders,
+    ),
+    settingsPage(
+      "browser",
+      async () =>
+        (await import("../../settings/browser/browser-settings-page.tsx")).BrowserSettingsPage,
+    ),
+    settingsPage(
+      "chat",
+      async () => (await import("../../settings/chat/chat-settings.tsx")).ChatSettings,
+    ),
+    settingsPage(
+      "connectors",
+      async () => (await import("../../settings/connectors/connectors-page.tsx")).ConnectorsPage,
+    ),
+    settingsPage(
+      "devices",
+      async () => (await import("../../settings/devices/device-settings.tsx")).DeviceSettings,
+    ),
+    settingsPage(
+      "plugins",
+      async () => (await import("../../settings/plugins/plugins-screen.tsx")).PluginsScreen,
+    ),
+    settingsPage(
+      "messaging-apps/",
+      async () => (await import("../../settings/messaging/messaging-apps.tsx")).MessagingApps,
+    ),
+    settingsPage(
+      "messaging-apps/$id",
+      async () =>
+        (await import("../../settings/messaging/detail/messaging-app-detail.tsx"))
+          .MessagingAppDetail,
+    ),
+    settingsPage(
+      "messaging-apps/new-telegram",
+      async () =>
+        (await import("../../settings/messaging/wizards/new-telegram-wizard.tsx"))
+          .NewTelegramWizard,
+    ),
+    settingsPage(
+      "messaging-apps/new-whatsapp",
+      async () =>
+        (await import("../../settings/messaging/wizards/new-whatsapp-wizard.tsx"))
+          .NewWhatsAppWizard,
+    ),
+  ]),
+  page(
+    "/under-the-hood",
+    async () => (await import("../../settings/under-the-hood/under-the-hood.tsx")).UnderTheHood,
+  ),
 ]);

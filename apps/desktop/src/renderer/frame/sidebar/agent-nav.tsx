@@ -13,7 +13,6 @@ import { AgentItem } from "./agent-item.tsx";
 import { AgentListState } from "./agent-list-state.tsx";
 import { AgentNavHeader } from "./agent-nav-header.tsx";
 import { openSelectedAgent } from "./agent-views.ts";
-import { resetChatRows } from "./chat-rows.ts";
 import { useAgentWork } from "./use-agent-work.ts";
 
 /** The agents with their chats; in the narrow sidebar one initial for each agent. */
@@ -35,7 +34,6 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
   useEffect(() => {
     if (selectedAgent) openSelectedAgent(selectedAgent);
   }, [selectedAgent]);
-  useEffect(() => resetChatRows, []);
 
   return (
     <>

@@ -1,4 +1,3 @@
-import { create } from "zustand";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
@@ -9,7 +8,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { holdHq } from "../../hq-state/hq-store.ts";
+import { createHqStore, holdHq } from "../../hq-state/hq-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 interface ChatRows {
@@ -29,11 +28,12 @@ interface RowFailure {
   readonly isMade: (chat: ConversationSummary) => boolean;
 }
 
-const initial: ChatRows = { renaming: null, deleting: null, menu: null, failures: {} };
-
-export const useChatRows = create<ChatRows>()(() => initial);
-
-export const resetChatRows = (): void => useChatRows.setState(initial);
+export const useChatRows = createHqStore<ChatRows>(() => ({
+  renaming: null,
+  deleting: null,
+  menu: null,
+  failures: {},
+}));
 
 export function failureOf(chat: ConversationSummary, { failures }: ChatRows): string | undefined {
   const failure = failures[conversationKey(chat)];

@@ -1,44 +1,36 @@
 import { useRouter } from "@tanstack/react-router";
-import { useMemo } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 
-interface OpenChat {
-  open(chat: ConversationSummary): void;
-  start(agentId: string): void;
-}
-
 /** A mounted chat screen is told through its store, any other screen gives way to it. */
-export function useOpenChat(): OpenChat {
+export function useOpenChat() {
   const router = useRouter();
-  return useMemo(() => {
-    /** A chat screen that is being left is still mounted: the later click brings it back. */
-    const stay = () => {
-      if (router.latestLocation.pathname !== "/chat") {
-        router.navigate({ to: "/chat", search: { agentId: "" } });
+  /** A chat screen that is being left is still mounted: the later click brings it back. */
+  const stay = () => {
+    if (router.latestLocation.pathname !== "/chat") {
+      router.navigate({ to: "/chat", search: { agentId: "" } });
+    }
+  };
+  return {
+    open(chat: ConversationSummary): void {
+      if (useChatStore.getState().mainChatSurfaceActive) {
+        showChat(refFor(chat));
+        stay();
+      } else {
+        const { agentId, id: conversationId, origin } = chat;
+        router.navigate({ to: "/chat", search: { agentId, conversationId, origin } });
       }
-    };
-    return {
-      open(chat) {
-        if (useChatStore.getState().mainChatSurfaceActive) {
-          showChat(refFor(chat));
-          stay();
-        } else {
-          const { agentId, id: conversationId, origin } = chat;
-          router.navigate({ to: "/chat", search: { agentId, conversationId, origin } });
-        }
-      },
-      start(agentId) {
-        const store = useChatStore.getState();
-        if (store.mainChatSurfaceActive) {
-          store.createConversation(agentId, store.reserveMainChatSelection()).catch(() => {});
-          stay();
-        } else {
-          router.navigate({ to: "/chat", search: { agentId } });
-        }
-      },
-    };
-  }, [router]);
+    },
+    start(agentId: string): void {
+      const store = useChatStore.getState();
+      if (store.mainChatSurfaceActive) {
+        store.createConversation(agentId, store.reserveMainChatSelection()).catch(() => {});
+        stay();
+      } else {
+        router.navigate({ to: "/chat", search: { agentId } });
+      }
+    },
+  };
 }

@@ -18,8 +18,6 @@ export interface FurnitureArt {
   readonly foot: number;
 }
 
-export type ResolveSheet = (kind: string, pose: Pose) => SpriteSheet;
-export type ResolveFurniture = (name: string) => FurnitureArt | undefined;
 type UrlOf = (path: string) => string | undefined;
 
 const TRANSPARENT_PNG =
@@ -39,13 +37,12 @@ const urls = import.meta.glob<string>("./assets/*/*.png", { eager: true, import:
 const urlOf: UrlOf = (path) => urls[path];
 
 export const resolveSheet = createResolveSheet(OFFICE_SHEETS, OFFICE_KINDS, urlOf);
-export const resolveFurniture = createResolveFurniture(OFFICE_FURNITURE_META, urlOf);
 
 export function createResolveSheet(
   sheets: SheetTable,
   kinds: readonly string[],
   urlOf: UrlOf,
-): ResolveSheet {
+): (kind: string, pose: Pose) => SpriteSheet {
   const missing = emptySheet(sheets, kinds);
   return function resolve(kind, pose): SpriteSheet {
     const meta = sheets[kind]?.[pose];
@@ -56,12 +53,11 @@ export function createResolveSheet(
   };
 }
 
-function createResolveFurniture(meta: FurnitureTable, urlOf: UrlOf): ResolveFurniture {
-  return (name) => {
-    const size = meta[name];
-    const url = urlOf(`./assets/furniture/${name}.png`);
-    return size && url ? { url, w: size.w, h: size.h, foot: size.foot ?? 0 } : undefined;
-  };
+export function resolveFurniture(name: string): FurnitureArt | undefined {
+  const furniture: FurnitureTable = OFFICE_FURNITURE_META;
+  const size = furniture[name];
+  const url = urlOf(`./assets/furniture/${name}.png`);
+  return size && url ? { url, w: size.w, h: size.h, foot: size.foot ?? 0 } : undefined;
 }
 
 /** Nothing to see, in the room that a character would take. */

@@ -7,13 +7,8 @@ const MAX_LIVE = 8;
 /** A conversation that flips between running and idle isn't opened anew each time. */
 const LIVE_LINGER_MS = 10_000;
 
-interface LiveHold {
-  /** Null while the conversation is wanted. */
-  readonly releaseAt: number | null;
-}
-
-/** The conversations that the office holds open. */
-export type Holds = ReadonlyMap<string, LiveHold>;
+/** The conversations that the office holds open, and until when; null while they are wanted. */
+export type Holds = ReadonlyMap<string, number | null>;
 
 export interface LiveApi {
   open(conversationId: string): void;
@@ -39,20 +34,20 @@ export function syncLiveSubscriptions(
   now: number,
   liveApi: LiveApi,
 ): Holds {
-  const next = new Map<string, LiveHold>();
-  for (const [id, { releaseAt }] of held) {
-    if (wanted.includes(id)) next.set(id, { releaseAt: null });
+  const next = new Map<string, number | null>();
+  for (const [id, releaseAt] of held) {
+    if (wanted.includes(id)) next.set(id, null);
     else if (releaseAt !== null && now >= releaseAt) liveApi.close(id);
-    else next.set(id, { releaseAt: releaseAt ?? now + LIVE_LINGER_MS });
+    else next.set(id, releaseAt ?? now + LIVE_LINGER_MS);
   }
   for (const id of wanted.filter((id) => !held.has(id))) {
-    next.set(id, { releaseAt: null });
+    next.set(id, null);
     liveApi.open(id);
   }
   return next;
 }
 
 export function nextRelease(held: Holds): number | null {
-  const times = [...held.values()].flatMap(({ releaseAt }) => releaseAt ?? []);
+  const times = [...held.values()].filter((releaseAt) => releaseAt !== null);
   return times.length > 0 ? Math.min(...times) : null;
 }

@@ -110,7 +110,7 @@ export function beginVisit(
     scheduleRelease();
     noteOldRuns(conversations);
     unheardRuns.look(conversations, (id) => held.has(id));
-    if (hasNewQuestion(live) || ended.length > 0) needsYou.nudge();
+    if (hasNewQuestion(live)) needsYou.nudge();
     requestMissingWork(input);
     if (!pageInFlight && lacksChats(input)) void loadNextPage();
   }
@@ -118,7 +118,6 @@ export function beginVisit(
   function rememberEnd(ended: RunOutcome): void {
     if (isOver) return;
     set({ outcomes: withOutcomes(get().outcomes, [ended]) });
-    needsYou.nudge();
     scheduleCommit();
   }
 

@@ -8,6 +8,14 @@ import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { SecretStoreScreen } from "./secret-store-screen.tsx";
 
+vi.mock("../../account/sign-in/account-gate.tsx", () => ({
+  AccountGate: ({ onSignedIn }: { onSignedIn: (fresh: boolean) => void }) => (
+    <button type="button" onClick={() => onSignedIn(false)}>
+      The old session comes back
+    </button>
+  ),
+}));
+
 afterEach(cleanup);
 
 async function open(
@@ -86,4 +94,8 @@ test("the sign-in opens only when the old one has ended", async () => {
   await press("Back");
   expect(textOf("heading")).toBe("Sign in to finish setting up orvanta on this Mac");
   expect(screen.queryByRole("alert")).toBeNull();
+
+  await press("Sign in");
+  await press("The old session comes back");
+  screen.getByRole("button", { name: "Sign in" });
 });

@@ -68,7 +68,11 @@ function Recovery({ reason, initialRecovery, onRecovered }: SecretStoreScreenPro
             <ArrowLeft aria-hidden="true" />
             Back
           </Button>
-          <AccountGate title={wording.signIn} onSignedIn={(fresh) => fresh && recover()} />
+          <AccountGate
+            title={wording.signIn}
+            // The old session may have come back with the network, and has yet to be ended.
+            onSignedIn={(fresh) => (fresh ? recover() : back())}
+          />
         </>
       );
     case "other-account":

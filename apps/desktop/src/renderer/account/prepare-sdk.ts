@@ -1,0 +1,53 @@
+import { isRecord } from "../../shared/records.ts";
+
+/** Longer than the user is left waiting, who is told why by then. */
+const ANSWER_LIMIT_MS = 30_000;
+/** Less may be between the clocks of the service's computers. */
+const CLOCKS_DIFFER_MS = 1000;
+
+/** Fits the account service's SDK to this page. Call it before the SDK's provider is mounted. */
+export function prepareSdk(publishableKey: string): void {
+  const isLoopback = isLoopbackKey(publishableKey);
+  Object.assign(window, {
+    // It waits for a script with its own screens, none of which is shown here. When the service is
+    // out of reach at the start, that script fails for good and the SDK never loads.
+    __internal_ClerkUICtor: NoScreens,
+    __internal_onAfterResponse: createLateAnswerFilter(),
+    __internal_onBeforeRequest: async (request: { url?: URL; signal?: AbortSignal }) => {
+      // By itself it waits for a lost answer as long as the page lives.
+      request.signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      // It always calls https, which a service on this computer doesn't speak.
+      if (request.url && isLoopback) request.url.protocol = "http:";
+    },
+  });
+}
+
+class NoScreens {
+  ensureMounted(): Promise<this> {
+    return Promise.resolve(this);
+  }
+  updateProps(): void {}
+}
+
+/**
+ * Each answer tells the SDK who is signed in. One that was overtaken on its way knows nothing of a
+ * sign-in that came after it, and would end that.
+ */
+function createLateAnswerFilter() {
+  let newest = 0;
+  return async (_request: unknown, { payload }: { payload: unknown }) => {
+    // A refusal tells it in its details.
+    const places = isRecord(payload) ? [payload, payload.meta].filter(isRecord) : [];
+    for (const place of places) {
+      const updatedAt = isRecord(place.client) ? Number(place.client.updated_at) : 0;
+      if (updatedAt < newest - CLOCKS_DIFFER_MS) delete place.client;
+      else newest = Math.max(newest, updatedAt);
+    }
+  };
+}
+
+/** The key holds the service's host, in base64 and ended by "$". */
+function isLoopbackKey(publishableKey: string): boolean {
+  const host = atob(publishableKey.split("_")[2] ?? "");
+  return /^127\.0\.0\.1:\d+\$$/.test(host);
+}
