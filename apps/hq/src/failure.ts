@@ -37,7 +37,7 @@ export class Failure extends Error {
     super(error);
     const { status = STATUS[code], retryable = false, details } = more;
     this.status = status;
-    this.record = { code, error, retryable, ...(details ? { details } : {}) };
+    this.record = { code, error, retryable, details };
   }
 }
 
@@ -70,5 +70,5 @@ export const invalid = (sentence: string) => new Failure("validation_failed", se
 export const conflict = (sentence: string, reason?: string) =>
   new Failure("validation_failed", sentence, {
     status: 409,
-    ...(reason && { details: { reason } }),
+    details: reason ? { reason } : undefined,
   });

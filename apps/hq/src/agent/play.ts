@@ -86,18 +86,13 @@ async function callTool(stage: Stage, tool: ToolCall): Promise<void> {
   const stopped = await stage.step(seconds * 1000);
   const outcome = stopped
     ? { content: "Stopped by the user.", isError: true }
-    : {
-        content: result,
-        isError,
-        ...(details ? { details } : {}),
-        ...(images ? { images } : {}),
-      };
+    : { content: result, isError, details, images };
   stage.emit({ type: "tool_result", id, name, ...outcome });
 }
 
 async function ask(stage: Stage, { question, options }: Question): Promise<void> {
   const id = `question-${randomUUID()}`;
-  stage.emit({ type: "question", id, question, ...(options ? { options } : {}) });
+  stage.emit({ type: "question", id, question, options });
   const answer = await stage.answer(id, question);
   await say(stage, `You chose “${answer}”.\n\n`);
 }

@@ -134,7 +134,7 @@ export function createSubagents(dependencies: {
       };
       const { startedAt } = task;
       const depth = kind === "subagent" ? 2 : 1;
-      const start = { background, depth, startedAt, ...(model && { model }) };
+      const start = { background, depth, startedAt, model };
       parent.emit({ type: "subagent_started", ...card, ...start });
       onChanged(agentId);
 
@@ -146,7 +146,7 @@ export function createSubagents(dependencies: {
             status,
             endedAt: new Date().toISOString(),
             usage: { inputTokens: 2400, outputTokens: 310 },
-            ...(status === "done" && { report }),
+            report: status === "done" ? report : undefined,
           };
           const { toolCallCount } = note(child.id, result);
           return { type: "subagent_finished", ...card, ...result, toolCallCount, startedAt };

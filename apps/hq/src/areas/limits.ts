@@ -67,7 +67,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
     return { ...budget, limitReached: isReached(budget) };
   }
 
-  function patch({ params: [id = ""], body }: Call): AutonomyStatus {
+  function patch({ params: [id], body }: Call): AutonomyStatus {
     const { stopped, ...before } = today(agents.get(id).id);
     const budget = {
       ...before,
@@ -89,7 +89,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
   const area: Area = {
     capabilities: ["long-horizon-v1"],
     routes: {
-      "GET /agents/:id/autonomy": ({ params: [id = ""] }) => statusOf(id),
+      "GET /agents/:id/autonomy": ({ params: [id] }) => statusOf(id),
       "PATCH /agents/:id/autonomy": patch,
     },
     scenarios: [
@@ -114,7 +114,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
         if (!stopped) return [];
         const { at: createdAt, conversationId } = stopped;
         const title = `${agentName} reached the daily limit. Raise it, or wait until 00:00.`;
-        const place = { agentId, agentName, ...(conversationId && { conversationId }) };
+        const place = { agentId, agentName, conversationId };
         const id = `limit:${agentId}:${resetsAt}`;
         return [{ id, kind: "limit", ...place, title, createdAt, ref: {} }];
       }),

@@ -28,12 +28,12 @@ export function openSignInPage(
   return {
     address: (ticket) => `${core.address()}${base}/${ticket}`,
     routes: {
-      [`GET ${base}/:ticket`]: ({ params: [ticket = ""] }) => {
+      [`GET ${base}/:ticket`]: ({ params: [ticket] }) => {
         const signIn = find(ticket);
         return signIn ? page(200, `Sign in to ${signIn.title}`, question(ticket)) : GONE;
       },
-      [`POST ${base}/:ticket/allow`]: ({ params: [ticket = ""] }) => answer(ticket, true),
-      [`POST ${base}/:ticket/deny`]: ({ params: [ticket = ""] }) => answer(ticket, false),
+      [`POST ${base}/:ticket/allow`]: ({ params: [ticket] }) => answer(ticket, true),
+      [`POST ${base}/:ticket/deny`]: ({ params: [ticket] }) => answer(ticket, false),
     },
   };
 }

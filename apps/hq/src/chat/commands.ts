@@ -121,8 +121,8 @@ function turnOf({ id, text, images, questionAnswers, retryOf }: MessageFrame): T
   return {
     runId: id,
     text,
-    ...(images ? { images } : {}),
-    ...(questionAnswers ? { questionAnswers } : {}),
-    news: { origin: "user", ...(retryOf ? { retryOf } : {}) },
+    images,
+    questionAnswers,
+    news: { origin: "user", retryOf },
   };
 }

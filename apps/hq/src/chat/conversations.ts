@@ -61,14 +61,10 @@ export function createConversations(dependencies: {
   return {
     get,
 
-    list(options: { agentId?: string; limit: number; cursor?: string }) {
+    list(options: { agentId: string | null; limit: number; cursor: string | null }) {
       const { agentId, limit, cursor } = options;
-      const after = cursor === undefined ? undefined : readCursor(cursor);
-      const items = store.list({
-        ...(agentId ? { agentId } : {}),
-        ...(after ? { after } : {}),
-        limit: limit + 1,
-      });
+      const after = cursor ? readCursor(cursor) : null;
+      const items = store.list({ agentId, after, limit: limit + 1 });
       const last = items.length > limit ? items[limit - 1] : undefined;
       return { items: items.slice(0, limit), nextCursor: last ? writeCursor(last) : null };
     },
@@ -159,10 +155,9 @@ export function createConversations(dependencies: {
       };
     },
 
-    messages(id: string, options: { limit: number; before?: string }): MessagePage {
+    messages(id: string, options: { limit: number; before: string | null }): MessagePage {
       const { lastSeq } = get(id);
-      const before =
-        options.before === undefined ? Number.MAX_SAFE_INTEGER : Number(options.before);
+      const before = options.before ? Number(options.before) : Number.MAX_SAFE_INTEGER;
       if (!Number.isSafeInteger(before)) throw invalid("Unknown cursor.");
       const { messages, nextCursor } = page(id, before, options.limit);
       return { items: messages, nextCursor, throughSeq: lastSeq };

@@ -26,5 +26,5 @@ export function deliveryKind(
 const choiceRequired = (details?: { suggested: "steer" | "followUp"; confidence: number }) =>
   new Failure("delivery_choice_required", "Choose how to deliver this message.", {
     retryable: true,
-    ...(details ? { details } : {}),
+    details,
   });

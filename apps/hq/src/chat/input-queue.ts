@@ -33,7 +33,7 @@ export function createInputQueue(store: ConversationStore) {
     const queueRevision = touch(draft);
     return draft.frame({
       type: paused ? "queue_paused" : "queue_resumed",
-      ...(id ? { id } : {}),
+      id,
       queueRevision,
       queuePaused: paused,
       pendingFollowUpCount: draft.summary.pendingCount,
@@ -58,25 +58,25 @@ export function createInputQueue(store: ConversationStore) {
         inputId,
         kind,
         text,
-        ...(images ? { images } : {}),
+        images,
         state: "queued",
         revision: 1,
         enqueueOrder: draft.summary.queueRevision + 1,
         createdAt: now,
         updatedAt: now,
-        ...(kind === "steer" ? { targetTurnId: expectedActiveTurnId } : {}),
-        ...(behavior === "auto" ? { routedBy: "auto" as const } : {}),
+        targetTurnId: kind === "steer" ? expectedActiveTurnId : undefined,
+        routedBy: behavior === "auto" ? "auto" : undefined,
       };
       store.putInput(draft.summary.id, input);
       return tell(draft, "input_accepted", id, input);
     },
 
     edit(draft: ConversationDraft, frame: EditFollowUpFrame): number {
-      const { images: _before, ...input } = followUp(draft, frame.inputId, frame.expectedRevision);
+      const input = followUp(draft, frame.inputId, frame.expectedRevision);
       const edited: PendingInput = {
         ...input,
         text: frame.text,
-        ...(frame.images ? { images: frame.images } : {}),
+        images: frame.images,
         revision: input.revision + 1,
         updatedAt: new Date().toISOString(),
       };
@@ -137,7 +137,7 @@ export function createInputQueue(store: ConversationStore) {
             status: "failed",
             deliveryKind: "steer",
             deliveryStatus: "not_delivered",
-            ...(steer.routedBy ? { routedBy: steer.routedBy } : {}),
+            routedBy: steer.routedBy,
             content: userContent(steer),
           },
           seq,
@@ -155,9 +155,9 @@ export function createInputQueue(store: ConversationStore) {
       const turn: Turn = {
         runId: randomUUID(),
         text: input.text,
-        ...(input.images ? { images: input.images } : {}),
+        images: input.images,
         // Whoever wrote to a sub-agent finds the message again by this id.
-        ...(kind === "subagent" ? { news: { kind, requestId: input.inputId } } : {}),
+        news: kind === "subagent" ? { kind, requestId: input.inputId } : undefined,
       };
       beginRun(draft, turn, input);
       draft.announce();

@@ -37,8 +37,7 @@ export type RunEnd = { readonly outcome: RunOutcome } | RunError;
 /** Starts a run with its first segment and gives the number of its "accepted" frame. */
 export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingInput): number {
   const { runId, text, origin, originDetail } = turn;
-  const ids = { userMessageId: randomUUID(), assistantMessageId: randomUUID() };
-  const segment = { runId, segmentTurnId: randomUUID(), ...ids };
+  const segment = newSegment(runId);
   draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(text) });
   // Otherwise a chat that nobody has open is never seen working.
   draft.announce();
@@ -47,8 +46,8 @@ export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingIn
   if (input) deliver(draft, input, segment);
   addSegment(draft, segment, 0, {
     ...deliveryOf(input),
-    ...(origin ? { origin } : {}),
-    ...(originDetail ? { originDetail } : {}),
+    origin,
+    originDetail,
     content: userContent(turn),
   });
   return seq;
@@ -62,12 +61,7 @@ export function steerRun(
 ): string {
   const ended = endSegment(store, draft, "completed");
   if (!ended) throw new Error("only a running reply can be steered");
-  const segment: Segment = {
-    runId: ended.runId,
-    segmentTurnId: randomUUID(),
-    userMessageId: randomUUID(),
-    assistantMessageId: randomUUID(),
-  };
+  const segment = newSegment(ended.runId);
   store.removeInput(draft.summary.id, steer);
   draft.patch({ queueRevision: draft.summary.queueRevision + 1 });
   deliver(draft, steer, segment);
@@ -91,7 +85,7 @@ export function endRun(store: ConversationStore, draft: ConversationDraft, end: 
     endSegment(store, draft, "failed", {
       type: "error",
       error,
-      ...(providerFailure ? { providerFailure } : {}),
+      providerFailure,
       timestamp: new Date().toISOString(),
     });
     draft.frame({ type: "error", ...run, ...end });
@@ -151,6 +145,13 @@ interface Segment {
   readonly assistantMessageId: string;
 }
 
+const newSegment = (runId: string): Segment => ({
+  runId,
+  segmentTurnId: randomUUID(),
+  userMessageId: randomUUID(),
+  assistantMessageId: randomUUID(),
+});
+
 function addSegment(
   draft: ConversationDraft,
   { runId, segmentTurnId: turnId, userMessageId, assistantMessageId }: Segment,
@@ -195,7 +196,7 @@ const deliveryOf = (input: PendingInput | undefined) =>
     ? {
         deliveryKind: input.kind,
         deliveryStatus: "delivered" as const,
-        ...(input.routedBy ? { routedBy: input.routedBy } : {}),
+        routedBy: input.routedBy,
       }
     : { deliveryKind: "normal" as const };
 
@@ -206,8 +207,8 @@ export const userContent = ({
 }: Pick<Turn, "text" | "images" | "questionAnswers">) => ({
   type: "user" as const,
   text,
-  ...(images ? { images } : {}),
-  ...(questionAnswers ? { questionAnswers } : {}),
+  images,
+  questionAnswers,
 });
 
 const preview = (text: string): string => oneLine(text, 140);

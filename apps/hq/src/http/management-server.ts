@@ -82,7 +82,7 @@ function refusal(error: unknown): Answer {
 
 function faultyAnswer({ body, contentType }: HttpFault, status: number): Answer {
   const record = { code: "unavailable", error: "The HQ was told to refuse this.", retryable: true };
-  return { status, body: body ?? record, ...(contentType ? { contentType } : {}) };
+  return { status, body: body ?? record, contentType };
 }
 
 const changed = (answer: Answer, change: NonNullable<HttpFault["change"]>): Answer =>

@@ -1,9 +1,11 @@
 import type { IncomingHttpHeaders } from "node:http";
 import { invalid } from "../failure.ts";
 
+type Params = readonly [string, string, string];
+
 export interface Call {
-  /** The decoded variable parts of the path, in order. */
-  readonly params: readonly string[];
+  /** The decoded variable parts of the path, in order. No route has more. */
+  readonly params: Params;
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
   readonly body: Readonly<Record<string, unknown>>;
@@ -22,7 +24,7 @@ export const SIGN_IN_PAGES = "/sign-in/";
 
 export interface Match {
   readonly handle: (call: Call) => unknown;
-  readonly params: readonly string[];
+  readonly params: Params;
 }
 
 /** A fixed segment wins over a variable one, whatever the order of the table. */
@@ -32,17 +34,13 @@ export function createRouter(routes: Routes): (method: string, path: string) => 
     .sort((a, b) => variables(a.segments) - variables(b.segments));
   return (method, path) => {
     const given = segmentsOf(method + path);
-    const found = table.find(
+    const route = table.find(
       ({ segments }) =>
         segments.length === given.length &&
         segments.every((segment, at) => segment.startsWith(":") || segment === given[at]),
     );
-    return (
-      found && {
-        handle: found.handle,
-        params: given.filter((_, at) => found.segments[at]?.startsWith(":")).map(decoded),
-      }
-    );
+    const params = given.filter((_, at) => route?.segments[at]?.startsWith(":")).map(decoded);
+    return route && { handle: route.handle, params: params as unknown as Params };
   };
 }
 

@@ -1,3 +1,4 @@
+import { isDiskFull } from "../failure.ts";
 import type { Trials } from "../trials/trial-file.ts";
 
 export type ScriptTimers = ReturnType<typeof createScriptTimers>;
@@ -6,16 +7,25 @@ export type ScriptTimers = ReturnType<typeof createScriptTimers>;
 export function createScriptTimers(trials: Trials) {
   const timers = new Map<string, NodeJS.Timeout>();
   let isClosed = false;
-  return {
-    after(key: string, milliseconds: number, work: () => void): void {
-      if (isClosed) return;
-      clearTimeout(timers.get(key));
-      const fire = () => {
-        timers.delete(key);
+
+  function after(key: string, milliseconds: number, work: () => void): void {
+    if (isClosed) return;
+    clearTimeout(timers.get(key));
+    const fire = () => {
+      timers.delete(key);
+      try {
         work();
-      };
-      timers.set(key, setTimeout(fire, milliseconds / (trials.current().speed ?? 1)).unref());
-    },
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+        // Nothing else would ever bring it back.
+        after(key, milliseconds, work);
+      }
+    };
+    timers.set(key, setTimeout(fire, milliseconds / (trials.current().speed ?? 1)).unref());
+  }
+
+  return {
+    after,
     isClosed: () => isClosed,
     close(): void {
       isClosed = true;

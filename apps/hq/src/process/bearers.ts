@@ -16,7 +16,7 @@ export function takeBearers(secretsFd: number | null, env: NodeJS.ProcessEnv): B
   if (!isNonemptyString(management) || !isNonemptyString(chat)) {
     throw new Error("the management and chat bearers are required");
   }
-  return { management, chat, ...(isNonemptyString(relay) ? { relay } : {}) };
+  return { management, chat, relay: isNonemptyString(relay) ? relay : undefined };
 }
 
 function fromPipe(fd: number): Record<string, unknown> {

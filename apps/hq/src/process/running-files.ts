@@ -14,8 +14,7 @@ export interface RunningHq {
  */
 export function announceRunningHq(dataDir: string, hq: RunningHq): void {
   const { pid } = process;
-  const identity = processIdentity(pid);
-  const lock = { pid, startedAt: hq.startedAt, ...(identity ? { processIdentity: identity } : {}) };
+  const lock = { pid, startedAt: hq.startedAt, processIdentity: processIdentity(pid) ?? undefined };
   replaceJson(join(dataDir, "hq.lock"), lock);
   replaceJson(join(dataDir, "ports.json"), { ...hq, pid });
 }

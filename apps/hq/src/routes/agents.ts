@@ -2,8 +2,11 @@ import type { AgentConfig } from "@orvanta/desktop/shared/agents.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
+import { oneLine } from "../lib/one-line.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import { type Body, isTexts, text } from "./fields.ts";
+
+const LONGEST_TITLE = 80;
 
 export function agentRoutes(
   agents: AgentStore,
@@ -13,8 +16,8 @@ export function agentRoutes(
   return {
     "GET /agents": () => agents.list(),
     "POST /agents": ({ body }) => agents.create(text(body, "name"), configOf(body)),
-    "GET /agents/:id": ({ params: [id = ""] }) => agents.get(id),
-    "PUT /agents/:id": ({ params: [id = ""], body }) => {
+    "GET /agents/:id": ({ params: [id] }) => agents.get(id),
+    "PUT /agents/:id": ({ params: [id], body }) => {
       const agent = agents.update(id, {
         ...configOf(body),
         ...("name" in body && { name: text(body, "name") }),
@@ -22,13 +25,13 @@ export function agentRoutes(
       if ("name" in body) onNamed(id, agent.name);
       return agent;
     },
-    "DELETE /agents/:id": ({ params: [id = ""] }) => {
+    "DELETE /agents/:id": ({ params: [id] }) => {
       agents.remove(id);
       onRemoved(id);
     },
-    "POST /agents/:id/disable": ({ params: [id = ""] }) => agents.setStatus(id, "disabled"),
-    "POST /agents/:id/enable": ({ params: [id = ""] }) => agents.setStatus(id, "active"),
-    "POST /agents/:id/conversation-title": ({ params: [id = ""], body }) => {
+    "POST /agents/:id/disable": ({ params: [id] }) => agents.setStatus(id, "disabled"),
+    "POST /agents/:id/enable": ({ params: [id] }) => agents.setStatus(id, "active"),
+    "POST /agents/:id/conversation-title": ({ params: [id], body }) => {
       agents.get(id);
       return { title: titleOf(text(body, "text")) };
     },
@@ -67,13 +70,13 @@ function configOf(body: Body): AgentConfig {
   return Object.fromEntries(given.map(([name]) => [name, body[name]]));
 }
 
-/** The first words of what was asked. */
+/** The first words of what was asked, or its beginning: not every language puts spaces between them. */
 function titleOf(message: string): string {
   const words = message
     .replace(/[#*`_>/]/g, " ")
     .trim()
     .split(/\s+/)
     .slice(0, 6);
-  const title = words.join(" ").replace(/[.,:;!?]+$/, "") || "New topic";
+  const title = oneLine(words.join(" "), LONGEST_TITLE).replace(/[.,:;!?]+$/, "") || "New topic";
   return title.charAt(0).toUpperCase() + title.slice(1);
 }

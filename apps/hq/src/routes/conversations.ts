@@ -6,36 +6,28 @@ import { type Body, limitOf, oneOf, text } from "./fields.ts";
 
 export function conversationRoutes(conversations: Conversations): Routes {
   return {
-    "GET /conversations": ({ query }) => {
-      const agentId = query.get("agentId");
-      const cursor = query.get("cursor");
-      return conversations.list({
+    "GET /conversations": ({ query }) =>
+      conversations.list({
+        agentId: query.get("agentId"),
         limit: limitOf(query, 50),
-        ...(agentId ? { agentId } : {}),
-        ...(cursor ? { cursor } : {}),
-      });
-    },
+        cursor: query.get("cursor"),
+      }),
     "POST /conversations": ({ body }) =>
       conversations.create(text(body, "agentId"), text(body, "requestId")),
-    "GET /conversations/:id": ({ params: [id = ""] }) => conversations.get(id),
+    "GET /conversations/:id": ({ params: [id] }) => conversations.get(id),
     "PATCH /conversations/:id": (call) => {
-      const [id = ""] = call.params;
+      const [id] = call.params;
       return conversations.patch(id, revisionOf(call), changeOf(call.body));
     },
     "DELETE /conversations/:id": (call) => {
-      const [id = ""] = call.params;
+      const [id] = call.params;
       return conversations.remove(id, revisionOf(call));
     },
-    "POST /conversations/:id/archive": ({ params: [id = ""] }) => conversations.archive(id),
-    "POST /conversations/:id/restore": ({ params: [id = ""] }) => conversations.restore(id),
-    "GET /conversations/:id/bootstrap": ({ params: [id = ""] }) => conversations.bootstrap(id),
-    "GET /conversations/:id/messages": ({ params: [id = ""], query }) => {
-      const before = query.get("before");
-      return conversations.messages(id, {
-        limit: limitOf(query, 100),
-        ...(before ? { before } : {}),
-      });
-    },
+    "POST /conversations/:id/archive": ({ params: [id] }) => conversations.archive(id),
+    "POST /conversations/:id/restore": ({ params: [id] }) => conversations.restore(id),
+    "GET /conversations/:id/bootstrap": ({ params: [id] }) => conversations.bootstrap(id),
+    "GET /conversations/:id/messages": ({ params: [id], query }) =>
+      conversations.messages(id, { limit: limitOf(query, 100), before: query.get("before") }),
   };
 }
 

@@ -6,10 +6,10 @@ export function credentialRoutes(credentials: CredentialStore): Routes {
   return {
     "GET /credentials": () => credentials.names(),
     "POST /credentials": ({ body }) => credentials.save(text(body, "key"), text(body, "value")),
-    "DELETE /credentials/:name": ({ params: [name = ""] }) => credentials.remove(name),
-    "PUT /credentials/provider/:provider/:name": ({ params: [provider = "", name = ""], body }) =>
+    "DELETE /credentials/:name": ({ params: [name] }) => credentials.remove(name),
+    "PUT /credentials/provider/:provider/:name": ({ params: [provider, name], body }) =>
       credentials.saveProviderKey(provider, name, text(body, "value")),
-    "DELETE /credentials/provider/:provider/:name": ({ params: [provider = "", name = ""] }) =>
+    "DELETE /credentials/provider/:provider/:name": ({ params: [provider, name] }) =>
       credentials.removeProviderKey(provider, name),
     "POST /credentials/provider-oauth": ({ body }) =>
       credentials.saveSignIn(
@@ -18,9 +18,9 @@ export function credentialRoutes(credentials: CredentialStore): Routes {
         text(body, "access"),
         text(body, "refresh"),
       ),
-    "GET /credentials/provider/:provider/:name/check": ({ params: [provider = "", name = ""] }) =>
+    "GET /credentials/provider/:provider/:name/check": ({ params: [provider, name] }) =>
       credentials.lastCheck(provider, name),
-    "POST /credentials/provider/:provider/:name/check": ({ params: [provider = "", name = ""] }) =>
+    "POST /credentials/provider/:provider/:name/check": ({ params: [provider, name] }) =>
       credentials.check(provider, name),
   };
 }

@@ -74,6 +74,17 @@ describe("agents", () => {
 });
 
 describe("conversations", () => {
+  test.each([
+    [
+      "Please **compare** the three offers, and then tell me.",
+      "Please compare the three offers, and",
+    ],
+    ["東京の天気".repeat(200), `${"東京の天気".repeat(16).slice(0, 79)}…`],
+  ])("are named after their first words, or their beginning", async (text, title) => {
+    const [agent] = await hq.client.listAgents();
+    expect(await hq.client.conversationTitle(agent?.id ?? "", text)).toEqual({ title });
+  });
+
   test("a repeated request gives the same untouched conversation", async () => {
     const [agent] = await hq.client.listAgents();
     const create = () => hq.client.createConversation(agent?.id ?? "", "request-1");

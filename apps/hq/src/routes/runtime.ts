@@ -20,7 +20,7 @@ export function runtimeRoutes(
   const routing = () => {
     const mode = routingMode(settings);
     const lacksKey = mode === "auto" && !hasKey(credentials.names(), "openrouter");
-    return { config: { mode }, ...(lacksKey && { reason: "no_openrouter_key" }) };
+    return { config: { mode }, reason: lacksKey ? "no_openrouter_key" : undefined };
   };
 
   return {

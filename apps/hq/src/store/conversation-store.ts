@@ -132,9 +132,9 @@ export function createConversationStore({ sql }: Database) {
 
     /** The newest first; `after` is the last row of the page before. */
     list(options: {
-      readonly agentId?: string;
+      readonly agentId: string | null;
       readonly limit: number;
-      readonly after?: { readonly updatedAt: string; readonly id: string };
+      readonly after?: { readonly updatedAt: string; readonly id: string } | null;
     }): HqConversationSummary[] {
       const { agentId, limit, after } = options;
       const conditions = [

@@ -1,6 +1,5 @@
 import type { ProviderKeyCheck } from "@orvanta/desktop/shared/models.ts";
-import type { Database } from "./database.ts";
-import { fromJson } from "./database.ts";
+import { type Database, fromJson } from "./database.ts";
 
 const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 

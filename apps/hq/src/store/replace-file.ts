@@ -5,10 +5,10 @@ const RENAME_ATTEMPTS = 10;
 const RENAME_PAUSE_MS = 50;
 
 /** Readers never see half a file, and a crash leaves the old text or the new one. */
-export function replaceFile(path: string, text: string, mode?: number): void {
+export function replaceFile(path: string, text: string, mode = 0o666): void {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, text, { flush: true, ...(mode === undefined ? {} : { mode }) });
+    writeFileSync(temporary, text, { flush: true, mode });
     renamePatiently(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

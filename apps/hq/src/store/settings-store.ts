@@ -1,5 +1,4 @@
-import type { Database } from "./database.ts";
-import { fromJson } from "./database.ts";
+import { type Database, fromJson } from "./database.ts";
 
 export interface SettingsStore {
   get<T>(name: string, fallback: T): T;

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import type { Step } from "../agent/steps.ts";
+import { wildcard } from "../lib/wildcard.ts";
 
 /** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
 export interface Trial {
@@ -116,7 +117,7 @@ export function createTrials(dataDir: string): Trials {
       while (hold && current() === before) await delay(20);
     },
     takeHttp: (method, path) =>
-      take(current().http, ({ route }) => matches(route, `${method} ${path}`)),
+      take(current().http, ({ route }) => wildcard(route).test(`${method} ${path}`)),
     takeCommand: (type) => take(current().commands, (fault) => fault.type === type),
     takeSkip: (seq) => (current().frames?.skip?.includes(seq) ?? false) && once(`skip ${seq}`),
     takeClose(seq) {
@@ -124,10 +125,4 @@ export function createTrials(dataDir: string): Trials {
       return close?.seq === seq && once(close) ? close : undefined;
     },
   };
-}
-
-/** "*" stands for any run of characters. */
-function matches(pattern: string, text: string): boolean {
-  const parts = pattern.split("*").map((part) => part.replace(/[.+?^${}()|[\]\\]/g, "\\$&"));
-  return new RegExp(`^${parts.join(".*")}$`).test(text);
 }

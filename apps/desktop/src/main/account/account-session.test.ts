@@ -25,7 +25,6 @@ function createSession(overrides: Partial<AccountSessionDeps> = {}) {
         account = new AbortController();
       },
       openSession: note("open"),
-      resumeSession: async () => false,
       signedIn: asyncNote("signed in"),
       sessionRestored: asyncNote("restored"),
       signOut: async (step) => {
@@ -46,7 +45,7 @@ function createSession(overrides: Partial<AccountSessionDeps> = {}) {
 test("the sign-in restored at launch keeps the token and the usage data", async () => {
   const { session, steps } = createSession();
   await session.signedIn("ada@x.test", false, ada);
-  expect(await steps()).toEqual(["drop pending", "email ada@x.test", "heal", "restored"]);
+  expect(await steps()).toEqual(["drop pending", "email ada@x.test", "restored", "heal"]);
   session.tokenChanged(ada);
   expect(await steps()).toEqual([]);
 });

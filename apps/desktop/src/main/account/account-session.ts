@@ -8,9 +8,8 @@ export interface AccountAnalytics {
   /** Starts afresh for another account. */
   reset(): void;
   openSession(): void;
-  /** Goes on with a launch that waited for the account; false when none did. */
-  resumeSession(): Promise<boolean>;
   signedIn(signal: AbortSignal): Promise<void>;
+  /** Also goes on with a launch that waited for the account. */
   sessionRestored(signal: AbortSignal): Promise<void>;
   /** Reports the sign-out, then runs the step, unless the account changed meanwhile. */
   signOut(step: () => void): Promise<unknown>;
@@ -49,11 +48,6 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
     analytics.reset();
   };
 
-  const resume = async (signal: AbortSignal) => {
-    if (await analytics.resumeSession()) return;
-    if (!signal.aborted) await analytics.sessionRestored(signal);
-  };
-
   /** A disk that takes nothing keeps nobody from signing in or out. */
   const saveEmail = (email: string | undefined) =>
     deps.saveEmail(email).catch(logFailed("saving the account's e-mail"));
@@ -68,7 +62,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
       await saveEmail(email);
       if (signal.aborted) return;
       if (fresh) analytics.signedIn(signal).catch(logFailed("analytics sign-in"));
-      else resume(signal).catch(logFailed("analytics restore"));
+      else analytics.sessionRestored(signal).catch(logFailed("analytics restore"));
       deps.healChatToken().catch(logFailed("chat token repair"));
     },
 

@@ -12,9 +12,13 @@ export const createAccountAnalytics = (
   accountSignal: analytics.accountSignal,
   reset: analytics.reset,
   openSession: session.openIfNone,
-  resumeSession: session.resume,
   signedIn: (signal) => analyticsSignedIn(analytics, signal),
-  sessionRestored: (signal) => analyticsSessionRestored(analytics, signal),
+  async sessionRestored(signal) {
+    // A launch that waited for the account reads both itself.
+    if (await session.resume()) return;
+    await analytics.loadPreference(signal);
+    await analytics.refreshFlags(signal);
+  },
   signOut: (step) => analyticsSignOut(analytics, step),
 });
 
@@ -22,14 +26,6 @@ async function analyticsSignedIn(analytics: DesktopAnalytics, signal: AbortSigna
   await analytics.loadPreference(signal);
   if (signal.aborted) return;
   analytics.track("signed_in");
-  await analytics.refreshFlags(signal);
-}
-
-async function analyticsSessionRestored(
-  analytics: DesktopAnalytics,
-  signal: AbortSignal,
-): Promise<void> {
-  await analytics.loadPreference(signal);
   await analytics.refreshFlags(signal);
 }
 

@@ -20,6 +20,7 @@ import { installAppMenu, setCompanionMenuChecked } from "../menu/app-menu.ts";
 import { type Companion, createCompanion } from "../window/companion-window.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
 import { createMainWindow } from "../window/main-window.ts";
+import { installNavigationGuards } from "../window/navigation-guards.ts";
 import { createPageAddresses } from "../window/page-addresses.ts";
 import { devServerUrl, pageFolder } from "./pages.ts";
 
@@ -33,19 +34,31 @@ export function prepareWindows(
   const packaged = app.isPackaged;
   const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
   const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
-  const both = {
-    newWindow: (options: BrowserWindowConstructorOptions) => new BrowserWindow(options),
-    openInBrowser: (url: string) =>
-      inBackground(shell.openExternal(url), "[km] no browser opened:"),
-    pages: createPageAddresses({
-      packaged,
-      pageFolder: pageFolder(scriptFolder),
-      devServerUrl: devServerUrl(),
-    }),
-    bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
-    testLabel,
-    screen,
+  const pages = createPageAddresses({
+    packaged,
+    pageFolder: pageFolder(scriptFolder),
+    devServerUrl: devServerUrl(),
+  });
+  const openInBrowser = (url: string) =>
+    inBackground(shell.openExternal(url), "[km] no browser opened:");
+
+  /** Its page has nothing but the bridge, and never leaves our own pages. */
+  const newWindow = (options: BrowserWindowConstructorOptions, pageArguments: string[]) => {
+    const window = new BrowserWindow({
+      ...options,
+      webPreferences: {
+        preload: join(scriptFolder, "../bridge/index.cjs"),
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+        additionalArguments: pageArguments,
+      },
+    });
+    installNavigationGuards(window.webContents, pages.isOwn, openInBrowser);
+    window.on("page-title-updated", (event) => event.preventDefault());
+    return window;
   };
+  const both = { newWindow, pages, testLabel, screen };
 
   const mainWindow = createMainWindow({
     ...both,

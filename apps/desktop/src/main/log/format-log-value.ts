@@ -15,19 +15,14 @@ function format(value: unknown, depth: number): string {
 }
 
 function formatError(error: Error & { status?: unknown; code?: unknown }, depth: number): string {
-  const { status, code, cause } = error;
-  const facts = [
-    ...(status === undefined ? [] : [`status ${status}`]),
-    ...(code === undefined ? [] : [`code ${code}`]),
-  ];
-  const details = [
-    ...(facts.length > 0 ? [facts.join(", ")] : []),
-    ...(cause === undefined
-      ? []
-      : [`cause: ${depth < MAX_CAUSE_DEPTH ? format(cause, depth + 1) : "…"}`]),
-  ];
-  const head = `${error.name}: ${error.message}`;
-  return details.length > 0 ? `${head} (${details.join("; ")})` : head;
+  const { name, message, status, code, cause } = error;
+  const facts = Object.entries({ status, code })
+    .filter(([, value]) => value !== undefined)
+    .map(([fact, value]) => `${fact} ${value}`)
+    .join(", ");
+  const origin = () => (depth < MAX_CAUSE_DEPTH ? format(cause, depth + 1) : "…");
+  const details = [facts, cause !== undefined && `cause: ${origin()}`].filter(Boolean).join("; ");
+  return `${name}: ${message}${details && ` (${details})`}`;
 }
 
 function plainText(value: unknown): string {

@@ -63,6 +63,9 @@ test("the menu stays as long as it tells no news, and on macOS until its click h
   menu?.emit("menu-will-show");
   tray.refresh();
   menu?.emit("menu-will-close");
+  menu?.emit("menu-will-show");
+  vi.runAllTimers();
+  menu?.emit("menu-will-close");
   tray.refresh();
   expect(desktop.menus).toHaveLength(1);
   vi.runAllTimers();

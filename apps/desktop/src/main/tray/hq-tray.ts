@@ -64,15 +64,17 @@ export function createHqTray(deps: {
 
   /** On macOS the items of an open menu do nothing once another one has taken its place. */
   const keepWhileOpen = (menu: Menu) => {
+    let stayOpen = () => {};
     menu.on("menu-will-show", () => {
+      stayOpen();
       isMenuOpen = true;
     });
-    menu.on("menu-will-close", () =>
-      quietTimeout(() => {
+    menu.on("menu-will-close", () => {
+      stayOpen = quietTimeout(() => {
         isMenuOpen = false;
         refresh();
-      }, CLICK_MS),
-    );
+      }, CLICK_MS);
+    });
   };
 
   // On macOS a click opens the menu.

@@ -18,7 +18,6 @@ class FakeWindow extends EventEmitter {
     send: vi.fn(),
     isCrashed: () => false,
     reload: vi.fn(),
-    setWindowOpenHandler() {},
   });
   bounds: BrowserWindowConstructorOptions = {};
   gone = false;
@@ -51,9 +50,7 @@ function setUp() {
       windows.push(window);
       return window as unknown as BrowserWindow;
     },
-    openInBrowser() {},
     pages: { main: "", companion: "", isOwn: () => true },
-    bridgeScript: "",
     testLabel: null,
     screen: { getPrimaryDisplay: () => display, getAllDisplays: () => [display] },
     mainWindow: {

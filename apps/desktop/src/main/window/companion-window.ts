@@ -7,8 +7,7 @@ import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import { quietTimeout } from "../lib/timers.ts";
 import { COMPANION_WINDOW_SIZE, clampToVisible, defaultCorner } from "./companion-position.ts";
-import type { MainWindow } from "./main-window.ts";
-import { installNavigationGuards } from "./navigation-guards.ts";
+import type { MainWindow, MainWindowDeps } from "./main-window.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { createReloadLimit } from "./window-recovery.ts";
 
@@ -33,10 +32,8 @@ interface PositionSettings {
 }
 
 interface CompanionDeps {
-  readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
-  readonly openInBrowser: (url: string) => void;
+  readonly newWindow: MainWindowDeps["newWindow"];
   readonly pages: PageAddresses;
-  readonly bridgeScript: string;
   readonly testLabel: string | null;
   readonly screen: Pick<Screen, "getAllDisplays" | "getPrimaryDisplay">;
   readonly mainWindow: Pick<MainWindow, "live" | "reveal">;
@@ -93,11 +90,11 @@ export function createCompanion(deps: CompanionDeps): Companion {
       movedTo ?? companionWindowPos ?? defaultCorner(screen.getPrimaryDisplay().workArea),
       screen.getAllDisplays().map(({ bounds }) => bounds),
     );
-    const window = deps.newWindow(companionWindowOptions(position, deps));
+    const window = deps.newWindow(companionWindowOptions(position, deps.testLabel), [
+      COMPANION_WINDOW_ARG,
+    ]);
     current = window;
 
-    installNavigationGuards(window.webContents, deps.pages.isOwn, deps.openInBrowser);
-    window.on("page-title-updated", (event) => event.preventDefault());
     window.setAlwaysOnTop(true, "floating");
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
     // That has taken the application out of the dock of macOS.
@@ -172,12 +169,12 @@ function onDragSettled(window: BrowserWindow, from: Point, listener: (place: Poi
 
 const companionWindowOptions = (
   position: Point,
-  deps: CompanionDeps,
+  testLabel: string | null,
 ): BrowserWindowConstructorOptions => ({
   ...position,
   width: COMPANION_WINDOW_SIZE,
   height: COMPANION_WINDOW_SIZE,
-  title: withTestLabel("Desktop companion", deps.testLabel),
+  title: withTestLabel("Desktop companion", testLabel),
   show: false,
   frame: false,
   transparent: true,
@@ -190,11 +187,4 @@ const companionWindowOptions = (
   skipTaskbar: true,
   hasShadow: false,
   alwaysOnTop: true,
-  webPreferences: {
-    preload: deps.bridgeScript,
-    contextIsolation: true,
-    nodeIntegration: false,
-    sandbox: true,
-    additionalArguments: [COMPANION_WINDOW_ARG],
-  },
 });

@@ -7,7 +7,7 @@ import { createMainWindow, type MainWindowDeps } from "./main-window.ts";
 
 function setUp(deps: object = {}) {
   const channelsOpen = Promise.withResolvers<void>();
-  const webContents = Object.assign(new EventEmitter(), { id: 1, setWindowOpenHandler() {} });
+  const webContents = Object.assign(new EventEmitter(), { id: 1 });
   const window = Object.assign(new EventEmitter(), {
     webContents,
     loadURL: vi.fn(async () => {}),
@@ -56,9 +56,8 @@ test("the window opens within its display, and can be made to fit on the smalles
   const laptop = { bounds: { x: 0, y: 0 }, workAreaSize: { width: 1366, height: 728 } };
   const projector = { bounds: { x: 1366, y: 0 }, workAreaSize: { width: 960, height: 492 } };
   const { newWindow } = setUp({ screen: { getAllDisplays: () => [projector, laptop] } });
-  expect(newWindow.mock.lastCall).toMatchObject([
-    { width: 1200, height: 728, minWidth: 800, minHeight: 492 },
-  ]);
+  const size = { width: 1200, height: 728, minWidth: 800, minHeight: 492 };
+  expect(newWindow.mock.lastCall?.[0]).toMatchObject(size);
 });
 
 test("on macOS a window leaves the full screen before it hides", async () => {

@@ -13,7 +13,6 @@ import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { DesktopServices } from "./desktop-services.ts";
-import { installNavigationGuards } from "./navigation-guards.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { installWindowRecovery } from "./window-recovery.ts";
 
@@ -33,8 +32,10 @@ export interface MainWindowDeps {
   readonly app: App;
   readonly dialog: Dialog;
   readonly screen: Pick<Screen, "getAllDisplays">;
-  readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
-  readonly openInBrowser: (url: string) => void;
+  readonly newWindow: (
+    options: BrowserWindowConstructorOptions,
+    pageArguments: string[],
+  ) => BrowserWindow;
   readonly services: () => DesktopServices;
   /** The page loads only then, so that whatever it calls is there. */
   readonly channelsOpen: Promise<void>;
@@ -42,7 +43,6 @@ export interface MainWindowDeps {
   readonly onShown: () => void;
   readonly onGone: () => void;
   readonly pages: PageAddresses;
-  readonly bridgeScript: string;
   /** For Windows and Linux, where each window has its own. */
   readonly icon: NativeImage;
   readonly title: string;
@@ -68,7 +68,10 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   };
 
   const create = () => {
-    const window = deps.newWindow(mainWindowOptions(deps));
+    const window = deps.newWindow(mainWindowOptions(deps), [
+      ...testLabelArgs(deps.testLabel),
+      `${ACCOUNT_KEY_ARG}${deps.accountKey}`,
+    ]);
     current = window;
     const page = window.webContents;
     const pageId = page.id;
@@ -80,7 +83,6 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     });
     // Only Windows sends it.
     window.on("session-end", () => services().allowSystemEnd());
-    window.on("page-title-updated", (event) => event.preventDefault());
     page.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
       // A link that leads outside is cancelled later; the page then stays and keeps what it watches.
       if (isMainFrame && !isSameDocument && deps.pages.isOwn(url)) services().releasePage(pageId);
@@ -103,7 +105,6 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       services().releasePage();
       current = undefined;
     });
-    installNavigationGuards(page, deps.pages.isOwn, deps.openInBrowser);
     inBackground(
       deps.channelsOpen.then(() => window.loadURL(deps.pages.main)),
       "[km] could not load the page:",
@@ -191,11 +192,4 @@ const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOption
   show: false,
   autoHideMenuBar: true,
   backgroundColor: "#0a0a0a",
-  webPreferences: {
-    preload: deps.bridgeScript,
-    contextIsolation: true,
-    nodeIntegration: false,
-    sandbox: true,
-    additionalArguments: [...testLabelArgs(deps.testLabel), `${ACCOUNT_KEY_ARG}${deps.accountKey}`],
-  },
 });

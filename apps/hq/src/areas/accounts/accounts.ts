@@ -111,7 +111,7 @@ export function openAccounts(core: HqCore): Area {
     routes: {
       ...page.routes,
       "GET /accounts": upToDate(book.snapshot),
-      "GET /accounts/actions/:id": upToDate(({ params: [id = ""] }: Call) => held.detail(id)),
+      "GET /accounts/actions/:id": upToDate(({ params: [id] }: Call) => held.detail(id)),
       "POST /accounts/commands": upToDate(command),
     },
     ...accountScenarios(core, book),

@@ -39,7 +39,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
   return {
     routes: {
       "GET /channels": () => channels.all().map(({ record }) => record),
-      "GET /channels/:name": ({ params: [name = ""] }) => get(name).record,
+      "GET /channels/:name": ({ params: [name] }) => get(name).record,
       "POST /channels": ({ body }) => {
         const fields = {
           name: addressableName(text(body, "name")),
@@ -50,7 +50,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
         const pairingId = "whatsappPairingId" in body ? text(body, "whatsappPairingId") : undefined;
         return database.transaction(() => register(fields, pairingId));
       },
-      "PUT /channels/:name": ({ params: [name = ""], body }) => {
+      "PUT /channels/:name": ({ params: [name], body }) => {
         const channel = get(name);
         const record = {
           ...channel.record,
@@ -59,7 +59,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
         };
         return channels.put(name, { ...channel, record }).record;
       },
-      "DELETE /channels/:name": ({ params: [name = ""] }) =>
+      "DELETE /channels/:name": ({ params: [name] }) =>
         database.transaction(() => {
           for (const credential of get(name).credentials) credentials.remove(credential);
           channels.remove(name);

@@ -1,6 +1,7 @@
 import type { ConnectorStatus, ConnectorTransport } from "@orvanta/desktop/shared/integrations.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
+import { wildcard } from "../../lib/wildcard.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 import { newTicket } from "../sign-in-page.ts";
 
@@ -48,6 +49,3 @@ export function isAllowed(url: string, patterns: readonly string[]): boolean {
   };
   return patterns.length === 0 || patterns.some(fits);
 }
-
-const wildcard = (pattern: string) =>
-  new RegExp(`^${pattern.replace(/[^\w*]/g, "\\$&").replaceAll("*", ".*")}$`);

@@ -44,8 +44,8 @@ export function withStatus(goal: Goal, status: Goal["status"], reason?: Goal["re
     ...kept,
     status,
     controlRevision: goal.controlRevision + 1,
-    ...(reason && { reason }),
-    ...(hasEnded({ status }) && { endedAt: new Date().toISOString() }),
+    reason,
+    endedAt: hasEnded({ status }) ? new Date().toISOString() : undefined,
   };
 }
 
@@ -76,7 +76,7 @@ export function summaryOf(goal: Goal): GoalSummary {
   const checksTotal = currentChecks(goal).length;
   const checksVerified = checksTotal - openChecks(goal).length;
   const counts = { checksVerified, checksTotal, iteration };
-  return { id, status, ...(activity && { activity }), objective, ...counts, updatedAt };
+  return { id, status, activity, objective, ...counts, updatedAt };
 }
 
 const criteriaOf = (scopeRevision: number): Goal["criteria"] =>

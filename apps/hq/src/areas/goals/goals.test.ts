@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { DatabaseSync } from "node:sqlite";
 import type { GoalOperation, NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 
 let hq: TestHq;
@@ -34,6 +35,17 @@ test("a goal goes on after a restart until every check is met", async () => {
   const after = await hq.client.getGoal(conversation.id);
   expect(after?.cursor).toBeGreaterThan(before?.cursor ?? Infinity);
   expect((await hq.client.listGoals(conversation.agentId))?.items).toEqual([after?.goal]);
+});
+
+test("a goal goes on once a full disk has space again", async () => {
+  const { summary } = await startGoal("/goal Tidy the dates", 5);
+  const refuse = vi.spyOn(DatabaseSync.prototype, "exec").mockImplementation(() => {
+    throw Object.assign(new Error("database or disk is full"), { errcode: 13 });
+  });
+  await vi.waitFor(() => expect(refuse).toHaveBeenCalled());
+  refuse.mockRestore();
+  hq.setTrial({ speed: 200 });
+  await expect.poll(summary).toMatchObject({ status: "completed" });
 });
 
 test("a blocked goal needs the user, and commands count once and only for the goal as known", async () => {

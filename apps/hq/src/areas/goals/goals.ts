@@ -59,11 +59,11 @@ export function openGoals(core: HqCore, limits: Limits): Area {
   return {
     capabilities: ["long-horizon-v1"],
     routes: {
-      "GET /conversations/:id/goal": ({ params: [id = ""] }) => book.snapshot(id),
-      "POST /conversations/:id/goal/commands": ({ params: [id = ""], body }) => ({
+      "GET /conversations/:id/goal": ({ params: [id] }) => book.snapshot(id),
+      "POST /conversations/:id/goal/commands": ({ params: [id], body }) => ({
         snapshot: command(id, body),
       }),
-      "GET /agents/:id/goals": ({ params: [id = ""] }) => {
+      "GET /agents/:id/goals": ({ params: [id] }) => {
         agents.get(id);
         return { items: book.all().filter(({ agentId }) => agentId === id) };
       },

@@ -26,10 +26,10 @@ export function managedBrowserArea(core: HqCore): Area {
     routes: {
       "GET /browser/status": () => ({ ...installer.status(), liveSessions: browsers.all().length }),
       "POST /browser/install": () => ({ install: installer.begin() }),
-      "GET /agents/:id/browser/profiles": ({ params: [id = ""] }) => ({
+      "GET /agents/:id/browser/profiles": ({ params: [id] }) => ({
         profiles: profiles.list(agents.get(id).id),
       }),
-      "DELETE /agents/:id/browser/profiles/:name": ({ params: [id = "", name = ""] }) =>
+      "DELETE /agents/:id/browser/profiles/:name": ({ params: [id, name] }) =>
         profiles.remove(id, name),
     },
     scenarios: [

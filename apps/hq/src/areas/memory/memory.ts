@@ -53,29 +53,29 @@ export function openMemory({ database, agents }: HqCore): Area {
 
   return {
     routes: {
-      "GET /agents/:id/memory": ({ params: [id = ""] }) => {
+      "GET /agents/:id/memory": ({ params: [id] }) => {
         const agent = agents.get(id);
         return records
           .all()
           .filter(({ agentId }) => agentId === agent.id)
           .map(({ memory: { content, ...listed } }) => listed);
       },
-      "GET /agents/:id/memory/config": ({ params: [id = ""] }) => configOf(id),
-      "PATCH /agents/:id/memory/config": ({ params: [id = ""], body }) => {
+      "GET /agents/:id/memory/config": ({ params: [id] }) => configOf(id),
+      "PATCH /agents/:id/memory/config": ({ params: [id], body }) => {
         const wanted: Record<string, unknown> = { ...configOf(id), ...body };
         const { enabled } = wanted;
         if (typeof enabled !== "boolean") throw invalid('"enabled" must be true or false.');
         return configs.put(id, { enabled, sweep: oneOf(wanted, "sweep", ["auto", "on", "off"]) });
       },
-      "GET /agents/:id/memory/:name": ({ params: [id = "", name = ""] }) => get(id, name),
-      "PUT /agents/:id/memory/:name": ({ params: [id = "", name = ""], body }) => {
+      "GET /agents/:id/memory/:name": ({ params: [id, name] }) => get(id, name),
+      "PUT /agents/:id/memory/:name": ({ params: [id, name], body }) => {
         const { description, content } = body;
         if (typeof description !== "string" || typeof content !== "string") {
           throw invalid('"description" and "content" must be texts.');
         }
         return keep(id, { name, description, content, type: oneOf(body, "type", TYPES) }, "user");
       },
-      "DELETE /agents/:id/memory/:name": ({ params: [id = "", name = ""] }) =>
+      "DELETE /agents/:id/memory/:name": ({ params: [id, name] }) =>
         records.remove(keyOf(id, get(id, name).name)),
     },
     scenarios: [

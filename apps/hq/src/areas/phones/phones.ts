@@ -28,10 +28,10 @@ export function phonesArea({ options, relayToken }: HqCore): Area {
   return {
     routes: {
       "POST /phone-offers": () => ask("POST", "/phone-offers"),
-      "DELETE /phone-offers/:id": ({ params: [id = ""] }) =>
+      "DELETE /phone-offers/:id": ({ params: [id] }) =>
         ask("DELETE", `/phone-offers/${encodeURIComponent(id)}`),
       "GET /phone-approvals": () => ask("GET", "/phone-approvals"),
-      "POST /phone-approvals/:id": ({ params: [id = ""], body: { decision } }) => {
+      "POST /phone-approvals/:id": ({ params: [id], body: { decision } }) => {
         if (decision !== "allow" && decision !== "deny") {
           throw invalid('The decision is "allow" or "deny".');
         }

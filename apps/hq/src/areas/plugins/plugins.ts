@@ -85,7 +85,7 @@ export function openPlugins({ database, events }: HqCore): Plugins {
         const record = { ...recordOf(plugin), ...scan(source) };
         return before.includes(plugin.name) ? { installed: record, note: REPLACED } : record;
       },
-      "PUT /plugins/:name": ({ params: [name = ""], body }) => {
+      "PUT /plugins/:name": ({ params: [name], body }) => {
         const plugin = get(name);
         const { enabled = plugin.enabled, trusted = plugin.trusted } = body;
         if (typeof enabled !== "boolean" || typeof trusted !== "boolean") {
@@ -93,7 +93,7 @@ export function openPlugins({ database, events }: HqCore): Plugins {
         }
         return recordOf(keep({ ...plugin, enabled, trusted }));
       },
-      "DELETE /plugins/:name": ({ params: [name = ""] }) =>
+      "DELETE /plugins/:name": ({ params: [name] }) =>
         changing(() => installed.remove(get(name).name)),
       "GET /runtime/plugins": (): RuntimePlugins => ({
         providers: [

@@ -42,7 +42,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     return routine;
   }
 
-  function patch({ params: [id = ""], body }: Call): Routine {
+  function patch({ params: [id], body }: Call): Routine {
     const before = live(id);
     const given = { ...before, ...body };
     const state = oneOf(given, "state", ["active", "paused"]);
@@ -78,22 +78,22 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
   return {
     capabilities: ["long-horizon-v1"],
     routes: {
-      "GET /agents/:id/routines": ({ params: [id = ""] }) => {
+      "GET /agents/:id/routines": ({ params: [id] }) => {
         agents.get(id);
         return { items: routines.all().filter(({ agentId }) => agentId === id) };
       },
-      "POST /agents/:id/routines": ({ params: [id = ""], body }) =>
+      "POST /agents/:id/routines": ({ params: [id], body }) =>
         add({
           agentId: agents.get(id).id,
           ...wordsOf(body),
           schedule: readSchedule(body.schedule, now()),
         }),
       "PATCH /routines/:id": patch,
-      "DELETE /routines/:id": ({ params: [id = ""] }) => {
+      "DELETE /routines/:id": ({ params: [id] }) => {
         routines.remove(get(id).id);
         return { ok: true };
       },
-      "POST /routines/:id/run": ({ params: [id = ""] }) => {
+      "POST /routines/:id/run": ({ params: [id] }) => {
         const routine = live(id);
         if (routine.lastRun?.status === "running") throw conflict("This routine runs already.");
         return scheduler.runNow(routine);

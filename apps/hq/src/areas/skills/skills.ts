@@ -85,35 +85,35 @@ export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area
 
   return {
     routes: {
-      "GET /agents/:id/skills": ({ params: [id = ""] }) =>
+      "GET /agents/:id/skills": ({ params: [id] }) =>
         skillsOf(id).map(({ content, lessons, ...listed }) => listed),
-      "POST /agents/:id/skills": ({ params: [id = ""], body }) =>
+      "POST /agents/:id/skills": ({ params: [id], body }) =>
         add(id, {
           name: text(body, "name"),
           description: text(body, "description"),
           content: text(body, "content"),
           source: "managed",
         }),
-      "POST /agents/:id/skills/install": ({ params: [id = ""], body }) =>
+      "POST /agents/:id/skills/install": ({ params: [id], body }) =>
         install(id, text(body, "source").trim(), "name" in body ? text(body, "name") : undefined),
-      "GET /agents/:id/skills/config": ({ params: [id = ""] }) => configOf(id),
-      "PATCH /agents/:id/skills/config": ({ params: [id = ""], body }) => {
+      "GET /agents/:id/skills/config": ({ params: [id] }) => configOf(id),
+      "PATCH /agents/:id/skills/config": ({ params: [id], body }) => {
         const paths = texts({ ...configOf(id), ...body }, "paths");
         return configs.put(agents.get(id).id, { paths });
       },
-      "GET /agents/:id/skills/:name": ({ params: [id = "", name = ""] }) => {
+      "GET /agents/:id/skills/:name": ({ params: [id, name] }) => {
         const { lessons, ...skill } = get(id, name);
         return skill;
       },
-      "PUT /agents/:id/skills/:name": ({ params: [id = "", name = ""], body }) =>
+      "PUT /agents/:id/skills/:name": ({ params: [id, name], body }) =>
         void keep(id, { ...editable(id, name), content: text(body, "content") }),
-      "DELETE /agents/:id/skills/:name": ({ params: [id = "", name = ""] }) =>
+      "DELETE /agents/:id/skills/:name": ({ params: [id, name] }) =>
         records.remove(keyOf(id, editable(id, name).name)),
-      "GET /agents/:id/skills/:name/lessons": ({ params: [id = "", name = ""] }) => ({
+      "GET /agents/:id/skills/:name/lessons": ({ params: [id, name] }) => ({
         bullets: lessonsOf(id, name),
       }),
       "DELETE /agents/:id/skills/:name/lessons/:lesson": ({ params }) => {
-        const [id = "", name = "", retired] = params;
+        const [id, name, retired] = params;
         const lessons = lessonsOf(id, name).filter((lesson) => lesson.id !== retired);
         return { bullets: keep(id, { ...get(id, name), lessons }).lessons };
       },

@@ -39,17 +39,17 @@ export function openThreads(core: HqCore, limits: Limits): Area {
   return {
     capabilities: ["long-horizon-v1"],
     routes: {
-      "GET /agents/:id/threads": ({ params: [id = ""] }): ThreadPage => {
+      "GET /agents/:id/threads": ({ params: [id] }): ThreadPage => {
         agents.get(id);
         return { items: threadsOf(id).toReversed(), nextCursor: null };
       },
-      "GET /threads/:id": ({ params: [id = ""] }) => {
+      "GET /threads/:id": ({ params: [id] }) => {
         const { thread, messages } = exchange.get(id);
         return { thread, messages };
       },
-      "POST /threads/:id/pause": ({ params: [id = ""] }) => exchange.act(id, "pause"),
-      "POST /threads/:id/resume": ({ params: [id = ""] }) => exchange.act(id, "resume"),
-      "POST /threads/:id/close": ({ params: [id = ""] }) => exchange.act(id, "close"),
+      "POST /threads/:id/pause": ({ params: [id] }) => exchange.act(id, "pause"),
+      "POST /threads/:id/resume": ({ params: [id] }) => exchange.act(id, "resume"),
+      "POST /threads/:id/close": ({ params: [id] }) => exchange.act(id, "close"),
     },
     scenarios: [
       {

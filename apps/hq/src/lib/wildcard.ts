@@ -1,0 +1,3 @@
+/** "*" stands for any characters. */
+export const wildcard = (pattern: string): RegExp =>
+  new RegExp(`^${pattern.replace(/[^\w*]/g, "\\$&").replaceAll("*", ".*")}$`);
