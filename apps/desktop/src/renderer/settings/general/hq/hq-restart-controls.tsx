@@ -72,10 +72,9 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
     context?.canRestart === true && context.hqId === one?.hqId;
   if (confirmation && !mayRestart(confirmation)) setConfirmation(null);
   const hasEnded = state !== "idle" && !restarting && mayRestart(hq);
-  // Whatever was said of the restart.
   const isAnother = context?.startedAt != null && context.startedAt !== hq?.startedAt;
   const failure = hasEnded && state !== "done" && !isAnother ? state.failure : null;
-  // One that was silent when the user agreed may answer again without having begun anew.
+  // Whatever was said of the restart. One that was silent before it may only have come round.
   const hasBegunAnew = state === "done" || (isAnother && hq?.startedAt != null);
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
