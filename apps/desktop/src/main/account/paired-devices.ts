@@ -15,18 +15,24 @@ export function createPairedDevices(deps: {
   onRevoked: () => void;
 }): PairedDevices {
   const { client, getIssuedGateway } = deps;
+  const devicesOf = async (hqId: string) =>
+    (await client.listGateways()).find(({ gatewayId }) => gatewayId === hqId)?.devices ?? [];
   return {
     async list() {
       const issued = await getIssuedGateway();
       if (!issued) return [];
-      const gateways = await client.listGateways();
-      const hq = gateways.find(({ gatewayId }) => gatewayId === issued.gatewayId);
-      return hq?.devices.filter(({ status }) => status !== "revoked") ?? [];
+      const devices = await devicesOf(issued.gatewayId);
+      return devices.filter(({ status }) => status !== "revoked");
     },
     async revoke(deviceId) {
       const issued = await getIssuedGateway();
       if (!issued) throw new Error("No HQ enrolled — nothing to revoke");
-      await client.revokePairing(issued.gatewayId, deviceId);
+      await client.revokePairing(issued.gatewayId, deviceId).catch(async (failure) => {
+        // It may be revoked all the same: the answer was lost, or somebody else was quicker.
+        const devices = await devicesOf(issued.gatewayId).catch(() => []);
+        if (!devices.some(({ id, status }) => id === deviceId && status === "revoked"))
+          throw failure;
+      });
       deps.onRevoked();
     },
   };

@@ -10,9 +10,9 @@ export interface TrustedPhone {
 
 export function useTrustedPhone(): TrustedPhone {
   const { value: count, failure, reload: retry } = useRead(countPhones);
-  if (failure !== null) return { state: "failed", retry };
-  if (count === undefined) return { state: "reading", retry };
-  return { state: count > 0 ? "some" : "none", retry };
+  // What is known outlasts a failed read: one comes by itself as soon as a phone was added.
+  if (count !== undefined) return { state: count > 0 ? "some" : "none", retry };
+  return { state: failure === null ? "reading" : "failed", retry };
 }
 
 const countPhones = () => api().signersActiveCount();

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { type AgentsStore, agentListStatus, useAgentsStore } from "./agents-store.ts";
@@ -27,6 +27,14 @@ test("agents are listed as the HQ last told, whatever fails", async () => {
   await getState().disableAgent(agent.id);
   expect([agentListStatus(getState()), getState().error]).toEqual(["stale", "Full"]);
   expect(getState().agents).toMatchObject([{ status: "disabled" }]);
+});
+
+test("agents that several ask for at once are drawn once", async () => {
+  installFakeBridge({ agentsList: async () => [{ ...agent }] });
+  const drawn = new Set<AgentsStore["agents"]>();
+  onTestFinished(useAgentsStore.subscribe(({ agents }) => void drawn.add(agents)));
+  await Promise.all([getState().loadAgents(), getState().loadAgents()]);
+  expect([...drawn]).toEqual([[], [agent]]);
 });
 
 test("agents are not brought back by a read that was overtaken", async () => {

@@ -80,3 +80,31 @@ test.each([
   await expect(store().removeConnector("mail")).rejects.toThrow(sentence);
   expect(store()).toMatchObject({ connectors: [mail], error: expect.stringContaining(sentence) });
 });
+
+test("why a change was refused stays said when the list can't be read again after it", async () => {
+  const refuse = () => Promise.reject(new Error("HQ is busy."));
+  const answers = { connectors: [mail], allowlist: ["a"] };
+  let reads = 0;
+  const read = async <Key extends keyof typeof answers>(key: Key) => {
+    reads += 1;
+    if (reads <= 3) return answers[key];
+    await new Promise((resolve) => setTimeout(resolve));
+    throw new Error("HQ did not answer.");
+  };
+  installFakeBridge({
+    mcpListConnectors: () => read("connectors"),
+    mcpRemoveConnector: refuse,
+    mcpGetAllowlist: () => read("allowlist"),
+    mcpSetAllowlist: refuse,
+  });
+  await store().loadConnectors();
+  await store().loadAllowlist();
+  await expect(store().changeAllowlist(() => [])).rejects.toThrow("HQ is busy.");
+  await expect.poll(() => reads).toBe(4);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(store()).toMatchObject({ allowlist: ["a"], allowlistError: "HQ is busy." });
+
+  await expect(store().removeConnector("mail")).rejects.toThrow("Could not remove");
+  await expect.poll(() => store().loading).toBe(false);
+  expect(store().error).toMatch("Could not remove");
+});

@@ -41,22 +41,27 @@ interface ConnectorsStore {
 
 /** The outside tools that the HQ gives its agents. */
 export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
+  // Why a change was refused is said in the same place, and outlasts the failure of the read after it.
   const list = holdList<ConnectorRecord>({
     read: () => api().mcpListConnectors(),
     held: () => get().connectors,
-    show: ({ items, ...state }) =>
-      set({ ...state, ...(items && { connectors: items, loaded: true }) }),
+    show: ({ items, error, ...state }) =>
+      set(({ error: said }) => ({
+        ...state,
+        ...(items && { connectors: items, loaded: true }),
+        ...(error !== undefined && { error: error && (said ?? error) }),
+      })),
     errorText: () => FAILED.refresh,
   });
   const patterns = holdList<string>({
     read: () => api().mcpGetAllowlist(),
     held: () => get().allowlist ?? [],
     show: ({ items, error }) =>
-      set({
+      set(({ allowlistError: said }) => ({
         ...(items && { allowlist: items }),
-        ...(error !== undefined && { allowlistError: error }),
-        ...(error && { allowlist: null }),
-      }),
+        ...(error !== undefined && { allowlistError: error && (said ?? error) }),
+        ...(error && said === null && { allowlist: null }),
+      })),
   });
 
   /** The page's alert says why, in place of an older failure, also when that is known only later. */

@@ -58,7 +58,7 @@ export function holdList<Item>({
   let hasFailed = false;
 
   /** What has no news stays the same object: nobody draws it anew. */
-  const readItems = async () => reuseList(held(), await read());
+  const reused = (items: readonly Item[]) => ({ items: reuseList(held(), items) });
 
   function load(): Promise<void> {
     newestRead = readAndShow();
@@ -68,11 +68,11 @@ export function holdList<Item>({
   async function refresh(): Promise<void> {
     if (isLoading) return;
     const reading = latest.begin();
-    const items = await readItems().catch(() => null);
+    const items = await read().catch(() => null);
     if (!items || !reading.isNews()) return;
     isRead = true;
     // A store may say there also why a change failed, and that stays.
-    show({ items, ...(hasFailed && { error: null }) });
+    show({ ...reused(items), ...(hasFailed && { error: null }) });
     hasFailed = false;
   }
 
@@ -82,9 +82,9 @@ export function holdList<Item>({
     show({ loading: true, error: null });
     let shown: Shown<Item> = {};
     try {
-      const items = await readItems();
+      const items = await read();
       if (reading.isNews()) {
-        shown = { items };
+        shown = reused(items);
         isRead = true;
       }
     } catch (failure) {

@@ -165,3 +165,26 @@ test("whoever has left hears that no sign-in will open in the browser", async ()
     "The sign-in to Mail did not start: HQ not running",
   );
 });
+
+test("the keyboard stays where older sends are shown, and can fold them again", async () => {
+  installFakeBridge({ gatewayConnectionGet: connectionTo("local") });
+  const service = { id: "s", title: "Mail", capabilityId: "email", redirects: ["loopback"] };
+  const account = { id: "x", serviceId: "s", label: "Work", status: "connected", allowed: [] };
+  const actions = Array.from({ length: 5 }, (_, at) =>
+    held({ id: `${at}`, accountId: "x", status: "sent", createdAt: `2026-01-0${at + 1}` }),
+  );
+  const snapshot = { accounts: [account], capabilities: [], actions } as never;
+  useConnectedAccountsStore.setState({ snapshot });
+  render(<ServiceCard service={service} accounts={[account]} />);
+  await after(0);
+  const press = async (name: string) => {
+    const button = screen.getByRole("button", { name });
+    button.focus();
+    fireEvent.click(button);
+    await after(0);
+    expect(document.activeElement).toBe(button);
+    return screen.getAllByRole("article").length;
+  };
+  expect(await press("Show older")).toBe(5);
+  expect(await press("Show fewer")).toBe(3);
+});

@@ -32,6 +32,9 @@ const CAPABILITY_ICON = new Map<string, LucideIcon>([
   ["calendar", Calendar],
 ]);
 
+/** Of what agents sent and deleted, beside all that still asks. */
+const NEWEST_SHOWN = 3;
+
 const LIST = "flex flex-col divide-y divide-line border-line border-t *:py-3 *:last:pb-0";
 
 /** One outside service with the user's accounts there. */
@@ -146,8 +149,8 @@ function HeldActions({
   accounts: readonly ConnectedAccount[];
 }) {
   const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
-  /** How many are shown, beside all that still ask: the years may bring thousands. */
-  const [newest, setNewest] = useState(3);
+  /** Ten times as many at a time: the years may bring thousands. */
+  const [newest, setNewest] = useState(NEWEST_SHOWN);
   const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions)
     ?.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
     .sort((a, b) => compareText(b.createdAt, a.createdAt));
@@ -156,6 +159,7 @@ function HeldActions({
   const shown = actions.filter(
     (action, index) => index < newest || actionCard(action, undefined, now).asking,
   );
+  const areOlder = shown.length < actions.length;
   return (
     <>
       <ul aria-label={`${title} sends and deletes`} className={LIST}>
@@ -165,14 +169,14 @@ function HeldActions({
           </li>
         ))}
       </ul>
-      {shown.length < actions.length && (
+      {(areOlder || newest > NEWEST_SHOWN) && (
         <Button
           look="quiet"
           size="small"
           className="-ml-2 self-start"
-          onClick={() => setNewest(newest * 10)}
+          onClick={() => setNewest(areOlder ? newest * 10 : NEWEST_SHOWN)}
         >
-          Show older
+          {areOlder ? "Show older" : "Show fewer"}
         </Button>
       )}
     </>

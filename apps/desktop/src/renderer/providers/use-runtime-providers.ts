@@ -17,6 +17,6 @@ const readRuntime = () => api().plugins.runtime();
 export function useRuntimeProviders(): RuntimeProviders {
   const { value, failure: error, reload: refetch } = useRead(readRuntime);
   // Also while one is under way that began before the HQ was back: it may take minutes to fail.
-  useRetryWhenHealthy(!value, refetch);
+  useRetryWhenHealthy(!value || error !== null, refetch);
   return { ...(value ?? NONE), loading: !value && error === null, error, refetch };
 }

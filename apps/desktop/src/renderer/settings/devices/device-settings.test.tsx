@@ -106,17 +106,21 @@ test.each(["pending", "gone"] as const)(
   },
 );
 
-test("a phone that was paired here is read anew", async () => {
+test("a phone that was paired here is read anew, and what can't be read again stays", async () => {
   const devicesList = vi.fn(async () => [{ id: "p", label: "Pixel", clientKind: "mobile" }]);
   devicesList.mockResolvedValueOnce([]);
   const info = { host: "h", mgmtToken: "t", chatToken: "t", relayCredential: "r", pairingId: "p" };
   await open({
     devicesList,
+    signersActiveCount: vi
+      .fn((): Promise<number> => Promise.reject(offline))
+      .mockResolvedValueOnce(1),
     pairingGetInfo: async () => ({ kind: "ready", info: { ...info, mode: "relay", secure: true } }),
   });
   await press("Show QR code");
   await pass(0);
   screen.getByRole("button", { name: "Revoke Pixel" });
+  screen.getByText(/No QR code needed/);
 });
 
 test("a phone that finds the HQ through the account appears while one watches", async () => {
@@ -144,20 +148,6 @@ test("a refused revoke keeps the row; one that works ends the pairing, whatever 
   await pass(0);
   screen.getByRole("button", { name: "Show QR code" });
   screen.getByText("No devices paired yet.");
-});
-
-test("a device counts as revoked when only the answer was lost", async () => {
-  const devicesList = vi.fn(async () => [{ id: "p", label: "Pixel", clientKind: "mobile" }]);
-  await open({
-    devicesList,
-    async devicesRevoke() {
-      devicesList.mockResolvedValue([]);
-      throw offline;
-    },
-  });
-  await press("Revoke Pixel");
-  screen.getByText("No devices paired yet.");
-  expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("with a remote HQ in use every phone waits for the local one", async () => {

@@ -1,7 +1,6 @@
 import { Globe, Smartphone } from "lucide-react";
 import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
-import { removeUnlessGone } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
@@ -35,12 +34,7 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
 
   const revoke = (deviceId: string) =>
     revoking.run(async () => {
-      // The one whose code is on the screen may not have been listed yet.
-      const wasListed = listed?.some(({ id }) => id === deviceId) ?? false;
-      await removeUnlessGone(
-        () => api().devicesRevoke(deviceId),
-        async () => wasListed && (await readDevices()).every(({ id }) => id !== deviceId),
-      );
+      await api().devicesRevoke(deviceId);
       setRevokedIds((ids) => [...ids, deviceId]);
       onRevoked(deviceId);
       reload();

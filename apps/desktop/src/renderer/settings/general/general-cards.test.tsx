@@ -15,7 +15,11 @@ import type {
   AnalyticsPreference,
   ControlPlaneStatus,
 } from "../../../shared/account.ts";
-import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
+import type {
+  GatewayConnectionStatus,
+  HqVersionContext,
+  HqVersionStatus,
+} from "../../../shared/hq.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { tellLateChange } from "../../lib/late-changes.ts";
@@ -217,8 +221,8 @@ const ATTIC = {
   startedAt: "2026-01-01T00:00:00Z",
 } as HqVersionContext;
 
-async function showRestart() {
-  const gatewayGetHqVersion = vi.fn(async () => ATTIC);
+async function showRestart(first: Partial<HqVersionContext> = {}) {
+  const gatewayGetHqVersion = vi.fn(async () => ({ ...ATTIC, ...first }));
   const gatewayRestart = vi.fn(async () => {});
   const { emit } = installFakeBridge({ gatewayGetHqVersion, gatewayRestart });
   await show(<Restart />);
@@ -268,6 +272,28 @@ test("why a restart failed is said until the HQ has begun anew", async () => {
   await restart();
   screen.getByText("HQ restarted.");
   screen.getByText("Could not check HQ version. Try again.");
+});
+
+test.each([
+  ["before the restart", [{}, { startedAt: null }], true],
+  ["from the start", [{ startedAt: null }], false],
+])("an HQ that was silent %s and did not restart is not said to have", async (_, reads, isTold) => {
+  const { gatewayRestart, restart, read } = await showRestart(reads[0]);
+  for (const change of reads) await read(change);
+  gatewayRestart.mockRejectedValueOnce(new Error("It is still running."));
+  await restart();
+  screen.getByText("It is still running.");
+  await read({});
+  expect(screen.queryByText("HQ restarted.")).toBeNull();
+  expect(screen.queryByText("It is still running.") !== null).toBe(isTold);
+});
+
+test("an HQ whose version could not be verified stays so while it tells none", async () => {
+  const { read } = await showRestart();
+  for (const version of [{ relation: "unknown" } as HqVersionStatus, null]) {
+    await read({ version });
+    screen.getByText(/HQ version could not be verified/);
+  }
 });
 
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {

@@ -5,6 +5,7 @@ import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts
 import { api } from "../../../lib/bridge.ts";
 import { bringIntoView } from "../../../lib/bring-into-view.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { isEqual } from "../../../lib/reuse.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -56,7 +57,8 @@ async function restart(hq: HqVersionContext) {
 
 /** Restarts the local HQ, and never another one than the user was asked about. */
 export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
-  const { context, failure: readError, reload } = pulse;
+  const { failure: readError, reload } = pulse;
+  const context = useLastTold(pulse.context);
   const { hq, state } = useRestart();
   const [confirmation, setConfirmation] = useState<HqVersionContext | null>(null);
   const button = useRef<HTMLButtonElement>(null);
@@ -70,9 +72,10 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
     context?.canRestart === true && context.hqId === one?.hqId;
   if (confirmation && !mayRestart(confirmation)) setConfirmation(null);
   const hasEnded = state !== "idle" && !restarting && mayRestart(hq);
-  // Whatever was said of the restart. An HQ that was silent for a while has not begun anew.
-  const hasBegunAnew = context?.startedAt != null && context.startedAt !== hq?.startedAt;
-  const failure = hasEnded && state !== "done" && !hasBegunAnew ? state.failure : null;
+  const isAnother = context?.startedAt != null && context.startedAt !== hq?.startedAt;
+  const failure = hasEnded && state !== "done" && !isAnother ? state.failure : null;
+  // Whatever was said of the restart. One that was silent before it may only have come round.
+  const hasBegunAnew = state === "done" || (isAnother && hq?.startedAt != null);
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
     <CardPart>
@@ -94,7 +97,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
         </Button>
         <FailureLine>{failure !== null && "Could not restart HQ. Try again."}</FailureLine>
         <span role="status" className="text-good text-small">
-          {hasEnded && failure === null && "HQ restarted."}
+          {hasEnded && hasBegunAnew && "HQ restarted."}
         </span>
       </div>
       {failure && (
@@ -128,4 +131,22 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
       )}
     </CardPart>
   );
+}
+
+/** A silent HQ doesn't tell when it began, and has verified nothing either: both stay as they were. */
+function useLastTold(answer: HqVersionContext | undefined): HqVersionContext | undefined {
+  const [last, setLast] = useState(answer);
+  const next = answer && withLastTold(answer, last);
+  if (!isEqual(next, last)) setLast(next);
+  return next;
+}
+
+function withLastTold(answer: HqVersionContext, last: HqVersionContext | undefined) {
+  if (!answer.canRestart || !last?.canRestart || answer.hqId !== last.hqId) return answer;
+  const unverified = last.version?.relation === "unknown" ? last.version : null;
+  return {
+    ...answer,
+    startedAt: answer.startedAt ?? last.startedAt,
+    version: answer.version ?? unverified,
+  };
 }
