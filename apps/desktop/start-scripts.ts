@@ -45,34 +45,41 @@ export const withoutScrollStorage: Plugin = {
   },
 };
 
+const ACCOUNT_PRELOAD = "preload-account.js";
+
 /**
  * The page asks for the start scripts at once, and not only when its entry script has run. Those of the
- * account are left out where there is no account service.
+ * account are left out where there is no account service, which only a script can tell. That is a file:
+ * the policy of a package runs no script that stands in the page.
  */
 export const preloadStartScripts: Plugin = {
   name: "preload-start-scripts",
   transformIndexHtml(_, { chunk, bundle = {} }) {
-    const loaded = chunk?.dynamicImports.map((name) => bundle[name]) ?? [];
-    const withImports = (script: string, known: readonly string[]) => {
-      const file = loaded.find((file) => file?.type === "chunk" && file.name === script);
-      const names = file?.type === "chunk" ? [...file.imports, file.fileName] : [];
-      return names.filter((name) => !known.includes(name));
-    };
-    if (!chunk || loaded.length === 0) return;
+    const page = withImports(bundle, "show-page");
+    if (!chunk?.dynamicImports.some((name) => page.includes(name))) return;
     if (chunk.imports.length > 1) {
       throw new Error(`The entry script waits for ${chunk.imports}: add its imports to "early".`);
     }
-    const page = withImports("show-page", chunk.imports);
-    const account = withImports("app-providers", [...chunk.imports, ...page]);
-    const link = (name: string) => ({ rel: "modulepreload", crossOrigin: "", href: `./${name}` });
+    const wanted = page.filter((name) => !chunk.imports.includes(name));
     return [
-      ...page.map((name) => ({ tag: "link", attrs: link(name), injectTo: "head" as const })),
-      {
-        tag: "script",
-        children: `if (window.api?.accountKey)
-      for (const link of ${JSON.stringify(account.map(link))})
-        document.head.append(Object.assign(document.createElement("link"), link));`,
-      },
+      { tag: "script", attrs: { async: true, src: `./${ACCOUNT_PRELOAD}` } },
+      ...wanted.map((name) => ({ tag: "link", attrs: link(name), injectTo: "head" as const })),
     ];
   },
+  generateBundle(_, bundle) {
+    const page = withImports(bundle, "show-page");
+    const wanted = withImports(bundle, "app-providers").filter((name) => !page.includes(name));
+    const source = `if (window.api?.accountKey)
+  for (const link of ${JSON.stringify(wanted.map(link))})
+    document.head.append(Object.assign(document.createElement("link"), link));`;
+    this.emitFile({ type: "asset", fileName: ACCOUNT_PRELOAD, source });
+  },
 };
+
+function withImports(bundle: Rolldown.OutputBundle, script: string): string[] {
+  const files = Object.values(bundle);
+  const file = files.find((file) => file.type === "chunk" && file.name === script);
+  return file?.type === "chunk" ? [...file.imports, file.fileName] : [];
+}
+
+const link = (name: string) => ({ rel: "modulepreload", crossOrigin: "", href: `./${name}` });

@@ -122,12 +122,15 @@ test("a page has the keys of its menu, the rights that it uses, and its policy",
         place: await right("geolocation"),
       },
       refused: await refused,
+      // The policy of a package would refuse them.
+      scriptsInPage: document.querySelectorAll("script:not([src])").length,
     };
   });
   expect(found).toEqual({
     keys: { reload: true, zoom: true, print: false },
     rights: { copy: "granted", camera: "denied", microphone: "denied", place: "denied" },
     refused: "https://elsewhere.example/",
+    scriptsInPage: 0,
   });
 });
 

@@ -28,6 +28,8 @@ interface HqCreationState {
   readonly approval: HqApproval | null;
   readonly startedAt: number;
   readonly error: string | null;
+  /** The stage that ran when the creation failed. */
+  readonly failedStage: CreationStage | null;
   /** The keychain holds something of orvanta, so macOS may ask for permission. */
   readonly itemExists: boolean;
   readonly result: HqCreated | null;
@@ -35,6 +37,7 @@ interface HqCreationState {
 
 export type HqCreate = HqCreationState & { readonly start: () => Promise<void> };
 
+const STAGES = ["start", "register", "relay"] as const;
 const NO_PROGRESS = { start: "pending", register: "pending", relay: "pending" } as const;
 
 /**
@@ -58,6 +61,7 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
     approval: null,
     startedAt: 0,
     error: otherAccount ? HQ_CREATION_FAILURE.otherAccount : null,
+    failedStage: null,
     itemExists: false,
     result: null,
   }));
@@ -93,6 +97,7 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
       approval: null,
       startedAt: Date.now(),
       error: null,
+      failedStage: null,
     });
     const { result, error } = await api()
       .hqCreate()
@@ -108,7 +113,9 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
   }
 
   function fail(error: string) {
-    set({ phase: "failed", error, approval: null });
+    const { progress } = get();
+    const failedStage = STAGES.find((stage) => progress[stage] === "running") ?? null;
+    set({ phase: "failed", error, failedStage, approval: null });
     if (reported.has(error)) return;
     reported.add(error);
     track("setup_step", { step: "hq", result: "failed" });

@@ -129,8 +129,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       }),
   };
 
-  const { start, relay } = create.progress;
-  const isRegistration = start !== "running" && relay !== "running";
+  const isRegistration = !create.failedStage || create.failedStage === "register";
   return (
     <HqStartFailure
       reason={error}
