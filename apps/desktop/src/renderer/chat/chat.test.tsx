@@ -92,6 +92,17 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(document.activeElement).toBe(screen.getByRole("heading", { name: "Chat" }));
 });
 
+test("the keyboard goes home from a button that a screen reader pressed in the middle of a message", async () => {
+  await openChat();
+  fireEvent.input(messageBox(), { target: { value: "See you" } });
+  act(() => useChatStore.setState({ selectionFailure: "Conversation not found" }));
+  const dismiss = screen.getByRole("button", { name: "Dismiss" });
+  dismiss.focus();
+  fireEvent.click(dismiss);
+  await after(20);
+  expect(document.activeElement).toBe(messageBox());
+});
+
 test("holding the archive keys down archives one chat, not those that follow it", async () => {
   const archive = vi.fn<BridgeApi["chatArchiveConversation"]>(async ({ id }) => ({
     ok: true,

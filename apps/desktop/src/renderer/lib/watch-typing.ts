@@ -8,8 +8,9 @@ export function watchTyping(area: EventTarget, signal: AbortSignal): () => boole
   const note = (event: Event) => {
     isTyping = event instanceof InputEvent;
   };
-  // A key or a press that does something comes before what it does; a letter's input follows it.
-  for (const type of ["keydown", "pointerdown", "input"]) {
+  // A key or a press that does something comes before what it does; a letter's input follows it. Of a
+  // control that is pressed through a screen reader the page hears only the click.
+  for (const type of ["keydown", "pointerdown", "click", "input"]) {
     area.addEventListener(type, note, { capture: true, signal });
   }
   return () => isTyping;

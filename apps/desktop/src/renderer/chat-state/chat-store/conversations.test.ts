@@ -66,6 +66,28 @@ describe("the list", () => {
     expect(changes).toBeLessThan(10);
   });
 
+  it("changes only now and then while an HQ that is back tells of hundreds of tabs", async () => {
+    const tabs = Array.from({ length: 300 }, (_, at) =>
+      row(`tab-${at}`, { updatedAt: "2025-01-01" }),
+    );
+    const chat = chatHarness({
+      chatListConversations: async () => listOf([row("c1")], "more"),
+      chatGetConversation: async ({ id }) => row(id, { updatedAt: "2025-01-01", revision: 2 }),
+    });
+    chat.store.setState({
+      conversations: tabs,
+      openTabKeys: tabs.map(({ id }) => `gateway:${id}` as const),
+    });
+    let changes = 0;
+    chat.store.subscribe((now, before) => {
+      if (now.conversations !== before.conversations) changes += 1;
+    });
+    await chat.get().loadConversations();
+    await settle();
+    expect(chat.get().conversations.filter(({ revision }) => revision === 2)).toHaveLength(300);
+    expect(changes).toBeLessThan(10);
+  });
+
   it("drops a first page that a newer one has overtaken, and its failure", async () => {
     const pages = [Promise.withResolvers<never>(), Promise.withResolvers<never>()] as const;
     let reads = 0;

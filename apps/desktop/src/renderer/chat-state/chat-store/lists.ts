@@ -26,13 +26,14 @@ import {
 } from "./summaries.ts";
 import { newestChange, withRunsEndedUnread } from "./unread.ts";
 
-/** Each answer by itself would have the whole list gone through, and all at once would hold up the start. */
-const TABS_AT_ONCE = 50;
+/** Each answer by itself would have the whole list gone through, and all at once would hold up the page. */
+const CHATS_AT_ONCE = 50;
 
 /** The list of conversations, and what the HQ says of single ones. */
 export function lists(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const offline = createOfflineMode(context);
+  const isSameHq = holdHq();
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
   let firstPage = 0;
@@ -76,7 +77,7 @@ export function lists(context: ChatContext) {
       }));
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      for (const row of apart) void inner.refreshSummary(refFor(row));
+      readAgain(apart);
       if (page.gatewayOnline) inner.readSurely("tabs", findTabsWithoutRow).catch(() => {});
     } catch (error) {
       if (request !== firstPage) return;
@@ -87,9 +88,21 @@ export function lists(context: ChatContext) {
     }
   }
 
+  function readAgain(rows: Summaries): void {
+    const isOnShow = (row: ConversationSummary) => inner.isHeld(conversationKey(row));
+    // Its user may wait to write in it.
+    for (const row of rows.filter(isOnShow)) void inner.refreshSummary(refFor(row));
+    const others = rows.filter((row) => !isOnShow(row)).map(refFor);
+    void takeInSteps(others, (ref) =>
+      chat.chatGetConversation(ref).catch(() => {
+        void inner.refreshSummary(ref);
+        return null;
+      }),
+    );
+  }
+
   /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
   async function findTabsWithoutRow(): Promise<void> {
-    const isSameHq = holdHq();
     const { selectedConversationRef: selected, ensureConversation } = get();
     // Its user waits to write in it.
     if (selected) await ensureConversation(selected).catch(() => {});
@@ -97,18 +110,25 @@ export function lists(context: ChatContext) {
     const listed = new Set(conversations.map(conversationKey));
     const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
     let failure: unknown;
-    // An HQ that is away is asked for them when it is back.
-    while (missing.length > 0 && isSameHq() && !isOffline(get())) {
-      const found = await Promise.all(
-        missing.splice(0, TABS_AT_ONCE).map((tab) =>
-          find(tab).catch((error) => {
-            failure = error;
-          }),
-        ),
-      );
-      inner.reconcile(...found.flatMap((summary) => summary ?? []));
-    }
+    await takeInSteps(missing, (tab) =>
+      find(tab).catch((error) => {
+        failure = error;
+        return null;
+      }),
+    );
     if (failure) throw failure;
+  }
+
+  /** There may be hundreds. An HQ that is away is asked for them when it is back. */
+  async function takeInSteps(
+    refs: readonly ConversationRef[],
+    read: (ref: ConversationRef) => Promise<ConversationSummary | null>,
+  ): Promise<void> {
+    for (let start = 0; start < refs.length; start += CHATS_AT_ONCE) {
+      if (!isSameHq() || isOffline(get())) return;
+      const told = await Promise.all(refs.slice(start, start + CHATS_AT_ONCE).map(read));
+      inner.reconcile(...told.flatMap((summary) => summary ?? []));
+    }
   }
 
   async function find(ref: ConversationRef): Promise<ConversationSummary | null> {

@@ -189,9 +189,12 @@ function withoutArrived(
     conversation.kind === "subagent"
       ? [...messages.values()].filter(({ id }) => !previous?.messages.has(id))
       : [];
-  const told = new Set(news.map(({ content }) => content.type === "user" && content.text));
-  const left = sent.filter(
-    ([turnId, { text }]) => !identityBridges.userMessageIdByRunId.has(turnId) && !told.delete(text),
-  );
+  const told = news.map(({ content }) => content.type === "user" && content.text);
+  const left = sent.filter(([turnId, { text }]) => {
+    const place = told.indexOf(text);
+    // One for one: the same words may have been sent twice.
+    if (place >= 0) told.splice(place, 1);
+    return place < 0 && !identityBridges.userMessageIdByRunId.has(turnId);
+  });
   return left.length < sent.length ? Object.fromEntries(left) : intents;
 }

@@ -142,15 +142,16 @@ it("shows a message at once and follows the turn that it starts", async () => {
 it("catches up when the conversation was read ahead of its frames, and doubles no message", async () => {
   const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
   await chat.get().resumeSubagent("s1", "Go on");
-  expect(rows(chat)).toEqual(["optimistic:id-1 accepted"]);
+  await chat.get().resumeSubagent("s1", "Go on");
+  expect(rows(chat)).toEqual(["optimistic:id-1 accepted", "optimistic:id-2 accepted"]);
 
-  const messages = storedRun("r1", 1, "Go on");
+  const messages = [...storedRun("r1", 1, "Go on"), ...storedRun("r2", 3, "Go on")];
   chat.hq.conversations = [summary(), summary({ id: "s1", kind: "subagent", revision: 2 })];
   chat.hq.bootstrap = { ...chat.hq.bootstrap, messages, throughSeq: 3 };
   const conversation = { id: "s1", origin: "gateway" } as const;
   await chat.get().invalidateConversation({ type: "changed", conversation });
   await settle();
-  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+  expect(rows(chat)).toEqual(messages.map(({ id }) => `${id} completed`));
 });
 
 it.each([
