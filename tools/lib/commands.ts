@@ -33,17 +33,6 @@ export function capture(
   });
 }
 
-/** Runs a command that has to succeed. */
-async function run(
-  command: string,
-  args: readonly string[],
-  options?: SpawnOptions,
-): Promise<string> {
-  const { code, output } = await capture(command, args, options);
-  if (code !== 0) throw new Error(`${[command, ...args].join(" ")} failed (${code})\n${output}`);
-  return output;
-}
-
 /**
  * The script behind a command of a package, to be run with this Node. What stands for it in
  * "node_modules/.bin" needs a shell on Windows.
@@ -54,8 +43,15 @@ export function packageScript(name: string, command = name): string {
   return join(folder, typeof bin === "string" ? bin : bin[command]);
 }
 
-export const runScript = (script: string, args: readonly string[], options?: SpawnOptions) =>
-  run(process.execPath, [script, ...args], options);
+/** Runs a script that has to succeed. */
+export async function runScript(
+  script: string,
+  args: readonly string[],
+  options?: SpawnOptions,
+): Promise<void> {
+  const { code, output } = await capture(process.execPath, [script, ...args], options);
+  if (code !== 0) throw new Error(`${[script, ...args].join(" ")} failed (${code})\n${output}`);
+}
 
 /** Shows a piece of work as one line that says how it went and how long it took. */
 export async function step<T>(title: string, work: () => Promise<T>): Promise<T> {

@@ -1,8 +1,10 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { capture } from "../lib/commands.ts";
+import { capture, root } from "../lib/commands.ts";
 
 const STARTS = `
   import { answerLaterStarts, askEarlierStart } from "./tools/start/one-start.ts";
@@ -24,4 +26,25 @@ test.each([
     code: 0,
     output: `${told}\n`,
   });
+});
+
+test("a later start is told of one that was suspended", async () => {
+  const home = mkdtempSync(join(tmpdir(), "o-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const env = { ...process.env, HOME: home };
+  const start = (then: string) => [
+    "--input-type=module",
+    "-e",
+    `import { answerLaterStarts, askEarlierStart } from "./tools/start/one-start.ts"; ${then}`,
+  ];
+  const suspended = spawn(process.execPath, start("answerLaterStarts(() => ''); console.log()"), {
+    cwd: root,
+    env,
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  onTestFinished(() => void suspended.kill("SIGKILL"));
+  await once(suspended.stdout, "data");
+  suspended.kill("SIGSTOP");
+  const later = start("console.log(await askEarlierStart()); process.exit()");
+  expect((await capture(process.execPath, later, { env })).output).toContain("Ctrl+Z");
 });

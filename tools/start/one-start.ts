@@ -1,11 +1,17 @@
 import { rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
 import { startSocket } from "./sockets.ts";
+
+const PATIENCE_MS = 5000;
+/** A suspended process takes the call, and never answers. */
+const SILENT = "An earlier start doesn't answer. If Ctrl+Z has suspended it, `fg` continues it.";
 
 /** Tells the start that runs already of this one; answers what it says, or nothing without one. */
 export async function askEarlierStart(): Promise<string | undefined> {
-  return text(connect(startSocket)).catch(() => undefined);
+  const answer = text(connect(startSocket)).catch(() => undefined);
+  return Promise.race([answer, sleep(PATIENCE_MS, SILENT, { ref: false })]);
 }
 
 /** Answers every later start until the returned function is called. */

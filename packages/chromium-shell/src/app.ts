@@ -5,10 +5,10 @@ import type { App, CommandLine } from "electron";
 import { application, executable } from "./application.ts";
 import { cancellable } from "./cancellable.ts";
 import { commandLine } from "./command-line.ts";
+import { runDesktopProgram } from "./desktop-programs.ts";
 import { announceStart, claimFolder, type InstanceLock } from "./instance-lock.ts";
-import { preferredLanguages, systemLocale } from "./languages.ts";
+import { countryCode, preferredLanguages, systemLocale } from "./languages.ts";
 import { openWindows } from "./open-windows.ts";
-import { registerProtocolClient } from "./protocol-client.ts";
 import { startSuccessor } from "./relaunch.ts";
 
 type PathName = Parameters<App["getPath"]>[0];
@@ -55,9 +55,6 @@ const members = {
   get name() {
     return name;
   },
-  set name(value: string) {
-    name = value;
-  },
   /** Until the application sets its own, the browser sends the one that it was built with. */
   get userAgentFallback() {
     return userAgent ?? "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko)";
@@ -76,12 +73,13 @@ const members = {
     chosenPaths.set(path, value);
   },
   getLocale: () => preferredLanguages()[0] ?? "en-US",
+  getLocaleCountryCode: countryCode,
   getSystemLocale: () => systemLocale() || "en-US",
   getPreferredSystemLanguages: preferredLanguages,
+  /** The application's desktop entry has to be there. */
   setAsDefaultProtocolClient(scheme) {
-    registerProtocolClient(scheme).catch((error) => {
-      console.error(`Links of ${scheme} will not open the application:`, error);
-    });
+    const kind = `x-scheme-handler/${scheme}`;
+    runDesktopProgram("xdg-mime", "default", application.desktopName, kind);
     return true;
   },
   hasSingleInstanceLock: () => lock !== undefined,

@@ -3,27 +3,25 @@ import { type BoxAnswer, type BoxContent, drawBox, overflow } from "./page/box.t
 import { screen } from "./screen.ts";
 
 export interface Box extends BoxContent {
-  id: number;
   answer(answer: BoxAnswer): void;
 }
 
 /** The boxes that wait for an answer, oldest first. */
-export const openBoxes = new Map<number, Box>();
+export const openBoxes = new Set<Box>();
 
 const WIDTH = 480;
 const HEIGHT = 220;
 const ANSWER = "answerBox";
-let lastId = 0;
 
 /**
  * Asks in a window of its own; the control socket may answer as well. Whatever ends the question
  * without a choice counts as the cancel button.
  */
 export async function askBox(content: BoxContent, signal?: AbortSignal): Promise<BoxAnswer> {
-  const id = ++lastId;
   const { promise, resolve: answer } = Promise.withResolvers<BoxAnswer>();
   const cancel = () => answer({ button: content.cancelButton, text: "" });
-  openBoxes.set(id, { ...content, id, answer });
+  const box = { ...content, answer };
+  openBoxes.add(box);
   if (signal?.aborted) cancel();
   signal?.addEventListener("abort", cancel, { once: true });
 
@@ -32,15 +30,14 @@ export async function askBox(content: BoxContent, signal?: AbortSignal): Promise
   try {
     return await promise;
   } finally {
-    openBoxes.delete(id);
+    openBoxes.delete(box);
     signal?.removeEventListener("abort", cancel);
     shown.then((page) => page.close()).catch(() => {});
   }
 }
 
 function centred() {
-  const [display] = screen.getAllDisplays();
-  const { x, y, width, height } = display?.workArea ?? { x: 0, y: 0, width: 0, height: 0 };
+  const { x, y, width, height } = screen.getPrimaryDisplay().workArea;
   return {
     x: x + Math.max(0, Math.round((width - WIDTH) / 2)),
     y: y + Math.max(0, Math.round((height - HEIGHT) / 3)),

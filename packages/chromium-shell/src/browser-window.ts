@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { pathToFileURL } from "node:url";
 import type {
   BrowserWindowConstructorOptions,
   BrowserWindow as ElectronWindow,
@@ -21,7 +22,6 @@ type Members = Pick<
   | "destroy"
   | "focus"
   | "getBounds"
-  | "getSize"
   | "getTitle"
   | "hide"
   | "id"
@@ -36,8 +36,6 @@ type Members = Pick<
   | "setAlwaysOnTop"
   | "setBounds"
   | "setPosition"
-  | "setSize"
-  | "setTitle"
   | "setVisibleOnAllWorkspaces"
   | "show"
   | "showInactive"
@@ -83,11 +81,10 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.on("responsive", () => this.emit("responsive"));
     openWindows.add(this);
     this.#command((page) => this.#prepare(page, options));
-    app.emit("browser-window-created", {}, this);
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
-  loadFile = (path: string) => this.webContents.loadFile(path);
+  loadFile = (path: string) => this.loadURL(pathToFileURL(path).href);
 
   isVisible = () => this.#visible;
   isMinimized = () => this.#minimized;
@@ -95,7 +92,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   isDestroyed = () => !openWindows.has(this);
   getTitle = () => this.#title;
   getBounds = () => ({ ...this.#bounds });
-  getSize = () => [this.#bounds.width, this.#bounds.height];
 
   show() {
     this.#show(false);
@@ -110,7 +106,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (!this.#visible) return;
     this.#command(({ window }) => window.hide(true));
     this.#visible = false;
-    this.emit("hide");
   }
 
   focus() {
@@ -123,19 +118,14 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   minimize() {
     this.#command(({ window }) => window.minimize());
-    this.#setMinimized(true);
+    this.#minimized = true;
   }
 
   restore() {
     if (!this.#minimized) return;
     this.#command(({ window }) => window.show());
-    this.#setMinimized(false);
+    this.#minimized = false;
     this.focus();
-  }
-
-  setTitle(title: string) {
-    this.#title = title;
-    this.#command(({ window }) => window.keepTitle(title));
   }
 
   setAlwaysOnTop(above: boolean) {
@@ -148,7 +138,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   setPosition = (x: number, y: number) => this.setBounds({ x, y });
-  setSize = (width: number, height: number) => this.setBounds({ width, height });
 
   setBounds(change: Partial<Rectangle>) {
     const old = this.#bounds;
@@ -173,7 +162,6 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#command(({ window }) => window.show({ inactive }));
     if (this.#alwaysOnTop) this.setAlwaysOnTop(true);
     this.#visible = true;
-    this.emit("show");
   }
 
   async #prepare(page: PageTarget, options: BrowserWindowConstructorOptions) {
@@ -202,7 +190,7 @@ export class BrowserWindow extends EventEmitter implements Members {
       case "minimize":
       case "restore":
         // A hidden window is neither.
-        if (this.#visible) this.#setMinimized(change === "minimize");
+        if (this.#visible) this.#minimized = change === "minimize";
         return;
       case "bounds": {
         const bounds = await page.getBounds().catch(() => undefined);
@@ -217,33 +205,22 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#bounds = bounds;
     // Electron has no "moved" on Linux.
     if (x !== old.x || y !== old.y) this.emit("move");
-    if (width !== old.width || height !== old.height) {
-      this.emit("resize");
-      this.emit("resized");
-    }
     const { width: minWidth, height: minHeight } = this.#minimum;
     if (width < minWidth || height < minHeight) {
-      this.setSize(Math.max(width, minWidth), Math.max(height, minHeight));
+      this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     }
   }
 
   #setFocused(focused: boolean) {
     if (this.#focused === focused) return;
     this.#focused = focused;
-    this.emit(focused ? "focus" : "blur");
     if (focused) app.emit("browser-window-focus", {}, this);
-  }
-
-  #setMinimized(minimized: boolean) {
-    if (this.#minimized === minimized) return;
-    this.#minimized = minimized;
-    this.emit(minimized ? "minimize" : "restore");
   }
 
   #updateTitle(title: string) {
     const event = cancellable({});
     this.emit("page-title-updated", event, title, true);
-    if (event.defaultPrevented) this.setTitle(this.#title);
+    if (event.defaultPrevented) this.#command(({ window }) => window.keepTitle(this.#title));
     else this.#title = title;
   }
 
@@ -257,7 +234,7 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (!openWindows.delete(this)) return;
     this.#visible = false;
     this.#focused = false;
-    this.webContents.markDestroyed();
+    this.webContents.emit("destroyed");
     this.emit("closed");
     windowClosed();
   }

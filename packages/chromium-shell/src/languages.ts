@@ -7,9 +7,12 @@ export function preferredLanguages(): string[] {
   return [...new Set(languages)];
 }
 
-const localeName = () => env.LC_ALL || env.LC_MESSAGES || env.LANG || "";
+const localeName = (category = env.LC_MESSAGES) => env.LC_ALL || category || env.LANG || "";
 
 export const systemLocale = () => toTag(localeName());
+
+/** Dates are written as in the user's country, whatever the language of the texts. */
+export const countryCode = () => /_([A-Z]{2})\b/.exec(localeName(env.LC_TIME))?.[1] ?? "";
 
 /**
  * For Chromium. Where the locale is plain "C" or isn't installed, it can't name its files in a folder

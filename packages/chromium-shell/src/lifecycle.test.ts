@@ -1,15 +1,30 @@
 import { execFileSync, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  it,
+  onTestFinished,
+  vi,
+} from "vitest";
+import { ownBusName } from "../../../tools/system/bus-name.ts";
 import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/display.ts";
+import { lockKeychain, startKeyring } from "../../../tools/system/keyring-session.ts";
 import { connectControl } from "./client.ts";
 import { ended, executable, type Fixture, startFixture } from "./fixture/start.ts";
+import { connectToDisplay } from "./x11/connection.ts";
+import { openProperties } from "./x11/properties.ts";
 
 /** A busy machine starts a browser in seconds. */
 const PATIENCE_MS = 30_000;
@@ -87,6 +102,9 @@ describe("the life of an application", () => {
   });
 
   it("takes the browser along when it is killed, and can start again at once", async () => {
+    // The computer had another name when a browser was killed before.
+    mkdirSync(join(folder, "Chromium"));
+    symlinkSync("attic-1", join(folder, "Chromium/SingletonLock"));
     for (const _ of ["first", "second"]) {
       const { process: child, control } = await start();
       await control.devtools();
@@ -111,6 +129,64 @@ describe("the life of an application", () => {
     const { process: child } = await start({ ...screen.env, FIXTURE_WINDOW: "none" });
     screen.stop();
     expect(await ended(child)).toBe(0);
+  });
+
+  it("knows the screen and the user's country before a window opens", async () => {
+    const screen = await startVirtualDisplay("1366x768");
+    onTestFinished(screen.stop);
+    const env = { ...screen.env, FIXTURE_WINDOW: "none", LC_ALL: "", LC_TIME: "de_AT.UTF-8" };
+    const { inMain } = await start(env);
+    const known = await inMain(({ app, screen }) => [
+      screen.getPrimaryDisplay().workAreaSize,
+      app.getLocaleCountryCode(),
+    ]);
+    expect(known).toEqual([{ width: 1366, height: 768 }, "AT"]);
+  });
+
+  it("has opened an address although the browser stays open", async () => {
+    const screen = await startVirtualDisplay();
+    onTestFinished(screen.stop);
+    vi.stubEnv("XAUTHORITY", screen.env.XAUTHORITY);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const x = await connectToDisplay(screen.env.DISPLAY);
+    const { atoms, writeNumbers } = await openProperties(x);
+    // What a window manager leaves there.
+    writeNumbers(x.root, atoms._NET_SUPPORTING_WM_CHECK, atoms.CARDINAL, [x.root]);
+    for (const program of ["xdg-open", "xdg-mime"]) {
+      const runsOn = '#!/bin/sh\nwhile [ -e "$0" ]; do sleep 0.1; done';
+      writeFileSync(join(folder, program), runsOn, { mode: 0o755 });
+    }
+    const PATH = `${folder}:${process.env.PATH}`;
+    const { inMain } = await start({ ...screen.env, FIXTURE_WINDOW: "none", PATH });
+    await inMain(({ shell }) => shell.openExternal("https://example.test/"));
+  });
+
+  it("ends although nobody unlocks the keychain", async () => {
+    const keyring = await startKeyring();
+    onTestFinished(keyring.stop);
+    const env = {
+      DBUS_SESSION_BUS_ADDRESS: keyring.address,
+      FIXTURE_WINDOW: "none",
+      XDG_CURRENT_DESKTOP: "GNOME",
+    };
+    const first = await start(env);
+    expect(await first.inMain(({ safeStorage }) => safeStorage.isAsyncEncryptionAvailable())).toBe(
+      true,
+    );
+    await first.control.exit(0).catch(() => {});
+    await ended(first.process);
+
+    // Whoever asks the user, and gets no answer.
+    const closeQuestion = await ownBusName(keyring.address, "org.gnome.keyring.SystemPrompter");
+    onTestFinished(closeQuestion);
+    lockKeychain(keyring.address);
+    const second = await start(env);
+    await second.inMain(({ safeStorage }) => void safeStorage.isAsyncEncryptionAvailable());
+    await sleep(1000);
+    const began = performance.now();
+    await second.control.exit(0).catch(() => {});
+    await ended(second.process);
+    expect(performance.now() - began).toBeLessThan(10_000);
   });
 
   it("takes the picture of a page that is still loading once it is there", async () => {

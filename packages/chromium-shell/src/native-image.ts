@@ -16,7 +16,6 @@ export class NativeImage
       | "isEmpty"
       | "setTemplateImage"
       | "toBitmap"
-      | "toDataURL"
       | "toPNG"
     >
 {
@@ -32,7 +31,6 @@ export class NativeImage
   getSize = () => ({ ...this.#size });
   toBitmap = () => Buffer.from(this.#bitmap());
   toPNG = () => encodePng(this.#size, this.#bitmap());
-  toDataURL = () => `data:image/png;base64,${this.toPNG().toString("base64")}`;
 
   /** A picture has one size here, the plain one. */
   getScaleFactors = () => [1];

@@ -11,7 +11,7 @@ export const notifications: Notification[] = [];
 
 export class Notification
   extends EventEmitter
-  implements Pick<ElectronNotification, "body" | "close" | "show" | "title">
+  implements Pick<ElectronNotification, "body" | "show" | "title">
 {
   readonly title: string;
   readonly body: string;
@@ -27,10 +27,5 @@ export class Notification
   show() {
     notifications.push(this);
     runDesktopProgram("notify-send", `--app-name=${app.name}`, "--", this.title, this.body);
-    this.emit("show", {});
-  }
-
-  close() {
-    this.emit("close", {});
   }
 }

@@ -1,8 +1,7 @@
 import type { PageTarget } from "./chromium/pages.ts";
 import { fromChromiumUrl } from "./private-schemes.ts";
 
-export type NavigationEvent =
-  "did-start-navigation" | "will-frame-navigate" | "will-navigate" | "will-redirect";
+export type NavigationEvent = "did-start-navigation" | "will-navigate" | "will-redirect";
 
 export interface Navigation {
   url: string;
@@ -24,8 +23,8 @@ export function followNavigation(
   { targetId, session: page }: PageTarget,
   emit: (event: NavigationEvent, navigation: Navigation) => boolean,
 ) {
-  /** The frames whose navigation was begun by the page. */
-  const leaving = new Set<string>();
+  /** The main frame's navigation was begun by the page. */
+  let leavesByItself = false;
   /** The main frame has been asked to leave its document, and has neither done so nor failed. */
   let leavesDocument = false;
 
@@ -34,8 +33,7 @@ export function followNavigation(
     emit(event, { url: fromChromiumUrl(url), isMainFrame: isMainFrame(frameId), isSameDocument });
 
   page.on("Page.frameRequestedNavigation", ({ frameId }) => {
-    leaving.add(frameId);
-    if (isMainFrame(frameId)) leavesDocument = true;
+    if (isMainFrame(frameId)) leavesByItself = leavesDocument = true;
   });
   page.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
     const isSameDocument = /samedocument/i.test(navigationType);
@@ -43,8 +41,7 @@ export function followNavigation(
     tell("did-start-navigation", url, frameId, isSameDocument);
   });
   page.on("Page.frameStoppedLoading", ({ frameId }) => {
-    leaving.delete(frameId);
-    if (isMainFrame(frameId)) leavesDocument = false;
+    if (isMainFrame(frameId)) leavesByItself = leavesDocument = false;
   });
   page.on("Page.frameNavigated", ({ frame }) => {
     if (isMainFrame(frame.id)) leavesDocument = false;
@@ -54,11 +51,7 @@ export function followNavigation(
     leavesDocument: () => leavesDocument,
     allow({ url, frameId, redirected }: DocumentRequest) {
       if (redirected) return tell("will-redirect", url, frameId);
-      if (!leaving.has(frameId)) return true;
-      return (
-        tell("will-frame-navigate", url, frameId) &&
-        (!isMainFrame(frameId) || tell("will-navigate", url, frameId))
-      );
+      return !isMainFrame(frameId) || !leavesByItself || tell("will-navigate", url, frameId);
     },
   };
 }

@@ -16,17 +16,11 @@ export function interceptRequests(
   { targetId, session: page }: PageTarget,
   allow: (document: DocumentRequest) => boolean,
 ) {
-  const offerHeaders = async (paused: Paused, statusCode: number, headers: Headers) => {
+  const offerHeaders = async (paused: Paused, headers: Headers) => {
     if (paused.resourceType !== "Document") return headers;
     const changed = await headersReceived({
-      id: Number.parseInt(paused.requestId.replace(/\D+/, ""), 10),
       url: fromChromiumUrl(paused.request.url),
-      method: paused.request.method,
       resourceType: paused.frameId === targetId ? "mainFrame" : "subFrame",
-      referrer: paused.request.headers.Referer ?? "",
-      timestamp: Date.now(),
-      statusLine: `HTTP/1.1 ${statusCode}`,
-      statusCode,
       responseHeaders: groupHeaders(headers),
     });
     return Object.entries(changed).flatMap(([name, values]) =>
@@ -51,7 +45,7 @@ export function interceptRequests(
       requestId: paused.requestId,
       responseCode: response.status,
       responsePhrase: response.statusText || undefined,
-      responseHeaders: await offerHeaders(paused, response.status, responseHeaders),
+      responseHeaders: await offerHeaders(paused, responseHeaders),
       body: body.toString("base64"),
     });
   };
@@ -62,7 +56,7 @@ export function interceptRequests(
       return page.send("Fetch.continueResponse", {
         requestId,
         responseCode: responseStatusCode,
-        responseHeaders: await offerHeaders(paused, responseStatusCode, responseHeaders),
+        responseHeaders: await offerHeaders(paused, responseHeaders),
       });
     }
     if (paused.responseErrorReason) return page.send("Fetch.continueRequest", { requestId });

@@ -6,6 +6,7 @@ import { openControl } from "./control/server.ts";
 import { findDesktop } from "./desktop.ts";
 import { dialog } from "./dialog.ts";
 import { waitForPredecessor } from "./relaunch.ts";
+import { updateDisplays } from "./screen.ts";
 import { session } from "./session.ts";
 import { settings } from "./settings.ts";
 
@@ -42,10 +43,11 @@ process.on("uncaughtException", (error) => {
 });
 // An application without a window or a timer runs on until it is quit.
 setInterval(() => {}, 2 ** 30);
-await findDesktop().catch((error: Error) => {
+const desktop = await findDesktop().catch((error: Error) => {
   console.error(error.message);
   process.exit(1);
 });
+updateDisplays([desktop.screen]);
 const { control } = settings;
 if (control) app.once("ready", () => openControl(control));
 app.emit("session-created", session.defaultSession);

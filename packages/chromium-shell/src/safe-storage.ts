@@ -1,7 +1,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Worker } from "node:worker_threads";
 import type { SafeStorage } from "electron";
+import { beforeExit } from "./app.ts";
 import { application } from "./application.ts";
 import { commandLine } from "./command-line.ts";
 import { startKeyThread } from "./storage-key-thread.ts";
@@ -9,6 +11,7 @@ import { startKeyThread } from "./storage-key-thread.ts";
 const CIPHER = "aes-256-gcm";
 const NONCE_LENGTH = 12;
 const TAG_LENGTH = 16;
+const LAST_CALL_MS = 500;
 
 /** Without a word of the application, Electron uses the keychains of these alone. */
 const KNOWN_DESKTOPS = /Cinnamon|Deepin|GNOME|KDE|Pantheon|UKUI|Unity|XFCE/i;
@@ -38,6 +41,13 @@ export const safeStorage = {
     return { result, shouldReEncrypt: false };
   },
 } satisfies Partial<SafeStorage>;
+
+// A process ends only after its threads, and this one may wait for a user who is asked to unlock.
+beforeExit(async () => {
+  const answered = Promise.allSettled([key]);
+  if (await Promise.race([answered, sleep(LAST_CALL_MS)])) return;
+  process.on("exit", () => process.kill(process.pid, "SIGKILL"));
+});
 
 function readKey(): Promise<Buffer> {
   key ??= loadKey().catch((error: unknown) => {

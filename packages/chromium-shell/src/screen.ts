@@ -6,19 +6,24 @@ type KnownDisplay = Pick<
   "bounds" | "id" | "scaleFactor" | "size" | "workArea" | "workAreaSize"
 >;
 
+export type KnownScreen = Omit<
+  Protocol.Emulation.ScreenInfo,
+  "colorDepth" | "isExtended" | "isInternal" | "label" | "orientation"
+>;
+
 let displays: KnownDisplay[] = [];
 
-/** The displays as the last opened window found them; before the first one none is known. */
+/** The displays as the last opened window found them. */
 export const screen = {
   getAllDisplays: () => displays,
   getPrimaryDisplay() {
     const [primary] = displays;
-    if (!primary) throw new Error("The displays are known once a window is open");
+    if (!primary) throw new Error("The displays are known once the application is ready");
     return primary;
   },
 };
 
-export function updateDisplays(infos: Protocol.Emulation.ScreenInfo[]) {
+export function updateDisplays(infos: KnownScreen[]) {
   const primaryFirst = infos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary));
   displays = primaryFirst.map((info) => {
     const { left: x, top: y, width, height, availWidth, availHeight } = info;

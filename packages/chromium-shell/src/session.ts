@@ -5,11 +5,14 @@ import type {
   WebRequest,
 } from "electron";
 
+type Headers = Record<string, string[]>;
+type Details = Pick<OnHeadersReceivedListenerDetails, "resourceType" | "url"> & {
+  responseHeaders: Headers;
+};
 type HeadersListener = (
-  details: OnHeadersReceivedListenerDetails,
+  details: Details,
   callback: (response: HeadersReceivedResponse) => void,
 ) => void;
-type Headers = Record<string, string[]>;
 
 let headersListener: HeadersListener | null = null;
 
@@ -44,9 +47,7 @@ export const isPermitted = (permission: Parameters<NonNullable<PermissionCheck>>
   permissionCheck?.(null, permission, "", { isMainFrame: true }) ?? true;
 
 /** Lets the application's listener change the headers of a response to one of its pages. */
-export async function headersReceived(
-  details: Omit<OnHeadersReceivedListenerDetails, "responseHeaders"> & { responseHeaders: Headers },
-): Promise<Headers> {
+export async function headersReceived(details: Details): Promise<Headers> {
   const listener = headersListener;
   if (!listener) return details.responseHeaders;
   const answer = await new Promise<HeadersReceivedResponse>((resolve) =>

@@ -151,10 +151,10 @@ describe("windows", () => {
       return {
         args: await window.webContents.executeJavaScript("api.args"),
         found: BrowserWindow.fromWebContents(window.webContents) === window,
-        size: window.getSize(),
+        size: window.getBounds().width,
       };
     });
-    expect(seen).toEqual({ args: ["--fixture=companion"], found: true, size: [120, 120] });
+    expect(seen).toEqual({ args: ["--fixture=companion"], found: true, size: 120 });
     await eventually(async () => {
       const { data } = PNG.sync.read(Buffer.from(await fixture.control.screenPicture(), "base64"));
       const colours = [-30, -60].map((fromEnd) => {

@@ -6,10 +6,7 @@ import { type NativeImage, nativeImage } from "./native-image.ts";
 /** Every icon that has not been destroyed. The control socket shows them; no desktop bar does. */
 export const trays = new Set<Tray>();
 
-export class Tray
-  extends EventEmitter
-  implements Pick<ElectronTray, "destroy" | "isDestroyed" | "setToolTip">
-{
+export class Tray extends EventEmitter implements Pick<ElectronTray, "destroy" | "setToolTip"> {
   image: NativeImage;
   toolTip = "";
   menu: Menu | null = null;
@@ -31,8 +28,6 @@ export class Tray
   setContextMenu(menu: Menu | null) {
     this.menu = menu;
   }
-
-  isDestroyed = () => !trays.has(this);
 
   destroy() {
     trays.delete(this);

@@ -1,7 +1,7 @@
 import { EventEmitter, once } from "node:events";
-import { pathToFileURL } from "node:url";
 import type {
   WebContents as ElectronWebContents,
+  HandlerDetails,
   IpcMainInvokeEvent,
   WebPreferences,
 } from "electron";
@@ -30,9 +30,7 @@ type Members = Pick<
   | "getURL"
   | "id"
   | "isCrashed"
-  | "isDestroyed"
   | "isLoading"
-  | "loadFile"
   | "loadURL"
   | "reload"
   | "send"
@@ -48,7 +46,8 @@ let lastId = 0;
 export class WebContents extends EventEmitter implements Members {
   readonly id = ++lastId;
   readonly session = session.defaultSession;
-  readonly mainFrame = { frameTreeNodeId: this.id, processId: this.id, routingId: 1 };
+  /** The `senderFrame` of a call is compared with it. */
+  readonly mainFrame = {};
 
   readonly #attached: Promise<PageTarget>;
   readonly #mayClose: () => boolean;
@@ -58,7 +57,6 @@ export class WebContents extends EventEmitter implements Members {
   #url = "";
   #loading = false;
   #crashed = false;
-  #destroyed = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
 
   constructor(
@@ -75,7 +73,6 @@ export class WebContents extends EventEmitter implements Members {
 
   getType = () => "window" as const;
   getURL = () => this.#url;
-  isDestroyed = () => this.#destroyed;
   isCrashed = () => this.#crashed;
   isLoading = () => this.#loading;
 
@@ -91,14 +88,9 @@ export class WebContents extends EventEmitter implements Members {
     if (errorText) {
       this.off("did-finish-load", resolve);
       const code = errorText.replace("net::", "");
-      this.emit("did-fail-load", {}, -2, code, url, true);
       throw Object.assign(new Error(`${code} (-2) loading '${url}'`), { code, errno: -2, url });
     }
     await loaded;
-  }
-
-  loadFile(path: string) {
-    return this.loadURL(pathToFileURL(path).href);
   }
 
   reload() {
@@ -146,13 +138,6 @@ export class WebContents extends EventEmitter implements Members {
     this.#windowOpenHandler = handler;
   }
 
-  /** Called by the window when the page has gone with it. */
-  markDestroyed() {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
-    this.emit("destroyed");
-  }
-
   /** Runs a command that the application doesn't wait for; a page that has gone needs none. */
   #command(run: (page: Session) => Promise<unknown>) {
     this.#attached.then(({ session }) => run(session)).catch(() => {});
@@ -163,10 +148,12 @@ export class WebContents extends EventEmitter implements Members {
     const navigation = followNavigation(target, (...event) => this.#emitNavigation(...event));
 
     page.on("Page.frameStartedLoading", ({ frameId }) => {
-      if (frameId === targetId) this.#setLoading(true);
+      if (frameId === targetId) this.#loading = true;
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === targetId) this.#setLoading(false);
+      if (frameId !== targetId) return;
+      this.#loading = false;
+      this.emit("did-stop-loading");
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || isPlaceholder(frame.url)) return;
@@ -178,7 +165,6 @@ export class WebContents extends EventEmitter implements Members {
       this.#url = fromChromiumUrl(url);
       this.emit("did-navigate-in-page", {}, this.#url, true);
     });
-    page.on("Page.domContentEventFired", () => this.#url && this.emit("dom-ready", {}));
     page.on("Page.loadEventFired", () => this.#url && this.emit("did-finish-load"));
     // The browser closes the window of a page that nobody has touched without asking.
     this.on("did-finish-load", () => this.executeJavaScript("", true).catch(() => {}));
@@ -216,39 +202,20 @@ export class WebContents extends EventEmitter implements Members {
     return target;
   }
 
-  #setLoading(loading: boolean) {
-    this.#loading = loading;
-    this.emit(loading ? "did-start-loading" : "did-stop-loading");
-  }
-
-  /** Emits the event in both of Electron's forms and answers whether nobody refused it. */
-  #emitNavigation(name: NavigationEvent, { url, isMainFrame, isSameDocument }: Navigation) {
-    const frame = isMainFrame ? this.mainFrame : null;
-    const event = cancellable({ url, isMainFrame, isSameDocument, frame });
-    this.emit(name, event, url, isSameDocument, isMainFrame, this.id, 1);
+  /** Answers whether nobody refused it. */
+  #emitNavigation(name: NavigationEvent, navigation: Navigation) {
+    const event = cancellable(navigation);
+    this.emit(name, event, navigation.url);
     return !event.defaultPrevented;
   }
 
   #receive(message: FromPage, answer: Send) {
-    const event = {
-      ...cancellable({}),
-      sender: this,
-      senderFrame: this.mainFrame,
-      frameId: 1,
-      processId: this.id,
-      type: "frame",
-    };
+    const event = { sender: this, senderFrame: this.mainFrame };
     switch (message.type) {
       case "ready":
         return;
       case "open":
-        this.#windowOpenHandler?.({
-          url: fromChromiumUrl(message.url),
-          frameName: "",
-          features: "",
-          disposition: "new-window",
-          referrer: { url: this.#url, policy: "strict-origin-when-cross-origin" },
-        });
+        this.#windowOpenHandler?.({ url: fromChromiumUrl(message.url) } as HandlerDetails);
         return;
       case "leave":
         this.#emitNavigation("will-navigate", {
@@ -262,12 +229,9 @@ export class WebContents extends EventEmitter implements Members {
         if (message.role === "quit") app.quit();
         else if (this.#fullscreenable) this.#attached.then(toggleFullScreen).catch(() => {});
         return;
-      case "send": {
-        const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);
-        const args = wire.decode(message.args) as unknown[];
-        ipcMain.emit(message.channel, { ...event, reply, ports: [] }, ...args);
+      case "send":
+        ipcMain.emit(message.channel, event, ...(wire.decode(message.args) as unknown[]));
         return;
-      }
       case "invoke":
         answerInvocation(message, event as unknown as IpcMainInvokeEvent).then(answer);
         return;

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
 
 /** Services of the browser's maker that nothing else keeps Chromium from calling by itself. */
@@ -38,10 +39,24 @@ const PREFERENCES = {
 };
 
 export function prepareProfile(profile: string) {
+  dropLockOfOtherName(profile);
   const file = join(profile, "Default", "Preferences");
   if (existsSync(file)) return;
   mkdirSync(join(profile, "Default"), { recursive: true });
   writeFileSync(file, JSON.stringify(PREFERENCES));
+}
+
+/**
+ * A browser that was killed leaves its lock behind. Once the computer has another name, Chromium takes
+ * that for another computer's and doesn't start.
+ */
+function dropLockOfOtherName(profile: string) {
+  const lock = join(profile, "SingletonLock");
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // There is none.
+  }
 }
 
 export const browserFlags = (profile: string) => [

@@ -46,7 +46,11 @@ export function createPlaceholder(
   const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const file = join(folder, `${marker}.html`);
   const colour = `<body style="background:${background}">`;
-  writeFileSync(file, `<!doctype html><meta charset="utf-8"><title>${text}</title>${colour}`);
+  try {
+    writeFileSync(file, `<!doctype html><meta charset="utf-8"><title>${text}</title>${colour}`);
+  } catch {
+    // On a full disk the file stays empty, which does as well.
+  }
   return { marker, file, background, show, address: pathToFileURL(file).href };
 }
 

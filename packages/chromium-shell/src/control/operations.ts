@@ -73,8 +73,7 @@ export const operations = {
 
   /** The message boxes and folder questions that wait for an answer, oldest first. */
   boxes: () =>
-    Array.from(openBoxes.values(), ({ id, title, message, detail, buttons, field }) => ({
-      id,
+    Array.from(openBoxes, ({ title, message, detail, buttons, field }) => ({
       title,
       message,
       detail,
@@ -138,7 +137,7 @@ function findWindow(id?: number) {
 }
 
 function oldestBox() {
-  const [box] = openBoxes.values();
+  const [box] = openBoxes;
   if (!box) throw new Error("No box is open");
   return box;
 }

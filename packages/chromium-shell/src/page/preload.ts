@@ -59,24 +59,11 @@ export function runPreload(
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
       return ipcRenderer;
     },
-    once(channel: string, listener: Listener) {
-      const once: Listener = (event, ...args) => {
-        ipcRenderer.removeListener(channel, once);
-        listener(event, ...args);
-      };
-      return ipcRenderer.on(channel, once);
-    },
     removeListener(channel: string, listener: Listener) {
       const rest = [...(listeners.get(channel) ?? [])];
       const at = rest.lastIndexOf(listener);
       if (at >= 0) rest.splice(at, 1);
       listeners.set(channel, rest);
-      return ipcRenderer;
-    },
-    off: (channel: string, listener: Listener) => ipcRenderer.removeListener(channel, listener),
-    removeAllListeners(channel?: string) {
-      if (channel === undefined) listeners.clear();
-      else listeners.delete(channel);
       return ipcRenderer;
     },
     send: (channel: string, ...args: unknown[]) =>

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { connect, type Socket } from "node:net";
-import { homedir } from "node:os";
+import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 
 /** The X protocol as far as the layer speaks it: requests, their replies, and events. */
@@ -128,7 +128,7 @@ function greeting(display: string) {
 
 /** The key that a desktop session leaves for its programs; a display without one needs none. */
 function findCookie(display: string) {
-  const none = { name: Buffer.alloc(0), key: Buffer.alloc(0) };
+  const none: Record<"name" | "key", Buffer> = { name: Buffer.alloc(0), key: Buffer.alloc(0) };
   const number = /:(\d+)/.exec(display)?.[1];
   let file: Buffer;
   try {
@@ -136,6 +136,7 @@ function findCookie(display: string) {
   } catch {
     return none;
   }
+  let other: typeof none | undefined;
   let at = 0;
   const field = () => {
     const length = file.readUInt16BE(at);
@@ -144,15 +145,14 @@ function findCookie(display: string) {
   };
   while (at < file.length) {
     at += 2;
-    field();
-    const displayNumber = field().toString();
-    const name = field();
-    const key = field();
-    if (name.toString() === "MIT-MAGIC-COOKIE-1" && ["", number].includes(displayNumber)) {
-      return { name, key };
-    }
+    const [computer, displayNumber] = [`${field()}`, `${field()}`];
+    const [name, key] = [field(), field()];
+    if (`${name}` !== "MIT-MAGIC-COOKIE-1" || !["", number].includes(displayNumber)) continue;
+    // Computers that share a home leave their keys in one file, and so does one that was renamed.
+    if (["", hostname()].includes(computer)) return { name, key };
+    other ??= { name, key };
   }
-  return none;
+  return other ?? none;
 }
 
 function firstScreen(setup: Buffer) {

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { KnownScreen } from "../screen.ts";
 import { connectToDisplay, type XConnection } from "./connection.ts";
 import { type DesktopWindow, openDesktopWindow } from "./desktop-window.ts";
 import { openProperties, words } from "./properties.ts";
@@ -6,6 +7,8 @@ import { openProperties, words } from "./properties.ts";
 export interface Desktop {
   /** Whether a window manager runs: a bare virtual display has none, and no programs of a desktop. */
   managed: boolean;
+  /** All displays as one, for as long as no window of Chromium tells them apart. */
+  screen: KnownScreen;
   /** Waits for the window whose class holds the given text, until it is `closed`. */
   findWindow(className: string, closed: Promise<void>): Promise<DesktopWindow>;
   /** What the screen shows now: four bytes for each pixel, blue first. */
@@ -27,6 +30,11 @@ export async function openDesktop(display: string): Promise<Desktop> {
   const properties = await openProperties(x);
   const { atoms, readNumbers, readText } = properties;
   const managed = (await readNumbers(x.root, atoms._NET_SUPPORTING_WM_CHECK)).length > 0;
+  const { width, height } = x.screen;
+  const [availLeft = 0, availTop = 0, availWidth = width, availHeight = height] = await readNumbers(
+    x.root,
+    atoms._NET_WORKAREA,
+  );
   const keepKeyboard = managed ? () => {} : returnKeyboard(x);
 
   const listWindows = async () => {
@@ -36,6 +44,19 @@ export async function openDesktop(display: string): Promise<Desktop> {
 
   return {
     managed,
+    screen: {
+      id: "0",
+      isPrimary: true,
+      devicePixelRatio: 1,
+      left: 0,
+      top: 0,
+      width,
+      height,
+      availLeft,
+      availTop,
+      availWidth,
+      availHeight,
+    },
     ended: x.ended,
     async findWindow(className, closed) {
       let isOver = false;
@@ -54,7 +75,6 @@ export async function openDesktop(display: string): Promise<Desktop> {
       throw new Error("The window has been closed");
     },
     async picture() {
-      const { width, height } = x.screen;
       const size = Buffer.alloc(4);
       size.writeUInt16LE(width);
       size.writeUInt16LE(height, 2);
