@@ -7,7 +7,7 @@ import { accountSdkInParts } from "./account-sdk.ts";
 import manifest from "./package.json" with { type: "json" };
 import { pagePolicy } from "./page-policy.ts";
 import {
-  isForStart,
+  compileAhead,
   preloadStartScripts,
   startScripts,
   withoutScrollStorage,
@@ -79,7 +79,6 @@ export default defineConfig({
             codegen: { asciiOnly: true },
           },
           codeSplitting: { groups: startScripts },
-          postBanner: ({ name }) => (isForStart(name) ? "//# allFunctionsCalledOnLoad" : ""),
         },
       },
     },
@@ -92,6 +91,7 @@ export default defineConfig({
       tailwindcss(),
       accountSdkInParts,
       pagePolicy,
+      compileAhead,
       preloadStartScripts,
       withoutScrollStorage,
     ],
