@@ -7,7 +7,7 @@ import { accountSdkInParts } from "./account-sdk.ts";
 import manifest from "./package.json" with { type: "json" };
 import { pagePolicy } from "./page-policy.ts";
 import {
-  compileAhead,
+  isCompiledAhead,
   preloadStartScripts,
   startScripts,
   withoutScrollStorage,
@@ -79,6 +79,7 @@ export default defineConfig({
             codegen: { asciiOnly: true },
           },
           codeSplitting: { groups: startScripts },
+          postBanner: ({ name }) => (isCompiledAhead(name) ? "//# allFunctionsCalledOnLoad" : ""),
         },
       },
     },
@@ -91,7 +92,6 @@ export default defineConfig({
       tailwindcss(),
       accountSdkInParts,
       pagePolicy,
-      compileAhead,
       preloadStartScripts,
       withoutScrollStorage,
     ],

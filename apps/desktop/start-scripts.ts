@@ -21,26 +21,12 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
 ];
 
 /**
- * Has the browser compile the start scripts as a whole, beside the page. By itself it would leave most
- * functions until their first call, and the page would have to wait for each.
+ * The browser compiles these as a whole, beside the page. By itself it would leave most functions until
+ * their first call, and the page would have to wait for each. Not the last one, which all wait for.
  */
-export const compileAhead: Plugin = {
-  name: "compile-ahead",
-  generateBundle: {
-    // The browser takes note of the first line alone, and Vite puts code of its own there.
-    order: "post",
-    handler(_, bundle) {
-      const names = ["app-providers", ...startScripts.map(({ name }) => name)];
-      for (const file of Object.values(bundle)) {
-        if (file.type !== "chunk" || !names.includes(file.name)) continue;
-        file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
-        const map = bundle[`${file.fileName}.map`];
-        if (map?.type !== "asset") this.error(`${file.fileName} has no source map.`);
-        map.source = `${map.source}`.replace('"mappings":"', '"mappings":";');
-      }
-    },
-  },
-};
+export const isCompiledAhead = (script: string): boolean =>
+  script !== "show-page" &&
+  (script === "app-providers" || startScripts.some(({ name }) => name === script));
 
 /**
  * As it loads, the router reads scroll positions from the session's storage, which holds the page up
