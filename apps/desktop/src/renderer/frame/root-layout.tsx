@@ -38,10 +38,10 @@ export function RootLayout() {
     <div className="flex h-full flex-col">
       <TestWindowBanner />
       <DeploymentBanner onUsed={leaveSetup} />
-      <div className="min-h-0 flex-1">
+      <div className="relative min-h-0 flex-1">
         <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
+        <UndoToast hasSidebar={launch.ready} />
       </div>
-      <UndoToast />
       <CloseSheet />
     </div>
   );

@@ -145,8 +145,14 @@ describe("while the HQ can't be reached", () => {
     expect(hq.requests.slice(-2).map(({ body }) => body)).toEqual(
       Array(2).fill({ agentId: "ada", requestId: "r" }),
     );
+    makes = () => {
+      makes = () => ({ body: summary({ id: "a", title: "Newer" }) });
+      return lost;
+    };
+    const unheard = controller.patch(ref("a"), 1, { title: "Newer" });
+    await expect(unheard).resolves.toMatchObject({ title: "Newer" });
     makes = () => lost;
-    await expect(controller.patch(ref("a"), 1, { title: "Newer" })).rejects.toThrow(OFFLINE);
+    await expect(controller.patch(ref("a"), 1, { title: "Newest" })).rejects.toThrow(OFFLINE);
   });
 
   it("shows other failures as they are", async () => {

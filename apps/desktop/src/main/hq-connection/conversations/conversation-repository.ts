@@ -109,8 +109,8 @@ export function createConversationRepository(deps: {
 
   /**
    * Only a successful read ends the offline state, so that a change never goes out on a guess. What
-   * happened counts, not whether its answer arrived: where that was lost, `look` tells. A change that
-   * the HQ makes only once is just asked for again.
+   * happened counts, not whether its answer arrived: where that was lost, `look` tells, and what hasn't
+   * happened goes out once more. A change that the HQ makes only once is just asked for again.
    */
   async function write<T>(
     change: () => Promise<T>,
@@ -119,9 +119,8 @@ export function createConversationRepository(deps: {
     if (offline) throw new ConversationRepositoryOfflineError();
     return reach(() =>
       change().catch(async (error) => {
-        const found = isAnswerLost(error) && (await look());
-        if (found === false) throw error;
-        return found;
+        if (!isAnswerLost(error)) throw error;
+        return (await look()) || change();
       }),
     );
   }

@@ -1,7 +1,7 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
-import { askHq } from "../management/hq-fetch.ts";
+import { askHqOnce } from "../management/hq-fetch.ts";
 
 const RETRY_MS = 5000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
@@ -54,7 +54,8 @@ export function createGatewayEventStreamManager(deps: {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
     const line = new AbortController();
-    const answer = await askHq(endpoint, "/events", {
+    const answer = await askHqOnce(endpoint, "/events", {
+      method: "GET",
       signal: AbortSignal.any([signal, line.signal]),
     });
     if (!answer.ok || !answer.body) return answer.body?.cancel();

@@ -24,7 +24,8 @@ const READ_TIMEOUT_MS = 10_000;
 export async function readConnectedAccounts(
   hq: ManagementAccess,
 ): Promise<ConnectedAccountsSnapshot | null> {
-  const answer = await askHq(hq, "/accounts", { signal: AbortSignal.timeout(READ_TIMEOUT_MS) });
+  const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+  const answer = await askHq(hq, "/accounts", { method: "GET", signal });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
   await acceptUnread(answer);
   if (answer.status === 404) return null;
@@ -35,7 +36,7 @@ export async function readConnectedAccountAction(
   hq: ManagementAccess,
   actionId: string,
 ): Promise<HeldActionAnswer> {
-  const answer = await askHq(hq, `/accounts/actions/${pathSegment(actionId)}`);
+  const answer = await askHq(hq, `/accounts/actions/${pathSegment(actionId)}`, { method: "GET" });
   if (!answer.ok) return refusalOf(answer);
   return { ok: true, detail: await hqJson(answer, "heldAction", heldAction) };
 }

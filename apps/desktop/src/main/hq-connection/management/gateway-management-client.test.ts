@@ -92,6 +92,21 @@ describe("requests", () => {
     await expect(client.listAgents()).rejects.toSatisfy(isTransportFailure);
   });
 
+  it.each<[string, Answer | undefined]>([
+    ["breaks at", { isLost: true }],
+    ["swallows", undefined],
+  ])("go out again when a connection %s a read, as after a change of network", async (_, lost) => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const answers = [lost, { body: ["openai"] }];
+    const hq = await startAnsweringServer(() => answers.shift());
+    onTestFinished(hq.close);
+    const read = new GatewayManagementClient(hq.url, "bearer").listCredentials();
+    await vi.waitFor(() => expect(hq.requests).not.toEqual([]));
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(await read).toEqual(["openai"]);
+  });
+
   it("don't leave a chat unread for minutes when the network has changed under its reading", async () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     onTestFinished(() => void vi.useRealTimers());

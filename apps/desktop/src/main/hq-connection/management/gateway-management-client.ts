@@ -47,6 +47,7 @@ import {
   hqFetch,
   hqJson,
   type ManagementAccess,
+  readSurely,
   sendable,
 } from "./hq-fetch.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
@@ -116,10 +117,11 @@ export class GatewayManagementClient {
 
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health(): Promise<HqHealth> {
-    const answer = await hqFetch(`${this.baseUrl}/health`, {
+    const request = {
       headers: sendable(this.#access.headers),
       signal: this.#limit(HOT_PATH_TIMEOUT_MS),
-    });
+    };
+    const answer = await readSurely(() => hqFetch(`${this.baseUrl}/health`, request));
     return decoded(answer, "health", health);
   }
 

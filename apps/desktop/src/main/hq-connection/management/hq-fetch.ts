@@ -1,5 +1,6 @@
 import { parseJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../lib/reader.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 import {
   HqAnswerLostError,
   HqUnreachableError,
@@ -25,17 +26,27 @@ export interface ManagementAccess {
 }
 
 export interface HqRequest {
-  readonly method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  readonly method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   readonly body?: unknown;
   readonly headers?: Headers;
   readonly signal?: AbortSignal;
 }
 
-/** A request that carries the HQ's key. */
-export async function askHq(
+/** A request that carries the HQ's key. One that only reads is sure to be asked on a living connection. */
+export const askHq = (
   hq: ManagementAccess,
   path: string,
-  { body, headers, ...rest }: HqRequest = {},
+  request: HqRequest,
+): Promise<Response> => {
+  const ask = () => askHqOnce(hq, path, request);
+  return request.method === "GET" ? readSurely(ask) : ask();
+};
+
+/** For a read that must not run twice. */
+export async function askHqOnce(
+  hq: ManagementAccess,
+  path: string,
+  { body, headers, ...rest }: HqRequest,
 ): Promise<Response> {
   await hq.assertHqThere?.();
   return hqFetch(hq.managementBaseUrl + path, {
@@ -47,6 +58,26 @@ export async function askHq(
     },
     body: JSON.stringify(body),
   });
+}
+
+/** So long `fetch` keeps a connection that nobody uses, whether or not its network is still there. */
+const KEPT_MS = 4000;
+
+/**
+ * For what only reads. A connection that has ended with its network breaks at the next request or
+ * swallows it; then the request goes out once more, on another one, and the first answer counts.
+ */
+export async function readSurely(ask: () => Promise<Response>): Promise<Response> {
+  const first = ask();
+  const { promise: isLost, resolve: decide } = Promise.withResolvers<boolean>();
+  const stopWaiting = quietTimeout(() => decide(true), KEPT_MS);
+  first
+    .then(
+      () => decide(false),
+      (error) => decide(error instanceof HqAnswerLostError),
+    )
+    .finally(stopWaiting);
+  return (await isLost) ? Promise.any([first, ask()]).catch(() => first) : first;
 }
 
 /** `fetch` would repeat a value that it can't send in its error text, and these are secrets. */

@@ -29,7 +29,14 @@ import {
 } from "./answers/hq.ts";
 import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
 import { keyCheck, runtimePlugins } from "./answers/models.ts";
-import { askHq, type HqRequest, hqJson, isWebPage, type ManagementAccess } from "./hq-fetch.ts";
+import {
+  askHq,
+  askHqOnce,
+  type HqRequest,
+  hqJson,
+  isWebPage,
+  type ManagementAccess,
+} from "./hq-fetch.ts";
 
 /** The HQ's words reach the user as they are. */
 class DirectClientError extends HqRefusedError {
@@ -159,9 +166,11 @@ export class ManagementClient {
 
   // The browser that agents use
 
-  /** A refresh starts a real browser to see whether it works. */
+  /** A refresh starts a real browser to see whether it works: two at once could disturb each other. */
   browserStatus = (refresh: boolean) =>
-    this.#json("GET", refresh ? at`/browser/status?refresh=1` : at`/browser/status`, browserStatus);
+    refresh
+      ? this.#json("GET", at`/browser/status?refresh=1`, browserStatus, undefined, askHqOnce)
+      : this.#json("GET", at`/browser/status`, browserStatus);
 
   async installBrowser(): Promise<BrowserInstall> {
     return (await this.#json("POST", at`/browser/install`, startedInstall)).install;
@@ -300,8 +309,9 @@ export class ManagementClient {
     { path, name }: Route,
     reader: Reader<T>,
     body?: unknown,
+    ask = askHq,
   ): Promise<T> {
-    const answer = await askHq(this.#access, path, { method, body });
+    const answer = await ask(this.#access, path, { method, body });
     if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
     return hqJson(answer, `${method} ${name}`, reader);
   }

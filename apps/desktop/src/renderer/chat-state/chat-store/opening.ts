@@ -58,7 +58,10 @@ export function opening(context: ChatContext) {
       const isTold = issue && issue !== issueBefore && conversationKey(issue.conversation) === key;
       if (!isTold && !isOffline(get())) inner.recoverOpening(ref, error);
       inner.handleApiError(error);
-      change(key, { openErrorByConversation: ipcErrorMessage(error) });
+      // While the HQ is away what was read of it stays, and the page says so elsewhere.
+      if (!(isOffline(get()) && key in get().projections)) {
+        change(key, { openErrorByConversation: ipcErrorMessage(error) });
+      }
       throw error;
     }
   }

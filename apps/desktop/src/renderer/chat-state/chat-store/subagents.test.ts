@@ -243,6 +243,17 @@ it("follows a sub-agent whose card was opened while the HQ was away", async () =
   expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });
 
+it("leaves a transcript on show whose card is opened again while the HQ is away", async () => {
+  const chat = await watchingChat();
+  chat.get().unsubscribeSubagent("s1");
+  await settle();
+  chat.bridge.chatGetInitialState = () => Promise.reject(apiError("gateway_offline"));
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  expect(chat.get().openErrorByConversation).toEqual({});
+  expect(chat.get().projections).toHaveProperty(["gateway:s1"]);
+});
+
 it("shows what a sub-agent never heard only until another chat is selected", async () => {
   const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
   chat.hq.conversations = [summary(), summary({ id: "c2" })];

@@ -8,8 +8,11 @@ import { toastClass } from "../../ui/toast.ts";
 
 const UNDO_TOAST_MS = 8_000;
 
-/** Stands after the screen, so that Tab reaches "Undo" from the message box. */
-export function UndoToast() {
+/**
+ * Stands after the screen, so that Tab reaches "Undo" from the message box. Where there is no sidebar that
+ * it could cover, screens have their buttons below, and nothing to press in the corner above.
+ */
+export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
   const collapsed = useUIStore((state) => state.sidebarCollapsed);
   const toast = useUndoToastStore((state) => state.toast);
   const dismiss = useUndoToastStore((state) => state.dismiss);
@@ -38,7 +41,11 @@ export function UndoToast() {
   return (
     <div
       aria-live="polite"
-      className={cx("fixed bottom-14 z-30", collapsed ? "left-17 max-w-96" : "left-3 max-w-54")}
+      className={cx(
+        "absolute z-30 max-w-54",
+        hasSidebar ? "bottom-14" : "top-3",
+        hasSidebar && collapsed ? "left-17" : "left-3",
+      )}
     >
       {toast && (
         <div key={toast.id} className={toastClass}>
