@@ -6,8 +6,8 @@ import type { FromPage, ToPage } from "./page/messages.ts";
 import { pageSource, preloadSource } from "./page/source.ts";
 
 const PRELOAD_WORLD = "preload";
-/** Three frames of the screen: a call costs the browser far more than the messages in it. */
-const BATCH_MS = 50;
+/** Four frames of the screen: a call costs the browser far more than the messages in it. */
+const BATCH_MS = 66;
 const RECEIVER = "receiveFromMain";
 
 /** Sends to the preload script's world of one document; when that has gone the message is lost. */

@@ -1,16 +1,28 @@
 const HIDDEN_PAGE_MS = 100;
+/** What is drawn often may take up this share of the page's time; the rest is for whoever types or scrolls. */
+const SHARE = 0.07;
+const LONGEST_PAUSE_MS = 150;
 
-/** Runs things before the page is drawn next, but not within the pause after the one before. */
+/**
+ * Runs things before the page is drawn next, but not within the pause after the one before. The pause
+ * is longer where it takes the page long to draw them.
+ */
 export function pacedFrames(pauseMs: number): (run: () => void) => void {
-  let lastRun = Number.NEGATIVE_INFINITY;
+  let nextRun = Number.NEGATIVE_INFINITY;
   return (run) => {
     const runInFrame = () =>
       beforeNextFrame(() => {
-        lastRun = performance.now();
+        const began = performance.now();
+        nextRun = began + pauseMs;
         run();
+        // Has its turn once the page is drawn.
+        setTimeout(() => {
+          const pause = Math.min((performance.now() - began) / SHARE, LONGEST_PAUSE_MS);
+          nextRun = began + Math.max(pause, pauseMs);
+        });
       });
-    const rest = lastRun + pauseMs - performance.now();
-    if (rest > 0) setTimeout(runInFrame, Math.min(rest, pauseMs));
+    const rest = nextRun - performance.now();
+    if (rest > 0) setTimeout(runInFrame, Math.min(rest, LONGEST_PAUSE_MS));
     else runInFrame();
   };
 }

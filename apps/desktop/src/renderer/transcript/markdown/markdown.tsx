@@ -45,8 +45,16 @@ export const Markdown = memo(function Markdown({
   );
 });
 
+/**
+ * What lies out of sight isn't painted, and no longer costs each new word that is written below it.
+ * The height counts until it has been in sight.
+ */
+const Blocks = ({ children }: BoxProps) => (
+  <div className="isolate flow-root [contain-intrinsic-height:auto_130rem] [overflow-clip-margin:1.5rem] nth-last-[n+3]:[content-visibility:auto] [&>:is([dir],hr):last-child]:mb-0">
+    {children}
+  </div>
+);
 /** What is isolated is painted by itself, and left alone while the text grows below it. */
-const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
 const Rows = ({ children }: BoxProps) => <tbody className="isolate">{children}</tbody>;
 const Items = ({ from, children }: BoxProps) =>
   from === 0 ? (
