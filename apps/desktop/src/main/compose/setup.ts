@@ -80,12 +80,12 @@ export function createSetupServices(
           return hq !== null && readHasAiProviderCredential(hq);
         },
         async findInAccount() {
-          if (!(await account.getToken())) return null;
+          if (wouldAsk && !(await account.getToken())) return null;
           const [hqId, gateways] = await Promise.all([
             readAccountHqId(),
-            account.client.listGateways(),
+            account.getToken().then((token) => token && account.client.listGateways()),
           ]);
-          return gateways.find(({ gatewayId }) => gatewayId === hqId);
+          return gateways ? gateways.find(({ gatewayId }) => gatewayId === hqId) : null;
         },
         isCompleted: home.setup.isCompleted,
       }),
