@@ -90,8 +90,8 @@ export const removeImage = (draft: DraftStore, id: string): void =>
   });
 
 /** Notes what leaves now, unless something else stands in its place by then. */
-export const noteSent = (draft: DraftStore, sent: SentMessage): void =>
-  draft.setState(({ text }) => ({ sent: text.startsWith(sent.text) ? sent : null }));
+export const noteSent = (draft: DraftStore, sent: SentMessage | null): void =>
+  draft.setState(({ text }) => ({ sent: sent && text.startsWith(sent.text) ? sent : null }));
 
 /** The command with which the whole draft may have left. */
 export const sentAs = ({ text, images, sent }: ComposerDraft): SentCommand | null =>
