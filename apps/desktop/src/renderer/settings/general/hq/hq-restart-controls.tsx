@@ -76,7 +76,8 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   const failure = hasEnded && state !== "done" && !isAnother ? state.failure : null;
   // Whatever was said of the restart. One that was silent before it may only have come round.
   const hasBegunAnew = state === "done" || (isAnother && hq?.startedAt != null);
-  const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
+  const relation = context?.canRestart ? context.version?.relation : undefined;
+  const warning = relation && WARNINGS[relation];
   return (
     <CardPart>
       {warning && (
@@ -84,6 +85,8 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
           <strong className="block font-semibold">{context.displayName}</strong>
           {warning} <LinkButton onClick={() => button.current?.focus()}>Restart HQ</LinkButton> to
           load the version included with this Desktop app.
+          {relation === "older" &&
+            " It does so by itself once you are away and no agent works or waits for your answer."}
         </Notice>
       )}
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
