@@ -107,12 +107,13 @@ export function withRevisionOf(
   const { revision } = summary;
   const key = conversationKey(summary);
   const open = projections[key];
-  const conversation = open && { ...open.conversation, revision };
   return {
     conversations: conversations.map((row) =>
       sameConversation(row, summary) ? { ...row, revision } : row,
     ),
-    projections: open ? { ...projections, [key]: { ...open, conversation } } : projections,
+    projections: open
+      ? { ...projections, [key]: { ...open, conversation: { ...open.conversation, revision } } }
+      : projections,
   };
 }
 

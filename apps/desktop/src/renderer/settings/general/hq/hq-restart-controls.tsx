@@ -76,8 +76,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   const failure = hasEnded && state !== "done" && !isAnother ? state.failure : null;
   // Whatever was said of the restart. One that was silent before it may only have come round.
   const hasBegunAnew = state === "done" || (isAnother && hq?.startedAt != null);
-  const relation = context?.canRestart ? context.version?.relation : undefined;
-  const warning = relation && WARNINGS[relation];
+  const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
     <CardPart>
       {warning && (
@@ -85,7 +84,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
           <strong className="block font-semibold">{context.displayName}</strong>
           {warning} <LinkButton onClick={() => button.current?.focus()}>Restart HQ</LinkButton> to
           load the version included with this Desktop app.
-          {relation === "older" &&
+          {context.version?.relation === "older" &&
             " It does so by itself once you are away and no agent works or waits for your answer."}
         </Notice>
       )}
