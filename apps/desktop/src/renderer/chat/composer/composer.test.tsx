@@ -526,25 +526,30 @@ test.each([
   },
 );
 
-test("a message that the HQ takes only as more words follow stands in its chat once", async () => {
-  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
-  const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
-  const chat = await openChat({ chatSend, chatEnqueueInput });
-  messageBox().focus();
-  write("Hello");
-  await press("Enter");
-  await reachHqAnew();
-  chatSend.mockImplementation(async () => {
-    const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
-    const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
-    chat.hq.c1 = { ...withRunOf(chatSend), conversation };
-    throw refusal("conversation_busy", {});
-  });
-  write("Hello again");
-  await press("Enter");
-  expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text)).toEqual(["again"]);
-  expect(messageBox().value).toBe("again");
-});
+test.each([{ tries: ["Hello"] }, { tries: ["Hello", "Hello you"] }])(
+  "a message that the HQ takes only as more words follow stands there once (%j)",
+  async (given) => {
+    const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
+    const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+    const chat = await openChat({ chatSend, chatEnqueueInput });
+    messageBox().focus();
+    for (const text of given.tries) {
+      write(text);
+      await press("Enter");
+      await reachHqAnew();
+    }
+    chatSend.mockImplementation(async () => {
+      const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
+      const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
+      chat.hq.c1 = { ...withRunOf(chatSend), conversation };
+      throw refusal("conversation_busy", {});
+    });
+    write("Hello you again");
+    await press("Enter");
+    expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text)).toEqual(["you again"]);
+    expect(messageBox().value).toBe("you again");
+  },
+);
 
 test("so does one that the HQ takes only while the user is asked about the longer one", async () => {
   const enqueue = vi

@@ -28,7 +28,7 @@ import {
   sentAs,
   takeSent,
 } from "./draft.ts";
-import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
+import { arrivedOf, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
 
 const UNANSWERED = "Your HQ has not confirmed this message yet. You can send it again.";
 
@@ -73,8 +73,8 @@ async function deliverTo(
     const { behavior, inputId } = command;
     const { text, images } = payloadFromDraft(message);
     const olderTwins = behavior === "send" ? null : twinsOf(text, projections[key]);
-    sent = { text: message.text, images: message.images, command, olderTwins };
-    if (unsure?.command === command) unsure = null;
+    if (unsure?.command === command) unsure = unsure.earlier ?? null;
+    sent = { text: message.text, images: message.images, command, olderTwins, earlier: unsure };
     noteSent(draft, sent);
     takeOnArrival(key, draft);
     const sending: Promise<unknown> =
@@ -96,15 +96,17 @@ async function deliverTo(
    * loaded anew, or have got there since the conversation was read.
    */
   const lackingOf = async (message: Message): Promise<Message> => {
-    const earlier = unsure;
-    if (!earlier) return message;
-    if (!(await arrival(earlier))) {
+    let arrived = unsure;
+    if (!arrived) return message;
+    if (!(await arrival(arrived))) {
       await invalidateConversation({ type: "changed", conversation }).catch(() => {});
-      if (!hasArrived(earlier, useChatStore.getState().projections[key])) return message;
+      arrived = arrivedOf(arrived, useChatStore.getState().projections[key]);
+      if (!arrived) return message;
     }
     unsure = null;
+    if (draft.getState().sent) noteSent(draft, arrived);
     takeSent(draft);
-    return restBehind(earlier, message) ?? message;
+    return restBehind(arrived, message) ?? message;
   };
 
   /** A reply may begin elsewhere, or end, while the message is on its way: then it goes in another one. */
@@ -130,13 +132,13 @@ async function deliverTo(
     await openConversation(conversation, "message-box");
     const projection = useChatStore.getState().projections[key];
     if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
-    const isThere = unsure !== null && hasArrived(unsure, projection);
-    const earlier = sentAs(written);
-    if (earlier && !isThere && isRepeatable(earlier, activeTurnOf(key))) {
+    const isThere = arrivedOf(unsure, projection) !== null;
+    const command = sentAs(written);
+    if (command && !isThere && isRepeatable(command, activeTurnOf(key))) {
       // What may have left already goes out as the very same command again, and so can't arrive
       // twice. Once the HQ has refused that, the message is free to go in any way.
       try {
-        return await send(written, earlier);
+        return await send(written, command);
       } catch (failure) {
         if (!isRefusal(failure)) throw failure;
       }

@@ -31,6 +31,8 @@ export interface SentMessage extends Message {
   readonly command: SentCommand;
   /** Null for a message that its own id tells from any other. */
   readonly olderTwins: OlderTwins | null;
+  /** A try before this one that may still get there too. */
+  readonly earlier?: SentMessage | null;
 }
 
 /** The inputs with the same text that the HQ had before. */
