@@ -33,9 +33,9 @@ export function offerUpdates(
     },
   });
 
-  // Where agents were at work as this version started, the last one's HQ goes on.
-  installUpdateWhenIdle(activity, () => {
-    if (supervisor.versionStatus?.relation !== "older") return;
+  // Where agents were at work as this version found the last one's HQ, that goes on.
+  const isOlder = () => supervisor.versionStatus?.relation === "older";
+  installUpdateWhenIdle({ ...activity, isBusy: () => !isOlder() || activity.isBusy() }, () => {
     const updated = hq.restart().then(tellOfUpdate).finally(deps.watch.pollNow);
     inBackground(updated, "[hq] the late update failed:");
   });

@@ -18,7 +18,7 @@ export interface Activity {
  */
 export function installUpdateWhenIdle(activity: Activity, install: () => void): () => void {
   let isStopped = false;
-  const isIdle = () => activity.idleSeconds() >= UPDATE_IDLE_SECONDS && !activity.isBusy();
+  const isIdle = () => !activity.isBusy() && activity.idleSeconds() >= UPDATE_IDLE_SECONDS;
 
   const tick = singleFlight(async () => {
     if (!isIdle() || (await activity.turnsRunning())) return;

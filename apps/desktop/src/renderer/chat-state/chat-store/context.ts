@@ -49,6 +49,8 @@ export interface InnerOperations {
   whenFirstPageRead(): Promise<void>;
   /** Takes in what the HQ says of conversations: row, open projection, unread mark, "working". */
   reconcile(...summaries: readonly ConversationSummary[]): void;
+  /** What the HQ says of a conversation now; it is still to be taken in. */
+  ask(ref: ConversationRef): Promise<ConversationSummary | null>;
   refreshSummary(ref: ConversationRef): Promise<void>;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;

@@ -22,6 +22,7 @@ import {
   rowOf,
   type Summaries,
   summaryOf,
+  withRevisionOf,
   withRunsSettled,
 } from "./summaries.ts";
 import { newestChange, withRunsEndedUnread } from "./unread.ts";
@@ -63,6 +64,7 @@ export function lists(context: ChatContext) {
       if (request !== firstPage) return;
       const older = olderOnes(get(), page);
       const apart = missingOnes(get(), page, before, new Set(older));
+      const behind = page.gatewayOnline ? page.items.filter(isBehind) : [];
       const isBack = isOffline(get()) && page.gatewayOnline;
       takeIn(page.items, (state) => ({
         conversations: reconcileFirstPage(state.conversations, [
@@ -77,7 +79,7 @@ export function lists(context: ChatContext) {
       }));
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      readAgain(apart);
+      readAgain([...apart, ...behind]);
       if (page.gatewayOnline) inner.readSurely("tabs", findTabsWithoutRow).catch(() => {});
     } catch (error) {
       if (request !== firstPage) return;
@@ -88,13 +90,29 @@ export function lists(context: ChatContext) {
     }
   }
 
+  const revisionOf = (ref: ConversationRef) => summaryOf(get(), ref)?.revision ?? 0;
+  const isBehind = (read: ConversationSummary) => read.revision < revisionOf(read);
+
+  /**
+   * What the HQ says of one chat by itself. It counts whatever its revision, unless the page has heard more
+   * meanwhile: an HQ that was away may have lost its last changes.
+   */
+  async function ask(ref: ConversationRef): Promise<ConversationSummary | null> {
+    const before = revisionOf(ref);
+    const summary = await chat.chatGetConversation(ref);
+    if (summary && !summary.offline && isBehind(summary) && revisionOf(ref) === before) {
+      set((state) => withRevisionOf(summary, state));
+    }
+    return summary;
+  }
+
   function readAgain(rows: Summaries): void {
     const isOnShow = (row: ConversationSummary) => inner.isHeld(conversationKey(row));
     // Its user may wait to write in it.
     for (const row of rows.filter(isOnShow)) void inner.refreshSummary(refFor(row));
     const others = rows.filter((row) => !isOnShow(row)).map(refFor);
     void takeInSteps(others, (ref) =>
-      chat.chatGetConversation(ref).catch(() => {
+      ask(ref).catch(() => {
         void inner.refreshSummary(ref);
         return null;
       }),
@@ -132,7 +150,7 @@ export function lists(context: ChatContext) {
   }
 
   async function find(ref: ConversationRef): Promise<ConversationSummary | null> {
-    const summary = await chat.chatGetConversation(ref).catch((error) => {
+    const summary = await ask(ref).catch((error) => {
       if (mobileError(error)?.code === "not_found") return null;
       inner.handleApiError(error);
       throw error;
@@ -153,7 +171,7 @@ export function lists(context: ChatContext) {
   }
 
   async function readSummary(ref: ConversationRef): Promise<void> {
-    const summary = await chat.chatGetConversation(ref);
+    const summary = await ask(ref);
     if (summary) inner.reconcile(summary);
   }
 
@@ -215,6 +233,8 @@ export function lists(context: ChatContext) {
         const isAway = incoming.some((summary) => summary.offline);
         if (isAway && get().gatewayOnline) offline.markOffline();
       },
+
+      ask,
 
       refreshSummary: (ref) =>
         inner.readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),

@@ -18,7 +18,7 @@ import type { AnswerAttempt, ChatActions } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, set, change, followers, leaving, inner }: ChatContext) {
+export function pushes({ get, set, change, followers, leaving, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
@@ -86,7 +86,7 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const earlierReading = inner.readingEnd(key);
-    const summary = await chat.chatGetConversation(ref);
+    const summary = await inner.ask(ref);
     if (!summary) {
       removed(ref);
       return;

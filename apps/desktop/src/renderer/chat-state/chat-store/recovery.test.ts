@@ -43,29 +43,42 @@ describe("one answer from the cache", () => {
   );
 });
 
-it("takes a chat as it is on an HQ that came back without its last changes", async () => {
-  const chat = await openChats();
-  await chat.get().sendMessage(c1, "Hello");
-  const running = summary({ status: "running", activeTurnId: "id-1", revision: 9 });
-  chat.hq.conversations = [running];
-  await chat.get().loadConversations();
-  chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
-  await chat
-    .get()
-    .ensureConversation(c2)
-    .catch(() => {});
+it.each([
+  { isNoticed: true, isLeft: false },
+  { isNoticed: true, isLeft: true },
+  { isNoticed: false, isLeft: false },
+  { isNoticed: false, isLeft: true },
+])(
+  "takes a chat as it is on an HQ that came back without its last changes (%j)",
+  async ({ isNoticed, isLeft }) => {
+    const chat = await openChats();
+    await chat.get().sendMessage(c1, "Hello");
+    const running = summary({ status: "running", activeTurnId: "id-1", revision: 9 });
+    chat.hq.conversations = [running, summary({ id: "c2" })];
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    if (isLeft) await chat.get().selectConversation(c2);
+    if (isNoticed) {
+      chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
+      const { invalidateConversation } = chat.get();
+      await invalidateConversation({ type: "changed", conversation: c2 }).catch(() => {});
+    }
 
-  Object.assign(chat.bridge, chat.sound, {
-    chatSubscribeConversation: async (_: unknown, sinceSeq: number) => {
-      if (sinceSeq > 0) throw apiError("unavailable");
-    },
-  });
-  chat.hq.conversations = [summary()];
-  await chat.advance(1000);
-  expect(chat.get().conversations).toEqual([summary()]);
-  expect(chat.get().localTurnIds).toEqual({});
-  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
-});
+    Object.assign(chat.bridge, chat.sound, {
+      chatSubscribeConversation: async (_: unknown, sinceSeq: number) => {
+        if (sinceSeq > 0) throw apiError("unavailable");
+      },
+    });
+    const found = [summary({ id: "c2" }), summary()];
+    chat.hq.conversations = found;
+    const conversation = EVERY_CONVERSATION;
+    if (isNoticed) await chat.advance(1000);
+    else await chat.get().invalidateConversation({ type: "changed", conversation });
+    await settle();
+    expect(chat.get().conversations).toEqual(found);
+    expect(chat.get().localTurnIds).toEqual({});
+    expect(chat.get().subscribedConversations).toHaveProperty([isLeft ? "gateway:c2" : KEY]);
+  },
+);
 
 it("asks the HQ again as soon after much that failed at once as after one failure", async () => {
   const chat = await openChats();

@@ -23,16 +23,12 @@ const byKey = (summaries: Summaries): Map<ConversationKey, ConversationSummary> 
 
 /**
  * Of two copies the newer one stays, also when the other was read after it: an HQ may tell of a run's
- * end before its list knows of that. Of two equally new ones it is the one that has just been read. An HQ
- * that was away may have lost its last changes, so what it says then counts.
+ * end before its list knows of that. Of two equally new ones it is the one that has just been read.
  */
-function newer(
+const newer = (
   known: ConversationSummary | undefined,
   read: ConversationSummary,
-): ConversationSummary {
-  const isBack = known?.offline && !read.offline;
-  return known && !isBack && known.revision > read.revision ? known : reuse(known, read);
-}
+): ConversationSummary => (known && known.revision > read.revision ? known : reuse(known, read));
 
 export function mergeConversations(current: Summaries, incoming: Summaries): Summaries {
   const merged = byKey(current);
@@ -101,6 +97,24 @@ export function summaryOf(
   const open = state.projections[conversationKey(ref)]?.conversation;
   const row = rowOf(state, ref);
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
+}
+
+/** Nothing that is known of a conversation counts for newer than this summary. */
+export function withRevisionOf(
+  summary: ConversationSummary,
+  { conversations, projections }: Pick<ChatState, "conversations" | "projections">,
+): Pick<ChatState, "conversations" | "projections"> {
+  const { revision } = summary;
+  const key = conversationKey(summary);
+  const open = projections[key];
+  return {
+    conversations: conversations.map((row) =>
+      sameConversation(row, summary) ? { ...row, revision } : row,
+    ),
+    projections: open
+      ? { ...projections, [key]: { ...open, conversation: { ...open.conversation, revision } } }
+      : projections,
+  };
 }
 
 /** A row follows what the frames tell of the run; the very same list when it does already. */

@@ -526,6 +526,53 @@ test.each([
   },
 );
 
+test.each([{ tries: ["Hello"] }, { tries: ["Hello", "Hello you"] }])(
+  "a message that the HQ takes only as more words follow stands there once (%j)",
+  async (given) => {
+    const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
+    const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}));
+    const chat = await openChat({ chatSend, chatEnqueueInput });
+    messageBox().focus();
+    for (const text of given.tries) {
+      write(text);
+      await press("Enter");
+      await reachHqAnew();
+    }
+    chatSend.mockImplementation(async () => {
+      const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
+      const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
+      chat.hq.c1 = { ...withRunOf(chatSend), conversation };
+      throw refusal("conversation_busy", {});
+    });
+    write("Hello you again");
+    await press("Enter");
+    expect(chatEnqueueInput.mock.calls.map(([, { text }]) => text)).toEqual(["you again"]);
+    expect(messageBox().value).toBe("you again");
+  },
+);
+
+test("so does one that the HQ takes only while the user is asked about the longer one", async () => {
+  const enqueue = vi
+    .fn<BridgeApi["chatEnqueueInput"]>(() => new Promise(() => {}))
+    .mockRejectedValueOnce(closed)
+    .mockRejectedValueOnce(refusal("delivery_choice_required", {}));
+  const chat = await openChat({ chatEnqueueInput: enqueue });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await reachHqAnew();
+  write("Hello again");
+  await press("Enter");
+  await after(2000);
+  const { inputId = "" } = enqueue.mock.calls[0]?.[1] ?? {};
+  const pendingInputs = [pendingInput(inputId, { text: "Hello" })];
+  chat.hq.c2 = bootstrap({ pendingInputs, throughSeq: 3 }, { ...dates, ...running });
+  await press("s");
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello", "Hello again", "again"]);
+});
+
 test("first words go out although their chat was left before it was open", async () => {
   const reading = Promise.withResolvers<ConversationBootstrap>();
   const chat = await openChat({

@@ -28,7 +28,7 @@ import {
   sentAs,
   takeSent,
 } from "./draft.ts";
-import { hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
+import { arrivedOf, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
 
 const UNANSWERED = "Your HQ has not confirmed this message yet. You can send it again.";
 
@@ -65,13 +65,16 @@ async function deliverTo(
   const { openConversation, invalidateConversation } = useChatStore.getState();
   /** What left last: an earlier try, until this one does. */
   let { sent } = written;
+  /** The earlier try, as long as it may still get there beside this one. */
+  let unsure = sent;
 
   const send = (message: Message, command: SentCommand): Promise<unknown> => {
     const { projections, sendMessage, enqueueInput } = useChatStore.getState();
     const { behavior, inputId } = command;
     const { text, images } = payloadFromDraft(message);
     const olderTwins = behavior === "send" ? null : twinsOf(text, projections[key]);
-    sent = { text: message.text, images: message.images, command, olderTwins };
+    if (unsure?.command === command) unsure = unsure.earlier ?? null;
+    sent = { text: message.text, images: message.images, command, olderTwins, earlier: unsure };
     noteSent(draft, sent);
     takeOnArrival(key, draft);
     const sending: Promise<unknown> =
@@ -88,8 +91,27 @@ async function deliverTo(
       return true;
     });
 
+  /**
+   * What the HQ lacks of a message. An earlier try may still be on its way since before the page was
+   * loaded anew, or have got there since the conversation was read.
+   */
+  const lackingOf = async (message: Message): Promise<Message> => {
+    let arrived = unsure;
+    if (!arrived) return message;
+    if (!(await arrival(arrived))) {
+      await invalidateConversation({ type: "changed", conversation }).catch(() => {});
+      arrived = arrivedOf(arrived, useChatStore.getState().projections[key]);
+      if (!arrived) return message;
+    }
+    unsure = null;
+    if (draft.getState().sent) noteSent(draft, arrived);
+    takeSent(draft);
+    return restBehind(arrived, message) ?? message;
+  };
+
   /** A reply may begin elsewhere, or end, while the message is on its way: then it goes in another one. */
   const sendAs = async (behavior: typeof kind, message: Message): Promise<unknown> => {
+    if (message.text === "" && message.images.length === 0) return;
     const command = newCommand(behavior, activeTurnOf(key));
     try {
       return await send(message, command);
@@ -100,39 +122,28 @@ async function deliverTo(
       const hasEnded = isQuestion && command.activeTurnId !== null && activeTurnOf(key) === null;
       if (!hasBegun && !hasEnded) throw failure;
       await openConversation(conversation, "message-box");
-      return sendAs(hasBegun ? "auto" : "send", message);
+      noteSent(draft, unsure);
+      return sendAs(hasBegun ? "auto" : "send", await lackingOf(message));
     }
   };
 
   const sendWritten = async (): Promise<unknown> => {
     // The first words may be ready before a new conversation is open, and the user gone by then.
     await openConversation(conversation, "message-box");
-    const earlier = sentAs(written);
-    const repeat = earlier && isRepeatable(earlier, activeTurnOf(key)) ? earlier : null;
-    let isThere = false;
-    if (sent && !repeat) {
-      // It may still be on its way since before the page was loaded anew, or have got there since the
-      // conversation was read.
-      isThere = await arrival(sent);
-      if (isThere) takeSent(draft);
-      else await invalidateConversation({ type: "changed", conversation }).catch(() => {});
-    }
     const projection = useChatStore.getState().projections[key];
-    isThere ||= sent !== null && hasArrived(sent, projection);
-    const rest = sent && isThere ? restBehind(sent, written) : null;
-    const message = rest ?? written;
-    if (message.text === "" && message.images.length === 0) return;
     if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
-    if (repeat && !rest) {
+    const isThere = arrivedOf(unsure, projection) !== null;
+    const command = sentAs(written);
+    if (command && !isThere && isRepeatable(command, activeTurnOf(key))) {
       // What may have left already goes out as the very same command again, and so can't arrive
       // twice. Once the HQ has refused that, the message is free to go in any way.
       try {
-        return await send(message, repeat);
+        return await send(written, command);
       } catch (failure) {
         if (!isRefusal(failure)) throw failure;
       }
     }
-    return sendAs(kind, message);
+    return sendAs(kind, await lackingOf(written));
   };
 
   const outcome = await sendDraft(draft, async () => {
@@ -152,7 +163,9 @@ async function deliverTo(
   tellIfLeft(useChatStore.getState(), conversation, "Your message", failure);
   if (isRefusal(outcome.failure)) {
     const choice = sent?.command.behavior === "auto" ? readDeliveryChoice(outcome.failure) : null;
-    draft.setState({ sent: null, ...(choice ? { choice } : { failure }) });
+    draft.setState(choice ? { choice } : { failure });
+    noteSent(draft, unsure);
+    takeOnArrival(key, draft);
     return;
   }
   draft.setState({ failure });

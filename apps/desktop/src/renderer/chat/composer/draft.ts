@@ -31,6 +31,8 @@ export interface SentMessage extends Message {
   readonly command: SentCommand;
   /** Null for a message that its own id tells from any other. */
   readonly olderTwins: OlderTwins | null;
+  /** A try before this one that may still get there too. */
+  readonly earlier?: SentMessage | null;
 }
 
 /** The inputs with the same text that the HQ had before. */
@@ -90,8 +92,8 @@ export const removeImage = (draft: DraftStore, id: string): void =>
   });
 
 /** Notes what leaves now, unless something else stands in its place by then. */
-export const noteSent = (draft: DraftStore, sent: SentMessage): void =>
-  draft.setState(({ text }) => ({ sent: text.startsWith(sent.text) ? sent : null }));
+export const noteSent = (draft: DraftStore, sent: SentMessage | null): void =>
+  draft.setState(({ text }) => ({ sent: sent && text.startsWith(sent.text) ? sent : null }));
 
 /** The command with which the whole draft may have left. */
 export const sentAs = ({ text, images, sent }: ComposerDraft): SentCommand | null =>

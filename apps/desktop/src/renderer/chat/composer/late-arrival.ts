@@ -62,7 +62,16 @@ export async function findSentEarlier(key: ConversationKey, draft: DraftStore): 
   draft.setState({ isSending: false });
 }
 
-export const hasArrived = (
+/** A message that has arrived, or an earlier try of it. */
+export function arrivedOf(
+  sent: SentMessage | null,
+  projection: ConversationProjection | undefined,
+): SentMessage | null {
+  if (!sent || hasArrived(sent, projection)) return sent;
+  return arrivedOf(sent.earlier ?? null, projection);
+}
+
+const hasArrived = (
   { command: { inputId }, text, olderTwins }: SentMessage,
   projection: ConversationProjection | undefined,
 ): boolean =>

@@ -84,6 +84,8 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
           <strong className="block font-semibold">{context.displayName}</strong>
           {warning} <LinkButton onClick={() => button.current?.focus()}>Restart HQ</LinkButton> to
           load the version included with this Desktop app.
+          {context.version?.relation === "older" &&
+            " It does so by itself once you are away and no agent works or waits for your answer."}
         </Notice>
       )}
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
