@@ -142,5 +142,5 @@ async function placeholderLoaded(page: Session, marker: string, closed: Promise<
     isClosed = true;
   });
   // Chromium leaves open what a page was asked that has been closed.
-  while (!isClosed && !(await Promise.race([isLoaded(), closed]))) await sleep(10);
+  while (!isClosed && !(await Promise.race([isLoaded(), closed]))) await sleep(2);
 }
