@@ -39,22 +39,20 @@ export const Markdown = memo(function Markdown({
       )}
     >
       <KeptSelection>
-        <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Blocks} />
+        <Bunches
+          items={blocks}
+          from={start}
+          isGrowing={isGrowing}
+          View={Block}
+          Box={isEndFirst ? BlocksInSight : Blocks}
+        />
       </KeptSelection>
     </div>
   );
 });
 
-/**
- * What lies out of sight isn't painted, and no longer costs each new word that is written below it.
- * The height counts until it has been in sight.
- */
-const Blocks = ({ children }: BoxProps) => (
-  <div className="isolate flow-root [contain-intrinsic-height:auto_130rem] [overflow-clip-margin:1.5rem] nth-last-[n+3]:[content-visibility:auto] [&>:is([dir],hr):last-child]:mb-0">
-    {children}
-  </div>
-);
 /** What is isolated is painted by itself, and left alone while the text grows below it. */
+const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
 const Rows = ({ children }: BoxProps) => <tbody className="isolate">{children}</tbody>;
 const Items = ({ from, children }: BoxProps) =>
   from === 0 ? (
@@ -64,6 +62,16 @@ const Items = ({ from, children }: BoxProps) =>
       {children}
     </div>
   );
+
+/**
+ * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. The
+ * height counts until it has been in sight.
+ */
+const BlocksInSight = ({ children }: BoxProps) => (
+  <div className="isolate flow-root [contain-intrinsic-height:auto_130rem] [overflow-clip-margin:1.5rem] nth-last-[n+3]:[content-visibility:auto] [&>:is([dir],hr):last-child]:mb-0">
+    {children}
+  </div>
+);
 
 const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
   const { tokens, parts } = item;
