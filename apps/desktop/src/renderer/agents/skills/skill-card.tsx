@@ -56,7 +56,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
 
   const title = (
     <>
-      <span className="truncate">{name}</span>
+      <span className={isOpen ? "wrap-anywhere" : "truncate"}>{name}</span>
       <Badge tone={source === "agent" ? "accent" : "neutral"}>
         {SOURCE_LABEL[source] ?? source}
       </Badge>
