@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useId } from "react";
+import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
@@ -88,6 +88,7 @@ export function TextField({
   );
 }
 
+/** It has at least so many rows, and grows with its text as far as the window has room. */
 export function TextArea({
   label,
   hint,
@@ -95,6 +96,7 @@ export function TextArea({
   labelHidden,
   className,
   mono = false,
+  rows = 4,
   ...rest
 }: FieldProps & TextBoxProps & { mono?: boolean }) {
   return (
@@ -102,8 +104,14 @@ export function TextArea({
       {(control) => (
         <TextBox
           {...control}
-          rows={4}
-          className={cx(inputClass, "resize-y py-2", mono && "font-mono text-ui")}
+          className={cx(
+            inputClass,
+            "field-sizing-content min-h-[calc(var(--rows)*1lh+1rem)] resize-y py-2",
+            // A height that was drawn by hand counts.
+            "[&:not([style*=height])]:max-h-[40vh]",
+            mono && "font-mono text-ui",
+          )}
+          style={{ "--rows": rows } as CSSProperties}
           {...rest}
         />
       )}
