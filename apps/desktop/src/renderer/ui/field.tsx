@@ -88,7 +88,12 @@ export function TextField({
   );
 }
 
-/** It has at least so many rows, and grows with its text as far as the window has room. */
+interface TextAreaProps extends FieldProps, TextBoxProps {
+  mono?: boolean;
+  /** Beyond its rows, with its text. Not in a panel that is lower than the window. */
+  grows?: boolean;
+}
+
 export function TextArea({
   label,
   hint,
@@ -96,19 +101,22 @@ export function TextArea({
   labelHidden,
   className,
   mono = false,
+  grows = true,
   rows = 4,
   ...rest
-}: FieldProps & TextBoxProps & { mono?: boolean }) {
+}: TextAreaProps) {
   return (
     <Field {...{ label, hint, error, labelHidden, className }}>
       {(control) => (
         <TextBox
           {...control}
+          rows={rows}
           className={cx(
             inputClass,
-            "field-sizing-content min-h-[calc(var(--rows)*1lh+1rem)] resize-y py-2",
-            // A height that was drawn by hand counts.
-            "[&:not([style*=height])]:max-h-[40vh]",
+            "resize-y py-2",
+            grows && "field-sizing-content min-h-[calc(var(--rows)*1lh+1rem)]",
+            // Drawn larger by hand, it is.
+            grows && "[&:not([style*=height])]:max-h-[40vh]",
             mono && "font-mono text-ui",
           )}
           style={{ "--rows": rows } as CSSProperties}
