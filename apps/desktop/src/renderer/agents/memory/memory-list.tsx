@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -112,7 +113,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
         <span className="max-w-40 truncate text-ink-faint text-small">{source}</span>
       </button>
       {isExpanded && (
-        <div className="flex items-center gap-2 pr-4 pb-3 pl-11">
+        <div ref={bringIntoView} className="flex scroll-mb-8 items-center gap-2 pr-4 pb-3 pl-11">
           <p className="min-w-0 flex-1 truncate text-ink-faint text-small">
             Updated {localDateAndClock(updatedAt) ?? updatedAt}
           </p>
