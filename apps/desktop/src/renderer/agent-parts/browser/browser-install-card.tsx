@@ -103,7 +103,10 @@ function Offer(props: { text: string; failure: ReactNode; children: ReactNode })
     <>
       <p className="wrap-anywhere text-ink-muted">{props.text}</p>
       {props.failure}
-      <div className="flex flex-wrap gap-2">{props.children}</div>
+      {/* In a zoomed window their words are wider than the card. */}
+      <div className="flex flex-wrap gap-2 *:h-auto *:min-h-8 *:max-w-full *:whitespace-normal *:py-1">
+        {props.children}
+      </div>
     </>
   );
 }
