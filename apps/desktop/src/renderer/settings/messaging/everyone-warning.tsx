@@ -35,7 +35,7 @@ export function EveryoneWarning({
         <Button ref={cancel} size="small" disabled={connecting} onClick={onCancel}>
           Cancel
         </Button>
-        <Button size="small" disabled={connecting} onClick={onConfirm}>
+        <Button wraps size="small" disabled={connecting} onClick={onConfirm}>
           {connecting ? "Connecting…" : "I understand, allow everyone"}
         </Button>
       </div>
