@@ -83,7 +83,7 @@ export function createSetupServices(
           if (wouldAsk && !(await account.getToken())) return null;
           const [hqId, gateways] = await Promise.all([
             readAccountHqId(),
-            account.getToken().then((token) => token && account.client.listGateways()),
+            account.getToken().then((token) => (token ? account.client.listGateways() : null)),
           ]);
           return gateways ? gateways.find(({ gatewayId }) => gatewayId === hqId) : null;
         },

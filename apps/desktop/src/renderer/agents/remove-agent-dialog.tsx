@@ -11,7 +11,7 @@ export function RemoveAgentDialog({ name, onRemove, onClose }: RemoveAgentDialog
   return (
     <ConfirmDialog
       what={`${name} could not be removed`}
-      title={<span className="wrap-anywhere">Remove {name}?</span>}
+      title={`Remove ${name}?`}
       description="This removes the agent from the HQ."
       confirmLabel="Remove"
       failureText={(failure) => actionFailure("remove", failure)}

@@ -65,7 +65,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
         )}
         {typeof detail !== "string" && <Fields fields={detail.fields} />}
       </div>
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2">
         <Button
           look={effect === "delete" ? "danger" : "primary"}
           aria-label={`${yes}: ${title}`}

@@ -9,6 +9,8 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   size?: "small" | "medium" | "large";
   /** Shows that the button's work runs; it can't be pressed again meanwhile. */
   busy?: boolean;
+  /** For words that may be longer than their card is wide in a zoomed window. */
+  wraps?: boolean;
   ref?: Ref<HTMLButtonElement>;
 }
 
@@ -44,6 +46,7 @@ export function Button({
   look,
   size,
   busy = false,
+  wraps = false,
   disabled,
   className,
   children,
@@ -54,7 +57,12 @@ export function Button({
       type="button"
       disabled={disabled || busy}
       aria-busy={busy || undefined}
-      className={cx(buttonClass(look, size), className)}
+      className={cx(
+        buttonClass(look, size),
+        wraps && "h-auto! max-w-full whitespace-normal! py-1",
+        wraps && (size === "small" ? "min-h-7" : "min-h-8"),
+        className,
+      )}
       {...rest}
     >
       {busy && <Spinner />}

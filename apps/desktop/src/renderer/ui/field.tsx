@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useId } from "react";
+import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
@@ -88,6 +88,12 @@ export function TextField({
   );
 }
 
+interface TextAreaProps extends FieldProps, TextBoxProps {
+  mono?: boolean;
+  /** Beyond its rows, with its text. Not in a panel that is lower than the window. */
+  grows?: boolean;
+}
+
 export function TextArea({
   label,
   hint,
@@ -95,15 +101,25 @@ export function TextArea({
   labelHidden,
   className,
   mono = false,
+  grows = true,
+  rows = 4,
   ...rest
-}: FieldProps & TextBoxProps & { mono?: boolean }) {
+}: TextAreaProps) {
   return (
     <Field {...{ label, hint, error, labelHidden, className }}>
       {(control) => (
         <TextBox
           {...control}
-          rows={4}
-          className={cx(inputClass, "resize-y py-2", mono && "font-mono text-ui")}
+          rows={rows}
+          className={cx(
+            inputClass,
+            "resize-y py-2",
+            grows && "field-sizing-content min-h-[calc(var(--rows)*1lh+1rem)]",
+            // Drawn larger by hand, it is.
+            grows && "[&:not([style*=height])]:max-h-[40vh]",
+            mono && "font-mono text-ui",
+          )}
+          style={{ "--rows": rows } as CSSProperties}
           {...rest}
         />
       )}

@@ -1,5 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
+import { bringIntoView } from "../lib/bring-into-view.ts";
 import { cardClass } from "./card.tsx";
 
 interface FoldingCardProps {
@@ -19,9 +20,12 @@ interface FoldingCardProps {
 export function FoldingCard(props: FoldingCardProps) {
   const { title, summary, actions, open, onOpenChange, defaultOpen = false, children } = props;
   const [isUnfolded, setUnfolded] = useState(defaultOpen);
+  /** A card that was open from the start leaves the page where it is. */
+  const [isPressed, setPressed] = useState(false);
   const isOpen = open ?? isUnfolded;
   const id = useId();
   const toggle = () => {
+    setPressed(true);
     setUnfolded(!isOpen);
     onOpenChange?.(!isOpen);
   };
@@ -46,7 +50,11 @@ export function FoldingCard(props: FoldingCardProps) {
         {actions && <div className="flex shrink-0 items-center gap-2 pr-4">{actions}</div>}
       </div>
       {isOpen && (
-        <div id={id} className="flex flex-col gap-3 border-line border-t p-4">
+        <div
+          ref={isPressed ? bringIntoView : undefined}
+          id={id}
+          className="flex scroll-mt-20 scroll-mb-8 flex-col gap-3 border-line border-t p-4"
+        >
           {children}
         </div>
       )}

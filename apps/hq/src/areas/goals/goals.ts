@@ -48,10 +48,12 @@ export function openGoals(core: HqCore, limits: Limits): Area {
   };
 
   const needsYou = (goal: Goal): NeedsYouItem[] => {
-    const { id, agentId, conversationId, objective: title, updatedAt: createdAt } = goal;
+    const { id, agentId, conversationId, objective, updatedAt: createdAt } = goal;
     const chat = store.summary(conversationId);
-    if (!chat || chat.status === "archived" || !waitsForUser(goal)) return [];
+    const trouble = troubleOf(goal);
+    if (!chat || chat.status === "archived" || !trouble) return [];
     const { agentName } = chat;
+    const title = `“${objective}” ${trouble}`;
     const place = { agentId, agentName, conversationId };
     return [{ id: `goal:${id}`, kind: "goal", ...place, title, createdAt, ref: {} }];
   };
@@ -104,8 +106,12 @@ export function openGoals(core: HqCore, limits: Limits): Area {
   };
 }
 
-const waitsForUser = ({ status, reason }: Goal): boolean =>
-  status === "blocked" || status === "limit_reached" || (status === "waiting" && !reason?.wakeAt);
+/** Why it can't go on without the user. */
+function troubleOf({ status, reason }: Goal): string | undefined {
+  if (status === "blocked") return "is blocked";
+  if (status === "limit_reached") return "reached its limit";
+  return status === "waiting" && !reason?.wakeAt ? "waits for you" : undefined;
+}
 
 const refusal = (error: string): Step[] => [
   {

@@ -77,7 +77,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
         <Button disabled={checking.busy || installing.busy} onClick={checkAgain}>
           {checking.busy ? "Checking…" : "Check again"}
         </Button>
-        <Button disabled={installing.busy} onClick={download}>
+        <Button wraps disabled={installing.busy} onClick={download}>
           Download a browser anyway (about {sizes.downloadMb} MB)
         </Button>
       </Offer>
@@ -88,7 +88,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
       text={`orvanta didn't find Google Chrome or Microsoft Edge on ${place}. It can download a browser for your agents — about ${sizes.downloadMb} MB, about ${sizes.diskMb} MB on disk.`}
       failure={failure}
     >
-      <Button look="primary" disabled={installing.busy} onClick={download}>
+      <Button wraps look="primary" disabled={installing.busy} onClick={download}>
         Download browser (about {sizes.downloadMb} MB)
       </Button>
       <Button disabled={installing.busy} onClick={installChrome}>

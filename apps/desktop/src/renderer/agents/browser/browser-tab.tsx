@@ -69,7 +69,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
       {pending !== null && (
         <ConfirmDialog
           what={`Profile ${pending} could not be deleted`}
-          title={<span className="wrap-anywhere">Delete profile "{pending}"?</span>}
+          title={`Delete profile "${pending}"?`}
           description="The agent will be signed out of every site in it."
           confirmLabel="Delete"
           onConfirm={() => void remove(pending)}

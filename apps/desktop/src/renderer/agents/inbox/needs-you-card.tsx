@@ -96,11 +96,11 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
       tabIndex={isCurrent ? 0 : -1}
       onFocus={({ currentTarget }) => focus.onFocus(currentTarget)}
       onKeyDown={(event) => onCardKey(event, entry.current)}
-      className="flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
+      className="wrap-anywhere flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
     >
       <CardIcon icon={KIND_ICON[kind] ?? Bell} />
       <div className="flex min-w-0 flex-1 flex-col gap-3">
-        <div className="wrap-anywhere -mt-0.5">
+        <div className="-mt-0.5">
           <SectionHeading id={titleId}>{cardTitle(item)}</SectionHeading>
           <p className="text-ink-faint text-small">
             {dotted(agentName, chatTitle, ago(createdAt, now))}

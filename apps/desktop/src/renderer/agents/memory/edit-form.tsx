@@ -57,7 +57,7 @@ export function EditForm({ agentId, entry, error, onSave, onSaved, onClose }: Ed
       open
       closeButton
       width="wide"
-      title={<span className="wrap-anywhere font-mono text-ui">{name}</span>}
+      title={<span className="font-mono text-ui">{name}</span>}
       actions={actions}
       // Also during a save, which goes on: an HQ that never answers would lock the whole window.
       onOpenChange={onClose}

@@ -1,11 +1,13 @@
 import { ChevronRight } from "lucide-react";
 import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
+import { cx } from "../../ui/cx.ts";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
@@ -92,6 +94,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
   const { name, description, source, updatedAt } = entry;
   const { busy: isOpening, run: open } = useWrite(`${name} could not be opened`);
   const { busy: isDeleting, run: remove } = useWrite(`${name} could not be deleted`);
+  const line = cx("block", isExpanded ? "wrap-anywhere" : "truncate");
   return (
     // Hundreds of them would hold up the opening of the tab.
     <li className="[contain-intrinsic-height:auto_3.5rem] [content-visibility:auto]">
@@ -103,14 +106,14 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
       >
         <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-mono text-ink-muted text-small">{name}</span>
-          <span className="block truncate">{description}</span>
+          <span className={cx(line, "font-mono text-ink-muted text-small")}>{name}</span>
+          <span className={line}>{description}</span>
         </span>
         <NotSaved agentId={agentId} field={memoryDraft(name)} />
         <span className="max-w-40 truncate text-ink-faint text-small">{source}</span>
       </button>
       {isExpanded && (
-        <div className="flex items-center gap-2 pr-4 pb-3 pl-11">
+        <div ref={bringIntoView} className="flex scroll-mb-8 items-center gap-2 pr-4 pb-3 pl-11">
           <p className="min-w-0 flex-1 truncate text-ink-faint text-small">
             Updated {localDateAndClock(updatedAt) ?? updatedAt}
           </p>

@@ -69,14 +69,14 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           </button>
         </Tooltip>
       ) : (
-        <span className="flex @2xl:w-80 w-38 max-w-sm grow items-center">
+        <span className="flex @2xl:w-80 min-w-38 max-w-sm grow items-center">
           <input
             aria-label="Agent name"
             dir="auto"
             ref={selectName}
             // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
             autoFocus
-            size={1}
+            size={before.length}
             value={typed}
             readOnly={isSaving}
             onChange={(event) => setTyped(event.target.value)}

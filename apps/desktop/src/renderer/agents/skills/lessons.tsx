@@ -1,6 +1,7 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { settleBySending } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -21,7 +22,11 @@ export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
 
   return (
     <>
-      <ul aria-label="Lessons" className="flex flex-col gap-1">
+      <ul
+        ref={bringIntoView}
+        aria-label="Lessons"
+        className="flex scroll-mt-24 scroll-mb-12 flex-col gap-1"
+      >
         {book.bullets.map(({ id, text, helpful, harmful }) => (
           <li key={id} className="flex items-baseline gap-3">
             <p data-selectable className="wrap-anywhere flex-1">

@@ -105,7 +105,7 @@ export function ScheduleFields(props: ScheduleFieldsProps) {
 /** A field between two words, which together name it. */
 const InSentence = (props: { before: string; after: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the field is a child
-  <label className="flex items-center gap-2 self-start text-ink-muted">
+  <label className="flex flex-wrap items-center gap-2 self-start text-ink-muted">
     {props.before}
     {props.children}
     {props.after}

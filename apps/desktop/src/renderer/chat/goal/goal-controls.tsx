@@ -71,6 +71,7 @@ export function GoalControls({
         <TextArea
           label="Objective"
           rows={3}
+          grows={false}
           ref={caretToEnd}
           autoFocus
           className="w-full"

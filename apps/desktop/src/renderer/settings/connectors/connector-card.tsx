@@ -54,7 +54,10 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
       {error && <p className="text-bad text-small">{error}</p>}
       {status === "connected" && !plugin && <UnusedNote name={name} />}
       {tools.length > 0 && (
-        <ul aria-label="Tools" className="flex flex-wrap gap-1.5">
+        <ul
+          aria-label="Tools"
+          className="flex max-h-55 flex-wrap gap-1.5 overflow-y-auto rounded-control"
+        >
           {tools.map((tool) => (
             <li key={tool} title={shortName(tool, name)} className="flex max-w-full font-mono">
               <Badge>

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 
 interface EveryoneWarningProps {
@@ -23,7 +24,10 @@ export function EveryoneWarning({
   }, []);
 
   return (
-    <div className="flex flex-col gap-3 rounded-control bg-warn-soft p-3 ring-1 ring-warn/25 ring-inset">
+    <div
+      ref={bringIntoView}
+      className="flex scroll-mb-8 flex-col gap-3 rounded-control bg-warn-soft p-3 ring-1 ring-warn/25 ring-inset"
+    >
       <div role="alert" className="text-ui text-warn">
         {children}
       </div>
@@ -31,7 +35,7 @@ export function EveryoneWarning({
         <Button ref={cancel} size="small" disabled={connecting} onClick={onCancel}>
           Cancel
         </Button>
-        <Button size="small" disabled={connecting} onClick={onConfirm}>
+        <Button wraps size="small" disabled={connecting} onClick={onConfirm}>
           {connecting ? "Connecting…" : "I understand, allow everyone"}
         </Button>
       </div>

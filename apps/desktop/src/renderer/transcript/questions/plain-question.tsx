@@ -95,10 +95,11 @@ export function QuestionBlock({
           {options.map((option) => (
             <Button
               key={option}
+              wraps
               dir="auto"
               disabled={!onAnswer}
               onClick={onAimedClick(() => onAnswer?.(option))}
-              className="h-auto! min-h-8 max-w-full shrink! whitespace-normal! py-1 text-start"
+              className="shrink! text-start"
             >
               {visibleText(option)}
             </Button>

@@ -48,6 +48,7 @@ export function SubagentComposer({
         label={placeholder.replace("…", "")}
         labelHidden
         rows={2}
+        grows={false}
         className="relative min-w-0 flex-1 basis-72"
         placeholder={placeholder}
         value={draft}

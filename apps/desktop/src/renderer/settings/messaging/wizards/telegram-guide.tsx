@@ -139,7 +139,11 @@ export const GUIDE: Record<GuideStep, { title: string; nextLabel?: string; child
               'Tap the blue "START" button at the bottom',
             ]}
           />
-          <Button className="self-start" onClick={() => openWebAddress(telegramLink("BotFather"))}>
+          <Button
+            wraps
+            className="self-start"
+            onClick={() => openWebAddress(telegramLink("BotFather"))}
+          >
             <ExternalLink />
             Open BotFather in browser
           </Button>

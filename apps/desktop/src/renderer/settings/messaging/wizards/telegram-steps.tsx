@@ -140,9 +140,10 @@ export function RestrictSenders(props: RestrictSendersProps) {
         </EveryoneWarning>
       ) : (
         <Button
+          wraps
           look="quiet"
           size="small"
-          className="-ml-2 self-start"
+          className="-ml-2 self-start text-start"
           onClick={() => setWarned(true)}
         >
           Skip — allow everyone to message this bot
