@@ -76,7 +76,10 @@ export function Dialog({
         >
           {art}
           <header
-            className={cx("flex flex-col gap-1.5", titleHidden && "absolute top-6 right-3.5")}
+            className={cx(
+              "wrap-anywhere flex flex-col gap-1.5",
+              titleHidden && "absolute top-6 right-3.5",
+            )}
           >
             <div className="flex items-center justify-between gap-4">
               <Radix.Title hidden={titleHidden} className="font-semibold text-title">

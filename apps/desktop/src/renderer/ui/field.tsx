@@ -51,7 +51,7 @@ export function Field({
         <p
           id={noteId}
           role={error ? "alert" : undefined}
-          className={cx("text-small", error ? "text-bad" : "text-ink-faint")}
+          className={cx("wrap-anywhere text-small", error ? "text-bad" : "text-ink-faint")}
         >
           {note}
         </p>
