@@ -77,3 +77,25 @@ test("Google signs in through the browser, which starts orvanta once more", asyn
   expect(await second.exited).toBe(0);
   await page.getByText("You still sign in with Google.").waitFor();
 });
+
+test("why an answer was refused can be read in a zoomed window too", async () => {
+  const { cloud, page } = await openCodeScreen();
+  await page.setViewportSize({ width: 600, height: 400 });
+  const refusal = page.getByRole("alert");
+  const isInSight = () =>
+    refusal.evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+
+  await page.keyboard.type("000000");
+  await refusal.getByText("That code is not right.").waitFor();
+  await expect.poll(isInSight).toBe(true);
+
+  await page.keyboard.type(await cloud.mailedCode());
+  await page.getByRole("heading", { name: "Create a password" }).waitFor();
+  await page.keyboard.type("short");
+  await page.keyboard.press("Enter");
+  await refusal.getByText("This password is too short.").waitFor();
+  await expect.poll(isInSight).toBe(true);
+});

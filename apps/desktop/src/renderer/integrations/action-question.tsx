@@ -124,7 +124,7 @@ function useActionDetail(actionId: string) {
 }
 
 const Fields = ({ fields }: Pick<HeldActionDetail, "fields">) => (
-  <dl className="grid grid-cols-[fit-content(30%)_minmax(0,1fr)] gap-x-4 gap-y-1.5">
+  <dl className="grid grid-cols-[fit-content(max(30%,5rem))_minmax(0,1fr)] gap-x-4 gap-y-1.5">
     {fields.map(({ label, value }, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: labels may repeat
       <Fragment key={index}>

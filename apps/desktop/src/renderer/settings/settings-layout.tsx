@@ -11,8 +11,10 @@ import {
   TabletSmartphone,
   Wrench,
 } from "lucide-react";
+import { useRef } from "react";
 import { cx } from "../ui/cx.ts";
 import { navRowClass } from "../ui/nav-row.ts";
+import { Tooltip } from "../ui/tooltip.tsx";
 
 interface RailItem {
   readonly to: string;
@@ -85,15 +87,21 @@ function GroupCaption({ label }: { label: string }) {
 }
 
 function RailLink({ to, label, icon: Icon, exact = false }: RailItem) {
+  const text = useRef<HTMLSpanElement>(null);
+  // For the eye it is a single pixel where only the pictograms stay.
+  const isUnseen = () => (text.current?.clientWidth ?? 0) <= 1;
   return (
-    <Link
-      to={to}
-      title={label}
-      activeOptions={{ exact }}
-      className={cx(navRowClass(false), "aria-[current=page]:font-semibold")}
-    >
-      <Icon />
-      <span className="@max-2xl:sr-only truncate">{label}</span>
-    </Link>
+    <Tooltip text={label} side="right" isNeeded={isUnseen}>
+      <Link
+        to={to}
+        activeOptions={{ exact }}
+        className={cx(navRowClass(false), "aria-[current=page]:font-semibold")}
+      >
+        <Icon />
+        <span ref={text} title={label} className="@max-2xl:sr-only truncate">
+          {label}
+        </span>
+      </Link>
+    </Tooltip>
   );
 }

@@ -102,7 +102,11 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
             type="button"
             aria-pressed={id === picked.id}
             onClick={() => onPick(id)}
-            className={cx(choiceClass, "flex flex-col gap-0.5 px-3.5 py-2.5 last:odd:col-span-2")}
+            className={cx(
+              choiceClass,
+              // Below them stands a button that the others scroll under.
+              "flex scroll-mb-18 flex-col gap-0.5 px-3.5 py-2.5 last:odd:col-span-2",
+            )}
           >
             <span className="flex flex-wrap items-baseline justify-between gap-x-2">
               <span className="font-semibold text-body">{label}</span>

@@ -46,8 +46,8 @@ export function TitledCard({
   const id = useId();
   return (
     <Card labelledBy={id} className="flex flex-col gap-3">
-      <header className="flex items-start justify-between gap-4">
-        <div className="flex min-w-0 flex-col gap-0.5">
+      <header className="flex flex-wrap items-start gap-x-4 gap-y-3">
+        <div className="flex min-w-0 grow basis-32 flex-col gap-0.5">
           <SectionHeading as={`h${level}`} id={id}>
             {title}
           </SectionHeading>

@@ -2,8 +2,9 @@ import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "
 import { cx } from "./cx.ts";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
+/** What gets the focus scrolls into view together with its label and the note below it. */
 export const inputClass =
-  "w-full rounded-control bg-canvas px-3 text-body text-ink ring-1 ring-inset ring-line-strong transition-shadow placeholder:text-ink-faint focus:outline-none focus:ring-2 focus:ring-accent aria-invalid:ring-bad disabled:opacity-50";
+  "w-full scroll-my-12 rounded-control bg-canvas px-3 text-body text-ink ring-1 ring-inset ring-line-strong transition-shadow placeholder:text-ink-faint focus:outline-none focus:ring-2 focus:ring-accent aria-invalid:ring-bad disabled:opacity-50";
 
 export interface FieldProps {
   label: ReactNode;
@@ -50,7 +51,7 @@ export function Field({
         <p
           id={noteId}
           role={error ? "alert" : undefined}
-          className={cx("text-small", error ? "text-bad" : "text-ink-faint")}
+          className={cx("wrap-anywhere text-small", error ? "text-bad" : "text-ink-faint")}
         >
           {note}
         </p>

@@ -1,6 +1,9 @@
 import QRCode from "qrcode";
 import { useEffect, useState } from "react";
 
+/** Where there is little room a code gets smaller, but not so small that a camera fails at it. */
+const SMALLEST_SIZE = 208;
+
 interface QrPictureProps {
   text: string;
   /** What the code is for. */
@@ -34,10 +37,10 @@ export function QrPicture({ text, alt, size = 200, failureText }: QrPictureProps
   }
   return (
     <div
-      style={{ width: size, height: size }}
-      className="shrink-0 overflow-hidden rounded-control bg-paper"
+      style={{ width: size, minWidth: Math.min(size, SMALLEST_SIZE) }}
+      className="aspect-square max-w-full shrink-0 overflow-hidden rounded-control bg-paper"
     >
-      {picture && <img src={picture} width={size} height={size} alt={alt} />}
+      {picture && <img src={picture} alt={alt} className="size-full" />}
     </div>
   );
 }

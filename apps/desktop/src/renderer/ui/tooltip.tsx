@@ -1,5 +1,5 @@
 import { Tooltip as Radix } from "radix-ui";
-import type { FocusEvent, ReactNode } from "react";
+import { type FocusEvent, type ReactNode, useState } from "react";
 
 /** Mounted once around a page's content. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -13,13 +13,16 @@ export function TooltipProvider({ children }: { children: ReactNode }) {
 interface TooltipProps {
   text: ReactNode;
   side?: "top" | "right" | "bottom" | "left";
+  /** Asked as it opens: false where the text stands in its place already. */
+  isNeeded?: () => boolean;
   /** One element that takes a ref and pointer events. */
   children: ReactNode;
 }
 
-export function Tooltip({ text, side = "bottom", children }: TooltipProps) {
+export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipProps) {
+  const [open, setOpen] = useState(false);
   return (
-    <Radix.Root>
+    <Radix.Root open={open} onOpenChange={(opens) => setOpen(opens && isNeeded?.() !== false)}>
       <Radix.Trigger asChild onFocus={onlyForKeyboard}>
         {children}
       </Radix.Trigger>

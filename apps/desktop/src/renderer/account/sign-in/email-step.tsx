@@ -1,5 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import type { FormEvent } from "react";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { formatCountdown } from "../../lib/durations.ts";
 import { isMac } from "../../lib/is-mac.ts";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
@@ -92,7 +93,10 @@ function BrowserClosed({ until }: { until: number }) {
 
 function WhyAnAccount() {
   return (
-    <details className="group text-center text-small">
+    <details
+      onToggle={({ currentTarget }) => bringIntoView(currentTarget)}
+      className="group scroll-mb-4 text-center text-small"
+    >
       <summary className="mx-auto flex w-fit cursor-default items-center gap-1 rounded-small px-1 text-ink-faint transition-colors hover:text-ink">
         <ChevronRight
           aria-hidden="true"

@@ -20,8 +20,8 @@ export function Platform({ name, advice, action, stage, children }: PlatformProp
       tabIndex={-1}
       className="flex flex-col gap-4 border-line border-t p-4 outline-none"
     >
-      <div className="flex items-center justify-between gap-4">
-        <p className="text-ink-muted">
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-3">
+        <p className="min-w-0 grow basis-40 text-ink-muted">
           <strong className="font-medium text-ink">{name}:</strong> {advice}
         </p>
         {action}

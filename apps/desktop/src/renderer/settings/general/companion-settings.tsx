@@ -63,7 +63,7 @@ function CrewletPicker({ value, onChange }: CrewletPickerProps) {
             <span aria-hidden className="flex">
               <PetThumbnail kind={companionCharacter(crewlet)} size={40} />
             </span>
-            {CREWLETS[crewlet].label}
+            <span className="text-center">{CREWLETS[crewlet].label}</span>
           </button>
         ))}
       </div>

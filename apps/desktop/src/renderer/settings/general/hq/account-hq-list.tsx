@@ -83,10 +83,10 @@ function OtherHq({ hq, onRemove }: { hq: AccountHqSummary; onRemove: () => Promi
   const idleLabel = failure === null ? "Remove from account" : "Try again";
   return (
     <li className="flex flex-col gap-1">
-      <div className="flex items-center justify-between gap-4">
-        <div className="min-w-0">
-          <div className="truncate font-medium">{hq.displayName?.trim() || "Unnamed HQ"}</div>
-          <p className="wrap-anywhere font-mono text-ink-faint text-small">{hq.gatewayId}</p>
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+        <div className="wrap-anywhere min-w-0 grow basis-40">
+          <div className="font-medium">{hq.displayName?.trim() || "Unnamed HQ"}</div>
+          <p className="font-mono text-ink-faint text-small">{hq.gatewayId}</p>
         </div>
         <Button size="small" busy={busy} onClick={() => run(onRemove)}>
           {busy ? "Removing…" : idleLabel}

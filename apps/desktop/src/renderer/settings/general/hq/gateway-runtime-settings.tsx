@@ -67,14 +67,16 @@ export function GatewayRuntimeSettings() {
           </p>
           {status?.issue && <p className="text-small text-warn">{status.issue.message}</p>}
         </div>
-        {remote && (
-          <Button busy={switching.busy} onClick={switchToLocal}>
-            Use this computer
+        <div className="flex flex-wrap gap-2">
+          {remote && (
+            <Button busy={switching.busy} onClick={switchToLocal}>
+              Use this computer
+            </Button>
+          )}
+          <Button ref={changeButton} aria-expanded={showWizard} onClick={() => setShowWizard(true)}>
+            Change HQ
           </Button>
-        )}
-        <Button ref={changeButton} aria-expanded={showWizard} onClick={() => setShowWizard(true)}>
-          Change HQ
-        </Button>
+        </div>
       </div>
       {remote && (
         <p className="text-ink-muted text-small">

@@ -10,8 +10,8 @@ export function ResetHq({ children }: { children: ReactNode }) {
   const reset = useWrite("The HQ could not be reset");
   return (
     <>
-      <div className="flex items-center justify-between gap-4">
-        <div className="text-ink-muted">{children}</div>
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-3">
+        <div className="min-w-0 grow basis-40 text-ink-muted">{children}</div>
         <Button
           look="danger"
           disabled={reset.busy}

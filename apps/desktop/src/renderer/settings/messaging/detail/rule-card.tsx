@@ -24,8 +24,8 @@ export function RuleCard(props: RuleCardProps) {
   const agent = props.agents.find(({ id }) => id === rule.agentId);
   const isMissing = props.areAgentsKnown && !agent;
   return (
-    <li className="flex items-center gap-1 rounded-control bg-raised py-2.5 pr-2 pl-3">
-      <div data-selectable className="wrap-anywhere mr-2 min-w-0 flex-1">
+    <li className="flex flex-wrap items-center gap-x-3 gap-y-1 rounded-control bg-raised py-2.5 pr-2 pl-3">
+      <div data-selectable className="wrap-anywhere min-w-0 flex-1 basis-36">
         <p className="text-ink-faint text-small">Rule {number}</p>
         <p className="font-medium">{conditionLine(rule.condition)}</p>
         <p className="text-ink-muted text-small">
@@ -48,29 +48,31 @@ export function RuleCard(props: RuleCardProps) {
           {rule.denyList.length > 0 && ` · Block: ${rule.denyList.join(", ")}`}
         </p>
       </div>
-      <IconButton
-        label={`Move rule ${number} up`}
-        disabled={saving || index === 0}
-        data-move
-        onClick={onAimedClick(props.onMoveUp)}
-      >
-        <ArrowUp />
-      </IconButton>
-      <IconButton
-        label={`Move rule ${number} down`}
-        disabled={saving || number === total}
-        data-move
-        onClick={onAimedClick(props.onMoveDown)}
-      >
-        <ArrowDown />
-      </IconButton>
-      <IconButton
-        label={`Remove rule ${number}`}
-        disabled={saving}
-        onClick={onAimedClick(props.onDelete)}
-      >
-        <Trash2 />
-      </IconButton>
+      <div className="flex gap-1">
+        <IconButton
+          label={`Move rule ${number} up`}
+          disabled={saving || index === 0}
+          data-move
+          onClick={onAimedClick(props.onMoveUp)}
+        >
+          <ArrowUp />
+        </IconButton>
+        <IconButton
+          label={`Move rule ${number} down`}
+          disabled={saving || number === total}
+          data-move
+          onClick={onAimedClick(props.onMoveDown)}
+        >
+          <ArrowDown />
+        </IconButton>
+        <IconButton
+          label={`Remove rule ${number}`}
+          disabled={saving}
+          onClick={onAimedClick(props.onDelete)}
+        >
+          <Trash2 />
+        </IconButton>
+      </div>
     </li>
   );
 }
