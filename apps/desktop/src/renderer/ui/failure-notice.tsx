@@ -5,7 +5,7 @@ import { Notice } from "./notice.tsx";
 export function FailureNotice({ children }: { children: ReactNode }) {
   if (!children) return null;
   return (
-    <Notice tone="bad" role="alert" className="wrap-anywhere whitespace-pre-line">
+    <Notice tone="bad" role="alert" className="whitespace-pre-line">
       {children}
     </Notice>
   );

@@ -42,7 +42,7 @@ export function Notice({
       {/* Where it would have no room beside the action, that goes below. */}
       <div className="flex min-w-0 grow basis-32 gap-2">
         {Icon && <Icon className="mt-0.5 size-4 shrink-0" />}
-        <p className="min-w-0 flex-1">{children}</p>
+        <p className="wrap-anywhere min-w-0 flex-1">{children}</p>
       </div>
       {action}
     </div>
