@@ -9,6 +9,7 @@ import { ChatHistory } from "../transcript/chat-history.tsx";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { draftFor } from "./composer/conversation-drafts.ts";
 import { NewChat } from "./new-chat.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
 import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
@@ -37,6 +38,16 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   useEffect(() => {
     if (ownTurn) follow();
   }, [ownTurn, follow]);
+  // A steer stands at the end as well, from when it leaves the message box.
+  useEffect(
+    () =>
+      draftFor(key).subscribe((now, { sent }) => {
+        if (!sent || now.sent === sent) return;
+        const inputs = useChatStore.getState().projections[key]?.inputs;
+        if (inputs?.get(sent.command.inputId)?.kind === "steer") follow();
+      }),
+    [key, follow],
+  );
 
   const answer = useCallback(
     (questionId: string, text: string) => {
