@@ -78,6 +78,8 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
             role="tab"
             aria-selected={isSelected}
             title={dotted(chat.title, agentName)}
+            // The browser leaves one that is cut where it is. Under the pointer none may move.
+            onFocus={({ target }) => target.matches(":focus-visible") && showTab(target)}
             onClick={() => showChat(refFor(chat))}
             onDoubleClick={() => !locked && setRenaming(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && setRenaming(true)}
