@@ -28,6 +28,18 @@ test("the second half of a double click doesn't press what has come under the po
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
 });
 
+test("a button's tooltip makes way for the button that it covers", async () => {
+  const { page } = await openChat();
+  await button(page, "New conversation").hover();
+  await page.getByRole("tooltip", { name: /New conversation/ }).waitFor();
+  const below = await button(page, "Delete conversation").boundingBox();
+  if (!below) throw new Error("There is no such button");
+  const middle = [below.x + below.width / 2, below.y + below.height / 2] as const;
+  await page.mouse.move(...middle, { steps: 10 });
+  await page.mouse.click(...middle);
+  await page.getByText("Delete?").waitFor();
+});
+
 test("a finger presses what it sees, not a button that only a mouse brings up", async () => {
   const app = await openChat();
   await send(app, "Plans");

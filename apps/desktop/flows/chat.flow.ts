@@ -34,12 +34,18 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
 });
 
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {
-  const app = await openChat(1);
+  const app = await openChat();
   const { page } = app;
+  await send(app, "/markdown");
+  await endOfReply(app);
+  playTrial(app.home.data, { speed: 1 });
   await send(app, "/wait 3600");
   await conversation(app).getByText("I think about it").waitFor();
+  await conversation(app).evaluate((area) => area.scrollTo(0, -300));
   await send(app, "use the blue one");
   await conversation(app).getByText("Auto-steered").waitFor();
+  // Whoever had scrolled up sees where it went.
+  await expect.poll(() => conversation(app).evaluate((area) => area.scrollTop)).toBe(0);
   await send(app, "then count the words");
   await queue(app).getByText("then count the words").waitFor();
   await send(app, "maybe count the lines");

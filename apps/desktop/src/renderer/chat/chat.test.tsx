@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
@@ -45,6 +45,21 @@ test("the commands of the menu go through the tabs", async () => {
   expect(await run("tab-5")).toBe("Plans");
   expect(await run("tab-9")).toBe("Dates");
   expect(useShortcutStore.getState().pending).toBeNull();
+});
+
+test("the tab on show stays in sight as those of older chats come before it", async () => {
+  await openChat();
+  await show(dates);
+  const { conversations } = useChatStore.getState();
+  const list = (shown: typeof conversations) =>
+    act(() => useChatStore.setState({ conversations: shown }));
+  list(conversations.filter(({ id }) => id === dates.id));
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
+  onTestFinished(() => void scroll.mockRestore());
+  list(conversations);
+  expect(scroll.mock.contexts).toEqual([tab("Dates").parentElement]);
+  list(conversations.filter(({ id }) => id === dates.id));
+  expect(scroll).toHaveBeenCalledOnce();
 });
 
 test("the key of the tab on show keeps a new chat that is still being made from its place", async () => {

@@ -1,5 +1,4 @@
 import { useNavigate } from "@tanstack/react-router";
-import { Plug } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
@@ -49,7 +48,6 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
         </Button>
       }
     >
-      <Plug aria-hidden="true" className="mr-2 inline size-4" />
       {name} connector {needsSignIn ? "needs re-authorization" : "is offline"}
     </Notice>
   );

@@ -8,7 +8,6 @@ import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { dotted } from "../lib/dotted.ts";
 import { onAimedClick } from "../lib/first-click.ts";
 import { relativeTime } from "../lib/times.ts";
 import { useNowForAges } from "../lib/use-now.ts";
@@ -65,7 +64,8 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                       key={conversationKey(chat)}
                       icon={<MessageSquare />}
                       title={chat.title}
-                      detail={dotted(chat.agentName, relativeTime(chat.updatedAt, now))}
+                      detail={chat.agentName}
+                      time={relativeTime(chat.updatedAt, now)}
                       onClick={() => showChat(refFor(chat))}
                     />
                   ))}
@@ -140,12 +140,14 @@ interface EntryProps {
   icon?: ReactNode;
   title: string;
   detail: string;
+  /** Stays whole where the detail is cut. */
+  time?: string;
   mark?: ReactNode;
   disabled?: boolean;
   onClick: () => void;
 }
 
-function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
+function Entry({ icon, title, detail, time, mark, disabled, onClick }: EntryProps) {
   return (
     <li>
       <button
@@ -162,7 +164,12 @@ function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
         {icon}
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{title}</span>
-          {detail && <span className="block truncate text-ink-muted text-small">{detail}</span>}
+          <span className="flex text-ink-muted text-small">
+            <span className="truncate">{detail}</span>
+            {time && (
+              <span className="shrink-0 whitespace-pre">{detail ? ` · ${time}` : time}</span>
+            )}
+          </span>
         </span>
         {mark}
       </button>

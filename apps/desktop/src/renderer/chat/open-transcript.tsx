@@ -9,6 +9,7 @@ import { ChatHistory } from "../transcript/chat-history.tsx";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { draftFor } from "./composer/conversation-drafts.ts";
 import { NewChat } from "./new-chat.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
 import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
@@ -37,6 +38,16 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   useEffect(() => {
     if (ownTurn) follow();
   }, [ownTurn, follow]);
+  // A steer stands at the end as well, from when it leaves the message box.
+  useEffect(
+    () =>
+      draftFor(key).subscribe((now, { sent }) => {
+        if (!sent || now.sent === sent) return;
+        const inputs = useChatStore.getState().projections[key]?.inputs;
+        if (inputs?.get(sent.command.inputId)?.kind === "steer") follow();
+      }),
+    [key, follow],
+  );
 
   const answer = useCallback(
     (questionId: string, text: string) => {
@@ -58,8 +69,9 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       aria-label="Conversation"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
-      // Opaque and a layer of its own, it is moved as it is when it scrolls.
-      className={`${FROM_END_CLASS} isolate min-h-16 flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
+      // Opaque and a layer of its own, it is moved as it is when it scrolls. In a very low window, as at
+      // a large zoom, it makes room for the message box.
+      className={`${FROM_END_CLASS} isolate min-h-[min(4rem,100vh-17rem)] flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
     >
       {/* It lies below the focus ring, which what glides would otherwise cover. */}
       <div className="relative -z-1 flex flex-col overflow-y-clip">

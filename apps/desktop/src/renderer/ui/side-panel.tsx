@@ -28,7 +28,7 @@ export function SidePanel({
     <aside
       aria-label={label}
       className={cx(
-        "flex min-h-0 min-w-0 animate-appear flex-col border-line border-l bg-panel outline-none narrow-panels:shadow-dialog",
+        "wrap-anywhere flex min-h-0 min-w-0 animate-appear flex-col border-line border-l bg-panel outline-none narrow-panels:shadow-dialog",
         className,
       )}
       {...rest}

@@ -4,7 +4,8 @@ import { type FocusEvent, type ReactNode, useState } from "react";
 /** Mounted once around a page's content. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
   return (
-    <Radix.Provider delayDuration={500} skipDelayDuration={200}>
+    // One that stayed open under the pointer would keep it from the controls that it covers.
+    <Radix.Provider delayDuration={500} skipDelayDuration={200} disableHoverableContent>
       {children}
     </Radix.Provider>
   );

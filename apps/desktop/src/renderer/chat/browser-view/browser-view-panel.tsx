@@ -80,7 +80,7 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
           </div>
         )}
         {phase === "live" && dialog !== undefined && (
-          <Notice tone="warn" role="status" className="wrap-anywhere">
+          <Notice tone="warn" role="status">
             The page is showing a dialog: "{dialog}"
           </Notice>
         )}

@@ -16,7 +16,8 @@ export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps
   return (
     <ul
       onWheel={wheelSideways}
-      className="[scrollbar-width:none] flex shrink-0 gap-2.5 overflow-x-auto pt-1.5"
+      // With room for what stands out: the pictures' edges, and the buttons with their focus rings.
+      className="[scrollbar-width:none] -m-1 flex shrink-0 gap-2.5 overflow-x-auto p-1 pt-2.5 pr-2.5"
     >
       {images.map(({ id, preview }, index) => (
         <li key={id} className="relative shrink-0">

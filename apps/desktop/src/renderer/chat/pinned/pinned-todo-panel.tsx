@@ -1,5 +1,5 @@
 import { ChevronUp, X } from "lucide-react";
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import type { TodoItem } from "../../chat-state/tool-input.ts";
 import { TodoItems } from "../../transcript/tools/todo-list.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -18,6 +18,13 @@ export function PinnedTodoPanel({ todos, isUnderWay, onDismiss }: PinnedTodoPane
   const underWay = todos.filter(({ status }) => status === "in_progress");
   const isDone = completed === todos.length;
   const [isOpen, setOpen] = useState(!isDone);
+  const list = useRef<HTMLDivElement>(null);
+  const current = todos.findIndex(({ status }) => status === "in_progress");
+  // Of a long list the first ones are done, and what the agent works on stands below them.
+  useLayoutEffect(() => {
+    const item = isOpen && list.current?.querySelectorAll("li")[current];
+    if (item) item.scrollIntoView({ block: "center" });
+  }, [current, isOpen]);
   return (
     <section
       aria-label="Tasks"
@@ -65,7 +72,11 @@ export function PinnedTodoPanel({ todos, isUnderWay, onDismiss }: PinnedTodoPane
             tone={isDone ? "good" : "accent"}
             className="mx-3.5 shrink-0"
           />
-          <div data-selectable className="my-2.5 max-h-[min(10rem,20vh)] overflow-y-auto px-3.5">
+          <div
+            ref={list}
+            data-selectable
+            className="my-2.5 max-h-[min(10rem,20vh)] overflow-y-auto px-3.5"
+          >
             <TodoItems todos={todos} />
           </div>
         </>

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
@@ -58,6 +58,15 @@ test.each([
   hq.c2 = withReply(dates, [...FIRST, ...later]);
   await show(dates);
   expect(tasks()?.textContent).toBe(shown);
+});
+
+test("of a long list the task that the agent works on is in sight", async () => {
+  const { hq } = await openChat();
+  hq.c2 = withReply(dates, FIRST);
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
+  onTestFinished(() => void scroll.mockRestore());
+  await show(dates);
+  expect(scroll.mock.contexts).toContain(screen.getByText("Step 1").parentElement);
 });
 
 test("a list that is done or left undone stays dismissed in its own chat only", async () => {

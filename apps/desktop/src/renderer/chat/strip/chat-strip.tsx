@@ -10,6 +10,8 @@ import { ChatModelPicker } from "./model-picker.tsx";
 import { ChatTitleActions } from "./title-actions.tsx";
 import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 
+const USUAL_USAGE = { inputTokens: 10_000 };
+
 /** Who the user talks to, and how. */
 export function ChatStrip({ chat }: { chat: SelectedChat }) {
   const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat.agentId));
@@ -18,7 +20,10 @@ export function ChatStrip({ chat }: { chat: SelectedChat }) {
     const projection = projections[chat.key];
     return projection && latestUsageFromConversation(projection);
   });
+  const isLoading = useChatStore(({ projections }) => !projections[chat.key]);
   if (!chat.row && !agent?.config?.model) return null;
+  // Its room is kept while the chat loads: what stands behind it would move away.
+  const hasUsage = usage || (isLoading && chat.row && chat.row.lastSeq > 0);
 
   return (
     <div className="@container group/strip flex h-10 shrink-0 items-center border-line border-b pr-2 pl-4">
@@ -45,7 +50,12 @@ export function ChatStrip({ chat }: { chat: SelectedChat }) {
             onChange={(effort) => changeEffort(chat, effort)}
           />
         )}
-        {usage && <ContextChip {...computeContextStatus(usage, agent?.config?.model)} />}
+        {hasUsage && (
+          <ContextChip
+            {...computeContextStatus(usage ?? USUAL_USAGE, agent?.config?.model)}
+            isLoading={!usage}
+          />
+        )}
         {agent && <ChatWorkspacePicker agent={agent} />}
       </div>
       <div className="flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">

@@ -3,13 +3,18 @@ import { cx } from "../../ui/cx.ts";
 import type { ContextStatus } from "./context-usage.ts";
 
 /** How full the agent's memory of the conversation is. */
-export function ContextChip({ tokensUsed, threshold, percent }: ContextStatus) {
+export function ContextChip({
+  tokensUsed,
+  threshold,
+  percent,
+  isLoading,
+}: ContextStatus & { isLoading: boolean }) {
   return (
     <span
       title={`Context: ${tokensUsed.toLocaleString()} / ${threshold.toLocaleString()} tokens before compaction`}
       className={cx(
         "shrink-0 px-1.5 whitespace-nowrap font-mono text-micro @max-[24rem]:hidden",
-        tone(percent),
+        isLoading ? "invisible" : tone(percent),
       )}
     >
       ctx{" "}

@@ -32,9 +32,11 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
         onWheel={wheelSideways}
         className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]"
       >
-        {chats.map((chat) => {
+        {chats.map((chat, index) => {
           const key = conversationKey(chat);
-          return <Tab key={key} id={tabId(chat)} chat={chat} isSelected={key === selectedKey} />;
+          const isSelected = key === selectedKey;
+          const tabsBefore = isSelected ? index : 0;
+          return <Tab key={key} id={tabId(chat)} {...{ chat, isSelected, tabsBefore }} />;
         })}
       </div>
       <IconButton

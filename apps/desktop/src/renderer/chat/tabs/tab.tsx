@@ -17,10 +17,12 @@ interface TabProps {
   id: string;
   chat: ConversationSummary;
   isSelected: boolean;
+  /** How many stand before the selected one; those of older chats come later than the others. */
+  tabsBefore: number;
 }
 
 /** Most stay as they are when the list changes, and there may be hundreds. */
-export const Tab = memo(function Tab({ id, chat, isSelected }: TabProps) {
+export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabProps) {
   const [isRenaming, setRenaming] = useState(false);
   const key = conversationKey(chat);
   // Until it has a title of its own, only its agent tells it from other new ones.
@@ -39,12 +41,16 @@ export const Tab = memo(function Tab({ id, chat, isSelected }: TabProps) {
   useEffect(() => {
     const own = tab.current;
     if (!isSelected || !own?.parentElement) return;
-    const room = new ResizeObserver(() =>
-      own.scrollIntoView({ inline: "nearest", block: "nearest" }),
-    );
+    const room = new ResizeObserver(() => showTab(own));
     room.observe(own.parentElement);
     return () => room.disconnect();
   }, [isSelected]);
+  const lastTabsBefore = useRef(0);
+  useEffect(() => {
+    // Not for one that is closed: the next one to close would go from under the pointer.
+    if (tabsBefore > lastTabsBefore.current) showTab(tab.current);
+    lastTabsBefore.current = tabsBefore;
+  }, [tabsBefore]);
 
   return (
     <div
@@ -72,6 +78,8 @@ export const Tab = memo(function Tab({ id, chat, isSelected }: TabProps) {
             role="tab"
             aria-selected={isSelected}
             title={dotted(chat.title, agentName)}
+            // The browser leaves one that is cut where it is. Under the pointer none may move.
+            onFocus={({ target }) => target.matches(":focus-visible") && showTab(target)}
             onClick={() => showChat(refFor(chat))}
             onDoubleClick={() => !locked && setRenaming(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && setRenaming(true)}
@@ -101,3 +109,6 @@ export const Tab = memo(function Tab({ id, chat, isSelected }: TabProps) {
     </div>
   );
 });
+
+const showTab = (tab: Element | null): void =>
+  tab?.scrollIntoView({ inline: "nearest", block: "nearest" });

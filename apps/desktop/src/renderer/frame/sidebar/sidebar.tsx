@@ -56,7 +56,7 @@ export function Sidebar() {
         <nav
           ref={keepFocus}
           aria-label="Main"
-          className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2"
+          className="flex min-h-0 flex-1 flex-col overflow-y-auto overflow-x-hidden pb-2"
         >
           <PartBoundary>
             <NeedsYouRow collapsed={collapsed} />

@@ -55,7 +55,7 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
               ref={lendFocus}
               look="quiet"
               size="small"
-              className="-mr-1.5 text-accent"
+              className="-mr-1.5 text-accent!"
               onClick={undo}
             >
               Undo

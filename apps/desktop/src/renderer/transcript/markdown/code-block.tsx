@@ -26,7 +26,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
           {labels[state]}
         </button>
       </div>
-      <pre className="overflow-x-auto px-3 py-2.5 font-mono text-small leading-5">
+      <pre className="-outline-offset-2 overflow-x-auto rounded-b-control px-3 py-2.5 font-mono text-small leading-5">
         <code>
           <HighlightedCode code={visibleText(code)} language={language} />
         </code>

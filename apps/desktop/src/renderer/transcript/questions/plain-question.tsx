@@ -44,14 +44,17 @@ export function QuestionBlock({
     return (
       <div className={CARD}>
         <p className={LABEL_CLASS}>Question</p>
+        <p dir="auto" className="whitespace-pre-wrap text-ink-muted text-small">
+          {visibleText(question)}
+        </p>
         <p dir="auto" className="whitespace-pre-wrap">
           {attempt.answer}
         </p>
-        <p className="text-ink-faint text-small">
-          {attempt.state === "ended"
-            ? "Interaction ended"
-            : isOpen && "Answer sent — waiting for response"}
-        </p>
+        {(attempt.state === "ended" || isOpen) && (
+          <p className="text-ink-faint text-small">
+            {attempt.state === "ended" ? "Interaction ended" : "Answer sent — waiting for response"}
+          </p>
+        )}
       </div>
     );
   }

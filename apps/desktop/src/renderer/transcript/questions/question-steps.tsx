@@ -30,7 +30,7 @@ export function QuestionSteps({ questions, drafts, current, onSelect }: Question
             onClick={() => onSelect(index)}
             className="flex min-h-6 items-center gap-1 rounded-card px-2.5 text-left text-ink-muted text-small hover:bg-hover aria-[current]:bg-accent-soft aria-[current]:text-ink"
           >
-            {answered && <Check className="size-3 text-good" aria-hidden="true" />}
+            {answered && <Check className="size-3 shrink-0 text-good" aria-hidden="true" />}
             {label}
           </button>
         );

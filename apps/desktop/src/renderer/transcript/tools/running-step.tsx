@@ -32,9 +32,9 @@ export function RunningStep({ call }: { call: RunningCall }) {
       {/* In a narrow chat the rest goes below it. */}
       <div className="flex min-w-0 grow basis-48 items-baseline gap-2">
         {isLive ? (
-          <Spinner className="self-center text-accent" />
+          <Spinner className="mt-0.5 self-start text-accent" />
         ) : (
-          <Ban className="size-3.5 shrink-0 self-center text-ink-faint" aria-hidden="true" />
+          <Ban className="mt-0.5 size-3.5 shrink-0 self-start text-ink-faint" aria-hidden="true" />
         )}
         <ToolName name={name} />
         <ToolSummary name={name} summary={summarize(name, input)} />

@@ -103,11 +103,16 @@ export function ToolBlock(call: ToolCall) {
   );
 }
 
+/** Beside the first line of what the call is about. */
 function StatusMark({ isRunning, isError }: { isRunning: boolean; isError: boolean }) {
-  if (isRunning) return <Spinner className="self-center text-accent" />;
-  if (isError) return <CircleX className="size-3.5 shrink-0 self-center" aria-label="Failed" />;
+  if (isRunning) return <Spinner className="mt-0.5 self-start text-accent" />;
+  if (isError)
+    return <CircleX className="mt-0.5 size-3.5 shrink-0 self-start" aria-label="Failed" />;
   return (
-    <span aria-hidden="true" className="mx-1 size-1.5 shrink-0 self-center rounded-full bg-good" />
+    <span
+      aria-hidden="true"
+      className="relative -top-0.5 mx-1 size-1.5 shrink-0 rounded-full bg-good"
+    />
   );
 }
 
