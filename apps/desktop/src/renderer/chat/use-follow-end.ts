@@ -56,19 +56,14 @@ export function useFollowEnd(
     let before = sizesOf(box);
     /** From the content's beginning to the reader's first line. */
     let line = before.way + box.scrollTop;
-    let first = firstInSight(box);
     const sizes = new ResizeObserver(() => {
       const { width, height, way } = sizesOf(box);
       const growth = height - before.height;
       // While its content rests, the browser lets that line move with the area's lower edge.
       if (growth !== 0 && way === before.way - growth && box.scrollTop < 0) {
         box.scrollTop = line - way;
-      } else if (growth === 0 && width === before.width && first?.scrollTop === box.scrollTop) {
-        // The browser loses the reader's place when it begins to leave what stands there out of sight.
-        box.scrollTop += first.element.getBoundingClientRect().top - first.top;
       }
       line = way + box.scrollTop;
-      first = firstInSight(box);
       const isFollowed = box.scrollTop === 0 && performance.now() > followsFrom.current;
       if (isFollowed && width === before.width && way > before.way) {
         glide.current?.slide(way - before.way, height);
@@ -80,7 +75,6 @@ export function useFollowEnd(
 
     const onScroll = () => {
       line = sizesOf(box).way + box.scrollTop;
-      first = firstInSight(box);
       isAtEnd.current = box.scrollTop === 0;
       followsFrom.current = box.scrollTop < 0 ? performance.now() + REST_MS : 0;
       // While the content moves, the browser doesn't keep the reader's line in its place.
@@ -125,18 +119,3 @@ const sizesOf = ({ clientWidth: width, clientHeight: height, scrollHeight }: HTM
   /** From the content's beginning to its end. */
   way: scrollHeight - height,
 });
-
-/** What stands at the upper edge, or below the gap there, for a reader who is not at the end. */
-function firstInSight(box: HTMLElement) {
-  const { scrollTop } = box;
-  if (scrollTop === 0) return null;
-  const { left, top, width } = box.getBoundingClientRect();
-  for (const depth of [1, 32]) {
-    const hit = document.elementFromPoint(left + width / 2, top + depth);
-    const element = hit?.closest("p, li, pre, tr");
-    if (element && box.contains(element)) {
-      return { element, top: element.getBoundingClientRect().top, scrollTop };
-    }
-  }
-  return null;
-}
