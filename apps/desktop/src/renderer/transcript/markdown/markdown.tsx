@@ -27,6 +27,10 @@ export const Markdown = memo(function Markdown({
   const [read] = useState(createReader);
   const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
   const start = useEndFirst(blocks, isEndFirst);
+  const [Box] = useState(() => {
+    if (!isEndFirst) return Blocks;
+    return isGrowing ? NewBlocksInSight : BlocksInSight;
+  });
   return (
     <div
       data-selectable
@@ -39,13 +43,7 @@ export const Markdown = memo(function Markdown({
       )}
     >
       <KeptSelection>
-        <Bunches
-          items={blocks}
-          from={start}
-          isGrowing={isGrowing}
-          View={Block}
-          Box={isEndFirst ? BlocksInSight : Blocks}
-        />
+        <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
       </KeptSelection>
     </div>
   );
@@ -64,13 +62,20 @@ const Items = ({ from, children }: BoxProps) =>
   );
 
 /**
- * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. The
- * height counts until it has been in sight.
+ * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. Whether
+ * a box may be hidden is settled as it is made: a later change would cost a reader in it the place.
  */
-const BlocksInSight = ({ children }: BoxProps) => (
-  <div className="isolate flow-root [contain-intrinsic-height:auto_130rem] [overflow-clip-margin:1.5rem] nth-last-[n+3]:[content-visibility:auto] [&>:is([dir],hr):last-child]:mb-0">
+const IN_SIGHT =
+  "isolate flow-root [overflow-clip-margin:1.5rem] not-last:[contain-intrinsic-height:auto_130rem] [&>:is([dir],hr):last-child]:mb-0";
+/** The last one begins with a line. */
+const NewBlocksInSight = ({ children }: BoxProps) => (
+  <div className={`${IN_SIGHT} [contain-intrinsic-height:auto_1lh] [content-visibility:auto]`}>
     {children}
   </div>
+);
+/** The browser shows them a frame or two late, and a chat opens at its end. */
+const BlocksInSight = ({ children }: BoxProps) => (
+  <div className={`${IN_SIGHT} nth-last-[n+3]:[content-visibility:auto]`}>{children}</div>
 );
 
 const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
