@@ -1,9 +1,10 @@
-import { mkdirSync, openSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import { socketPath } from "./socket-path.ts";
 
 /** What a later start hands to the instance that runs already. */
 export interface Start {
@@ -53,14 +54,14 @@ function receiveStarts(folder: string, onStart: (start: Start) => void): Server 
     socket.end();
   });
   rmSync(join(folder, SOCKET), { force: true });
-  server.listen(socketPath(folder));
+  server.listen(socketPath(join(folder, SOCKET)));
   server.unref();
   return server;
 }
 
 /** Tells the instance that holds the folder of this start; it may have only just begun itself. */
 export async function announceStart(folder: string, start: Start) {
-  const path = socketPath(folder);
+  const path = socketPath(join(folder, SOCKET));
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     if (await deliver(path, JSON.stringify(start))) return;
     await sleep(PAUSE_MS);
@@ -78,6 +79,3 @@ async function deliver(path: string, message: string) {
     return false;
   }
 }
-
-/** A socket's own path may have 107 characters, and a folder's more: so it goes by the open folder. */
-const socketPath = (folder: string) => `/proc/self/fd/${openSync(folder, "r")}/${SOCKET}`;
