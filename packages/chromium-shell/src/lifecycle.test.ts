@@ -6,6 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import {
   afterAll,
@@ -213,6 +214,26 @@ describe("the life of an application", () => {
     );
     expect((await heard).at(-1)).toBe("fixture://pages/?code=1");
     expect(await ended(second)).toBe(0);
+  });
+
+  it("says in Chromium's own words why that doesn't start", async () => {
+    const browser = join(folder, "browser");
+    writeFileSync(browser, "#!/bin/sh\necho 'It needs a newer system.' >&2; exit 1", {
+      mode: 0o755,
+    });
+    const child = spawn(executable, [join(import.meta.dirname, "fixture")], {
+      env: {
+        ...process.env,
+        ...display.env,
+        FIXTURE_DATA: folder,
+        CHROMIUM_SHELL_CHROMIUM: browser,
+      },
+      stdio: ["ignore", "ignore", "pipe"],
+    });
+    expect(await text(child.stderr)).toBe(
+      "It needs a newer system.\nChromium ends as soon as it is started.\n",
+    );
+    expect(await ended(child)).toBe(1);
   });
 
   it("starts anew only when the old process has gone", async () => {
