@@ -29,8 +29,7 @@ export function claimFolder(
   folder: string,
   onStart: (start: Start) => void,
 ): InstanceLock | undefined {
-  mkdirSync(folder, { recursive: true });
-  const database = new DatabaseSync(join(folder, "instance.lock"));
+  const database = openLock(folder);
   try {
     database.exec("BEGIN EXCLUSIVE");
   } catch {
@@ -44,6 +43,17 @@ export function claimFolder(
       database.close();
     },
   };
+}
+
+/** The browser needs the folder too, so without it no window could say what is wrong. */
+function openLock(folder: string): DatabaseSync {
+  try {
+    mkdirSync(folder, { recursive: true });
+    return new DatabaseSync(join(folder, "instance.lock"));
+  } catch (error) {
+    console.error(`Nothing can be kept in ${folder}: ${(error as Error).message}`);
+    process.exit(1);
+  }
 }
 
 function receiveStarts(folder: string, onStart: (start: Start) => void): Server {

@@ -216,24 +216,26 @@ describe("the life of an application", () => {
     expect(await ended(second)).toBe(0);
   });
 
-  it("says in Chromium's own words why that doesn't start", async () => {
+  it("says why no window opens", async () => {
     const browser = join(folder, "browser");
     writeFileSync(browser, "#!/bin/sh\necho 'It needs a newer system.' >&2; exit 1", {
       mode: 0o755,
     });
-    const child = spawn(executable, [join(import.meta.dirname, "fixture")], {
-      env: {
-        ...process.env,
-        ...display.env,
-        FIXTURE_DATA: folder,
-        CHROMIUM_SHELL_CHROMIUM: browser,
-      },
-      stdio: ["ignore", "ignore", "pipe"],
-    });
-    expect(await text(child.stderr)).toBe(
+    const endOf = async (env: NodeJS.ProcessEnv) => {
+      const child = spawn(executable, [join(import.meta.dirname, "fixture")], {
+        env: { ...process.env, ...display.env, FIXTURE_DATA: folder, ...env },
+        stdio: ["ignore", "ignore", "pipe"],
+      });
+      return [await text(child.stderr), await ended(child)];
+    };
+    expect(await endOf({ CHROMIUM_SHELL_CHROMIUM: browser })).toEqual([
       "It needs a newer system.\nChromium ends as soon as it is started.\n",
-    );
-    expect(await ended(child)).toBe(1);
+      1,
+    ]);
+    expect(await endOf({ FIXTURE_DATA: browser })).toEqual([
+      expect.stringMatching(/^Nothing can be kept in .*browser: EEXIST.*\n$/),
+      1,
+    ]);
   });
 
   it("starts anew only when the old process has gone", async () => {
