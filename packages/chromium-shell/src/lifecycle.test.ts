@@ -144,7 +144,7 @@ describe("the life of an application", () => {
     expect(known).toEqual([{ width: 1366, height: 768 }, "AT"]);
   });
 
-  it("has opened an address although the browser stays open", async () => {
+  it("opens addresses on a desktop, and promises no icon in its bar", async () => {
     const screen = await startVirtualDisplay();
     onTestFinished(screen.stop);
     vi.stubEnv("XAUTHORITY", screen.env.XAUTHORITY);
@@ -159,7 +159,9 @@ describe("the life of an application", () => {
     }
     const PATH = `${folder}:${process.env.PATH}`;
     const { inMain } = await start({ ...screen.env, FIXTURE_WINDOW: "none", PATH });
+    // The browser that it starts stays open.
     await inMain(({ shell }) => shell.openExternal("https://example.test/"));
+    await expect(inMain(({ Tray }) => void new Tray(""))).rejects.toThrow("no desktop bar");
   });
 
   it("ends although nobody unlocks the keychain", async () => {
