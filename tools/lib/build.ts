@@ -3,6 +3,10 @@ import { packageScript, root, runScript, step } from "./commands.ts";
 
 /** Builds the application and the development HQ. */
 export async function build(env: Readonly<Record<string, string>> = {}): Promise<void> {
+  // Vite takes what follows them for a part of an address.
+  if (/[#?]/.test(root)) {
+    throw new Error(`orvanta can't be built in a folder with "#" or "?" in its path:\n\n  ${root}`);
+  }
   await Promise.all([
     step("Built the application", () =>
       runScript(packageScript("electron-vite"), ["build", "apps/desktop", "--logLevel", "warn"], {

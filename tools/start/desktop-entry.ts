@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { RENDERER_CHANNEL } from "../../apps/desktop/src/main/launch/build-identity.ts";
+import { errorMessage } from "../../apps/desktop/src/main/lib/error-message.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { packageScript, root } from "../lib/commands.ts";
 import type { Launch } from "./application.ts";
@@ -28,8 +29,12 @@ export async function writeDesktopEntry({ args, env }: Launch): Promise<void> {
     `MimeType=x-scheme-handler/${RENDERER_CHANNEL.scheme};`,
     "NoDisplay=true",
   ];
-  await mkdir(folder, { recursive: true });
-  await writeFile(join(folder, manifest.desktopName), `${entry.join("\n")}\n`);
+  try {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, manifest.desktopName), `${entry.join("\n")}\n`);
+  } catch (error) {
+    console.log(`A sign-in with Google or Apple won't lead back here: ${errorMessage(error)}`);
+  }
 }
 
 /** A quoted argument of such a file: its own escapes, and a backslash doubled once more. */

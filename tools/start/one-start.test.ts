@@ -14,19 +14,19 @@ const STARTS = `
   end();`;
 
 // A socket's path has room for about a hundred characters.
-test.each([
-  ["home", "It runs."],
-  ["h".repeat(100), "undefined"],
-])("with the home %s a later start is told: %s", async (name, told) => {
-  const folder = mkdtempSync(join(tmpdir(), "o-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const env = { ...process.env, HOME: join(folder, name) };
-  const script = ["--input-type=module", "-e", STARTS];
-  expect(await capture(process.execPath, script, { env })).toEqual({
-    code: 0,
-    output: `${told}\n`,
-  });
-});
+test.each(["home", "h".repeat(100)])(
+  "a later start is told of the first, with the home %s",
+  async (name) => {
+    const folder = mkdtempSync(join(tmpdir(), "o-"));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const env = { ...process.env, HOME: join(folder, name) };
+    const script = ["--input-type=module", "-e", STARTS];
+    expect(await capture(process.execPath, script, { env })).toEqual({
+      code: 0,
+      output: "It runs.\n",
+    });
+  },
+);
 
 test("a later start is told of one that was suspended", async () => {
   const home = mkdtempSync(join(tmpdir(), "o-"));

@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import { socketPath } from "@orvanta/chromium-shell/socket-path";
 import { startSocket } from "./sockets.ts";
 
 const PATIENCE_MS = 5000;
@@ -10,7 +11,7 @@ const SILENT = "An earlier start doesn't answer. If Ctrl+Z has suspended it, `fg
 
 /** Tells the start that runs already of this one; answers what it says, or nothing without one. */
 export async function askEarlierStart(): Promise<string | undefined> {
-  const answer = text(connect(startSocket)).catch(() => undefined);
+  const answer = text(connect(socketPath(startSocket))).catch(() => undefined);
   return Promise.race([answer, sleep(PATIENCE_MS, SILENT, { ref: false })]);
 }
 
@@ -19,8 +20,8 @@ export function answerLaterStarts(answer: () => string): () => void {
   // A start that was killed leaves its socket behind; a pipe of Windows goes with it.
   if (process.platform !== "win32") rmSync(startSocket, { force: true });
   const server = createServer((socket) => socket.on("error", () => {}).end(answer()));
-  // A home with a long name or on a network drive may take no socket. Then only this is missing.
+  // A home on a network drive may take no socket. Then only this is missing.
   server.on("error", () => {});
-  server.listen(startSocket);
+  server.listen(socketPath(startSocket));
   return () => server.close();
 }

@@ -21,7 +21,11 @@ export const startSocket = join(folder, `orvanta-${owner}.start`);
 /** In a folder for all, another account could make them first and be taken for the application. */
 function ownFolder(): string {
   const path = join(homedir(), ".orvanta-cloud", "sockets");
-  mkdirSync(path, { recursive: true, mode: 0o700 });
-  chmodSync(path, 0o700);
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    chmodSync(path, 0o700);
+  } catch {
+    // The hosted services keep their data beside it, and say what is wrong there.
+  }
   return path;
 }

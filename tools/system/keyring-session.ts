@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 
 /** Unlocks the keychain, tells the address of its bus, and lasts until its input ends. */
 const SESSION = `
@@ -16,6 +17,7 @@ const SESSION = `
   exec cat`;
 
 const START_TIMEOUT_MS = 30_000;
+const KEPT_COMPLAINT = 1000;
 
 interface KeyringOptions {
   /** Where its secrets stay; without it they go with the session. */
@@ -42,14 +44,20 @@ export async function startKeyring({
   const session = spawn("dbus-run-session", [rules, "--", "sh", "-c", SESSION], {
     env: { ...process.env, HOME: home, XDG_RUNTIME_DIR: home, XDG_DATA_HOME: secrets },
     detached,
-    stdio: ["pipe", "pipe", "ignore"],
+    stdio: ["pipe", "pipe", "pipe"],
+  });
+  let complaint = "";
+  session.stderr.on("data", (text: Buffer) => {
+    complaint = `${complaint}${text}`.slice(-KEPT_COMPLAINT);
   });
   const exit = once(session, "exit");
   const tooLate = setTimeout(() => session.kill(), START_TIMEOUT_MS);
   const [address] = await Promise.race([
     once(session.stdout, "data"),
-    exit.then(() => {
-      throw new Error("The keychain did not start.");
+    exit.then(async () => {
+      // Its last words may arrive after its end.
+      await sleep(100);
+      throw new Error(`The keychain did not start.\n\n${complaint.trim()}`);
     }),
   ]).finally(() => clearTimeout(tooLate));
   return {

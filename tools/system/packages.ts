@@ -48,9 +48,14 @@ export const canHave = ({ programs }: SystemProgram) =>
   findProgram(programs) !== undefined || mayInstall();
 
 async function installMissing(needed: readonly SystemProgram[]): Promise<void> {
-  const missing = needed.filter((each) => !findProgram(each.programs)).map((each) => each.package);
-  if (missing.length === 0) return;
+  const absent = needed.filter((each) => !findProgram(each.programs));
+  if (absent.length === 0) return;
+  const missing = absent.map((each) => each.package);
 
+  if (!findProgram(["apt-get"])) {
+    const programs = absent.map((each) => each.programs[0]).join(", ");
+    throw new Error(`These programs are missing: ${programs}. Install them, then try again.`);
+  }
   if (!mayInstall()) {
     throw new Error(
       `These system packages are missing: ${missing.join(", ")}. Install them, then try again:\n\n` +

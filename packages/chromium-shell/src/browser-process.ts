@@ -47,7 +47,7 @@ async function startPatiently(request: WindowRequest) {
       await sleep(PAUSE_MS);
     }
   }
-  return startBrowser(options, request);
+  return startBrowser({ ...options, aloud: true }, request);
 }
 
 beforeExit(async () => (await browser)?.close());

@@ -45,7 +45,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   readonly id = ++lastId;
   readonly webContents: WebContents;
   readonly #page: Promise<PageTarget>;
-  readonly #minimum: { width: number; height: number };
+  #minimum: { width: number; height: number };
   #bounds: Rectangle;
   #title: string;
   #visible: boolean;
@@ -168,6 +168,11 @@ export class BrowserWindow extends EventEmitter implements Members {
     const { window } = page;
     page.closed.then(() => this.#markClosed());
     this.#bounds = toRectangle(await page.getBounds());
+    // Chromium fits it into the display. How much room that has at 200 % isn't known before.
+    this.#minimum = {
+      width: Math.min(this.#minimum.width, this.#bounds.width),
+      height: Math.min(this.#minimum.height, this.#bounds.height),
+    };
     window.onChange((change) => this.#follow(page, change));
     page.onTitle((title) => this.#updateTitle(title));
     if (options.frame === false) window.removeFrame();

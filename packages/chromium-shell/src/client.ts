@@ -3,6 +3,7 @@ import { connect, type Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { onMessage, sendMessage } from "./control/lines.ts";
 import type { Operations } from "./control/operations.ts";
+import { socketPath } from "./socket-path.ts";
 
 export type Control = {
   [Name in keyof Operations]: (
@@ -20,7 +21,7 @@ const START_TIMEOUT_MS = 30_000;
 
 /** Connects to the control socket of an application, which may still be starting. */
 export async function connectControl(path: string, timeoutMs = START_TIMEOUT_MS): Promise<Control> {
-  const socket = await openSocket(path, AbortSignal.timeout(timeoutMs));
+  const socket = await openSocket(socketPath(path), AbortSignal.timeout(timeoutMs));
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
 

@@ -1,9 +1,10 @@
-import { mkdirSync, openSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import { socketPath } from "./socket-path.ts";
 
 /** What a later start hands to the instance that runs already. */
 export interface Start {
@@ -28,8 +29,7 @@ export function claimFolder(
   folder: string,
   onStart: (start: Start) => void,
 ): InstanceLock | undefined {
-  mkdirSync(folder, { recursive: true });
-  const database = new DatabaseSync(join(folder, "instance.lock"));
+  const database = openLock(folder);
   try {
     database.exec("BEGIN EXCLUSIVE");
   } catch {
@@ -45,6 +45,17 @@ export function claimFolder(
   };
 }
 
+/** The browser needs the folder too, so without it no window could say what is wrong. */
+function openLock(folder: string): DatabaseSync {
+  try {
+    mkdirSync(folder, { recursive: true });
+    return new DatabaseSync(join(folder, "instance.lock"));
+  } catch (error) {
+    console.error(`Nothing can be kept in ${folder}: ${(error as Error).message}`);
+    process.exit(1);
+  }
+}
+
 function receiveStarts(folder: string, onStart: (start: Start) => void): Server {
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
     socket.on("error", () => {});
@@ -53,14 +64,14 @@ function receiveStarts(folder: string, onStart: (start: Start) => void): Server 
     socket.end();
   });
   rmSync(join(folder, SOCKET), { force: true });
-  server.listen(socketPath(folder));
+  server.listen(socketPath(join(folder, SOCKET)));
   server.unref();
   return server;
 }
 
 /** Tells the instance that holds the folder of this start; it may have only just begun itself. */
 export async function announceStart(folder: string, start: Start) {
-  const path = socketPath(folder);
+  const path = socketPath(join(folder, SOCKET));
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     if (await deliver(path, JSON.stringify(start))) return;
     await sleep(PAUSE_MS);
@@ -78,6 +89,3 @@ async function deliver(path: string, message: string) {
     return false;
   }
 }
-
-/** A socket's own path may have 107 characters, and a folder's more: so it goes by the open folder. */
-const socketPath = (folder: string) => `/proc/self/fd/${openSync(folder, "r")}/${SOCKET}`;

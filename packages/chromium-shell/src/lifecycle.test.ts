@@ -6,6 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import {
   afterAll,
@@ -143,7 +144,7 @@ describe("the life of an application", () => {
     expect(known).toEqual([{ width: 1366, height: 768 }, "AT"]);
   });
 
-  it("has opened an address although the browser stays open", async () => {
+  it("opens addresses on a desktop, and promises no icon in its bar", async () => {
     const screen = await startVirtualDisplay();
     onTestFinished(screen.stop);
     vi.stubEnv("XAUTHORITY", screen.env.XAUTHORITY);
@@ -158,7 +159,9 @@ describe("the life of an application", () => {
     }
     const PATH = `${folder}:${process.env.PATH}`;
     const { inMain } = await start({ ...screen.env, FIXTURE_WINDOW: "none", PATH });
+    // The browser that it starts stays open.
     await inMain(({ shell }) => shell.openExternal("https://example.test/"));
+    await expect(inMain(({ Tray }) => void new Tray(""))).rejects.toThrow("no desktop bar");
   });
 
   it("ends although nobody unlocks the keychain", async () => {
@@ -213,6 +216,28 @@ describe("the life of an application", () => {
     );
     expect((await heard).at(-1)).toBe("fixture://pages/?code=1");
     expect(await ended(second)).toBe(0);
+  });
+
+  it("says why no window opens", async () => {
+    const browser = join(folder, "browser");
+    writeFileSync(browser, "#!/bin/sh\necho 'It needs a newer system.' >&2; exit 1", {
+      mode: 0o755,
+    });
+    const endOf = async (env: NodeJS.ProcessEnv) => {
+      const child = spawn(executable, [join(import.meta.dirname, "fixture")], {
+        env: { ...process.env, ...display.env, FIXTURE_DATA: folder, ...env },
+        stdio: ["ignore", "ignore", "pipe"],
+      });
+      return [await text(child.stderr), await ended(child)];
+    };
+    expect(await endOf({ CHROMIUM_SHELL_CHROMIUM: browser })).toEqual([
+      "It needs a newer system.\nChromium ends as soon as it is started.\n",
+      1,
+    ]);
+    expect(await endOf({ FIXTURE_DATA: browser })).toEqual([
+      expect.stringMatching(/^Nothing can be kept in .*browser: EEXIST.*\n$/),
+      1,
+    ]);
   });
 
   it("starts anew only when the old process has gone", async () => {

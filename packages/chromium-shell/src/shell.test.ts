@@ -1,11 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/display.ts";
 import { ended, type Fixture, startFixture } from "./fixture/start.ts";
+import { openDesktop } from "./x11/desktop.ts";
 
 interface PageApi {
   args: string[];
@@ -93,6 +95,12 @@ describe("windows", () => {
         });
       });
     }
+  });
+
+  it("belong to the application's desktop entry, not to the browser's", async () => {
+    vi.stubEnv("XAUTHORITY", display.env.XAUTHORITY);
+    const { findWindow } = await openDesktop(display.env.DISPLAY);
+    await findWindow("\0shell-fixture\0", sleep(1000));
   });
 
   it("keeps its title and its least size", async () => {

@@ -1,9 +1,13 @@
 import { EventEmitter } from "node:events";
 import type { Tray as ElectronTray } from "electron";
+import { isOnDesktop } from "./desktop.ts";
 import type { Menu } from "./menu.ts";
 import { type NativeImage, nativeImage } from "./native-image.ts";
 
-/** Every icon that has not been destroyed. The control socket shows them; no desktop bar does. */
+/**
+ * Every icon that has not been destroyed. The control socket shows them. No desktop bar does, so there
+ * the application has to do without: a window that it hid could not be brought back.
+ */
 export const trays = new Set<Tray>();
 
 export class Tray extends EventEmitter implements Pick<ElectronTray, "destroy" | "setToolTip"> {
@@ -13,6 +17,7 @@ export class Tray extends EventEmitter implements Pick<ElectronTray, "destroy" |
 
   constructor(image: NativeImage | string) {
     super();
+    if (isOnDesktop()) throw new Error("On Chromium no desktop bar shows an icon");
     this.image = load(image);
     trays.add(this);
   }

@@ -30,6 +30,8 @@ interface BrowserOptions {
   /** A folder that no other browser uses. */
   profile: string;
   userAgent: string | undefined;
+  /** Lets one read why it doesn't start, among much else that it says. */
+  aloud?: boolean;
 }
 
 /** Chromium's permissions by Electron's names for them. */
@@ -45,7 +47,7 @@ const CLOSE_TIMEOUT_MS = 3000;
 
 /** Starts Chromium with its first window. */
 export async function startBrowser(
-  { desktop, profile, userAgent }: BrowserOptions,
+  { desktop, profile, userAgent, aloud }: BrowserOptions,
   first: WindowRequest,
 ): Promise<{ browser: Browser; page: PageTarget }> {
   prepareProfile(profile);
@@ -58,7 +60,10 @@ export async function startBrowser(
       ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
       ...windowFlags(first, placeholder.address),
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], env: browserEnvironment() },
+    {
+      stdio: ["ignore", "ignore", aloud ? "inherit" : "ignore", "pipe", "pipe"],
+      env: browserEnvironment(),
+    },
   );
   const failed = once(child, "error").then(([error]) => {
     throw new Error(`Chromium can't be started: ${error.message}`);
@@ -69,7 +74,10 @@ export async function startBrowser(
   const page = awaitPage(placeholder);
   // Told below, unless the browser has ended before.
   page.catch(() => {});
-  await Promise.race([connection.send("Target.setDiscoverTargets", { discover: true }), failed]);
+  const answered = connection.send("Target.setDiscoverTargets", { discover: true }).catch(() => {
+    throw new Error("Chromium ends as soon as it is started.");
+  });
+  await Promise.race([answered, failed]);
 
   for (const [permission, names] of Object.entries(PERMISSIONS)) {
     const setting = isPermitted(permission as keyof typeof PERMISSIONS) ? "granted" : "denied";

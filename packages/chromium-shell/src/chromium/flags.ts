@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
+import { application } from "../application.ts";
 
 /** Services of the browser's maker that nothing else keeps Chromium from calling by itself. */
 const SERVICE_HOSTS = [
@@ -64,6 +65,8 @@ export const browserFlags = (profile: string) => [
   // Chromium's sandbox refuses to run as root.
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   "--ozone-platform=x11",
+  // So the desktop shows the application's icon, apart from an open browser's windows.
+  `--class=${application.desktopName.replace(/\.desktop$/, "")}`,
   "--password-store=basic",
 
   // No questions and no bubbles of a browser.

@@ -1,5 +1,6 @@
 import { chmodSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
+import { socketPath } from "../socket-path.ts";
 import { onMessage, sendMessage } from "./lines.ts";
 import { operations } from "./operations.ts";
 
@@ -17,7 +18,7 @@ export function openControl(path: string) {
   });
   server.on("error", ({ message }) => console.error(`There is no control socket: ${message}`));
   // Whoever reaches it can do what the user can.
-  server.listen(path, () => chmodSync(path, 0o600));
+  server.listen(socketPath(path), () => chmodSync(path, 0o600));
   server.unref();
 }
 

@@ -64,6 +64,7 @@ const NOW = 0;
 const STACK_MODE = 0x40;
 const ON_TOP = 0;
 const ICONIC = 3;
+const EVERY_WORKSPACE = 0xffffffff;
 const USER_POSITION = 1;
 const QUERY_EXTENSION = 98;
 const SHAPE_RECTANGLES = 1;
@@ -94,7 +95,11 @@ export function openDesktopWindow(
   const changeState = (state: number, on: boolean) => {
     if (on) states.add(state);
     else states.delete(state);
-    if (managed) tellManager(atoms._NET_WM_STATE, on ? 1 : 0, state, 0, 1);
+    if (!managed) return;
+    tellManager(atoms._NET_WM_STATE, on ? 1 : 0, state, 0, 1);
+    // Some managers take that state for another thing, and know only a workspace of this number.
+    if (state === atoms._NET_WM_STATE_STICKY)
+      tellManager(atoms._NET_WM_DESKTOP, EVERY_WORKSPACE, 1);
   };
 
   /** A manager takes a window that comes back for a new one, and may find it a better place. */

@@ -1,6 +1,7 @@
 import { app, ipcMain, shell } from "electron";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
+import { openSignIn } from "../desktop/open-outside.ts";
 import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
@@ -30,6 +31,7 @@ export function openChannels(deps: Services): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
   const markSetupCompleted = home.setup.mark;
+  const openBrowser = (address: string) => openSignIn(address, shell);
   const channels = createChannelRegistry({
     raw: ipcMain,
     isCompanionSender: deps.companion.isCompanionSender,
@@ -91,14 +93,14 @@ export function openChannels(deps: Services): ChannelRegistry {
   });
   registerProviderSignInChannels(channels, {
     services: readProviderServices(process.env),
-    openBrowser: (address) => shell.openExternal(address),
+    openBrowser,
     hq: connection.activeHq.client,
     hqProfile: connection.activeHq.profile,
     markSetupCompleted,
   });
   registerConnectedAccountChannels(channels, {
     access: connection.activeHq.managementAccess,
-    openBrowser: (address) => shell.openExternal(address),
+    openBrowser,
   });
   registerWhatsAppPairingHandlers(channels, {
     hq: connection.activeHq.client,

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openAddress, openFolder } from "./open-outside.ts";
+import { openAddress, openFolder, openSignIn } from "./open-outside.ts";
 
 test.each([
   ["https://example.com/a?b", true],
@@ -21,6 +21,14 @@ test.each([
   const isFolder = address.startsWith("file:");
   expect(openPath.mock.calls).toEqual(allowed && isFolder ? [["/home/ada/My HQ/logs"]] : []);
   expect(openExternal.mock.calls).toEqual(allowed && !isFolder ? [[address]] : []);
+});
+
+test("a sign-in without a browser says so, and not its address", async () => {
+  const openExternal = (address: string) =>
+    Promise.reject(new Error(`No program opens ${address}`));
+  await expect(openSignIn("https://example.com/?state=1", { openExternal })).rejects.toThrow(
+    /^No browser opened\. [^?]*$/,
+  );
 });
 
 test("an HQ that never ran gets a logs folder to open, but no folder of its own", async () => {

@@ -23,6 +23,17 @@ export async function openAddress(
   await openPath(logsFolder, shell);
 }
 
+/** For a sign-in: the page shows why it did not start, and the system names only a long address. */
+export async function openSignIn(
+  address: string,
+  shell: Pick<Opener, "openExternal">,
+): Promise<void> {
+  await shell.openExternal(address).catch((cause) => {
+    const remedy = "Choose a default browser in your system's settings, then try again.";
+    throw new Error(`No browser opened. ${remedy}`, { cause });
+  });
+}
+
 async function openPath(path: string, shell: Pick<Opener, "openPath">): Promise<void> {
   const failure = await shell.openPath(path);
   if (failure) throw new Error(failure);

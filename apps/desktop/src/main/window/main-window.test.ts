@@ -52,13 +52,22 @@ test("a window that is already open loads its page only when its calls will be a
   expect(window.loadURL).toHaveBeenCalledExactlyOnceWith("file:///index.html");
 });
 
-test("the window opens within its display, and can be made to fit on the smallest", () => {
-  const laptop = { bounds: { x: 0, y: 0 }, workAreaSize: { width: 1366, height: 728 } };
-  const projector = { bounds: { x: 1366, y: 0 }, workAreaSize: { width: 960, height: 492 } };
-  const { newWindow } = setUp({ screen: { getAllDisplays: () => [projector, laptop] } });
-  const size = { width: 1200, height: 728, minWidth: 800, minHeight: 492 };
-  expect(newWindow.mock.lastCall?.[0]).toMatchObject(size);
-});
+test.each([
+  ["win32", { height: 728, minHeight: 492 }],
+  ["linux", { height: 688, minHeight: 452 }],
+])(
+  "on %s the window opens within its display, and can be made to fit on the smallest",
+  (name, heights) => {
+    const { platform } = process;
+    onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
+    Object.defineProperty(process, "platform", { value: name });
+    const laptop = { bounds: { x: 0, y: 0 }, workAreaSize: { width: 1366, height: 728 } };
+    const projector = { bounds: { x: 1366, y: 0 }, workAreaSize: { width: 960, height: 492 } };
+    const { newWindow } = setUp({ screen: { getAllDisplays: () => [projector, laptop] } });
+    const size = { width: 1200, minWidth: 800, ...heights };
+    expect(newWindow.mock.lastCall?.[0]).toMatchObject(size);
+  },
+);
 
 test("on macOS a window leaves the full screen before it hides", async () => {
   const dock = { isVisible: () => true, hide: vi.fn(), show: async () => {} };

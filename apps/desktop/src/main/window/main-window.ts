@@ -152,9 +152,15 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   return { live, create, ask, reveal, hide };
 }
 
+/** On Linux the desktop puts a title bar on top of a window, which its height doesn't count. */
+const titleBarHeight = () => (process.platform === "linux" ? 40 : 0);
+
 const within = ({ width, height }: Size, displays: readonly Display[]): Size => ({
   width: Math.min(width, ...displays.map(({ workAreaSize }) => workAreaSize.width)),
-  height: Math.min(height, ...displays.map(({ workAreaSize }) => workAreaSize.height)),
+  height: Math.min(
+    height,
+    ...displays.map(({ workAreaSize }) => workAreaSize.height - titleBarHeight()),
+  ),
 });
 
 /**

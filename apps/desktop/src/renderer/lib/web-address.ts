@@ -1,5 +1,8 @@
 import { api } from "./bridge.ts";
+import { useUndoToastStore } from "./undo-toast-store.ts";
 
+const NO_BROWSER =
+  "No browser opened the link. Choose a default browser in your system's settings.";
 const DOUBLE_CLICK_MS = 500;
 
 /** Only such addresses, taken from what agents write, are ever handed to the system. */
@@ -15,5 +18,5 @@ export function openWebAddress(address: string | undefined): void {
   if (isSecondClick) return;
   void api()
     .openExternal(address)
-    .catch(() => {});
+    .catch(() => useUndoToastStore.getState().show(NO_BROWSER));
 }

@@ -47,6 +47,10 @@ it.each([
     new Error("Platform failure: User canceled the operation."),
     "Error: This computer did not let orvanta use its keychain. Try again, and allow it.",
   ],
+  [
+    new Error("Couldn't access platform storage: Secret Service: no result found"),
+    "Error: This computer's keychain has no keyring that orvanta can use. Create one, for example with Seahorse, then try again.",
+  ],
   [new Error("Choose a folder."), "Error: Choose a folder."],
   [new Error(""), `Error: ${OFFLINE}`],
   ["thrown text", `Error: ${OFFLINE}`],

@@ -68,6 +68,10 @@ export function keychainSentence(message: string): string | null {
   if (/DBus error|no secret service/i.test(message)) {
     return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
   }
+  // On a desktop put together by hand nobody may have made one.
+  if (message.includes("Secret Service: no result found")) {
+    return "This computer's keychain has no keyring that orvanta can use. Create one, for example with Seahorse, then try again.";
+  }
   if (message.includes("Couldn't access platform storage")) {
     return "The keychain is locked. Unlock it, then try again.";
   }

@@ -279,6 +279,10 @@ test("a browser sign-in that comes back after it was left changes nothing", asyn
 test.each([
   ["OAuth flow is already pending", { step: "browser", ssoStillOpen: true }],
   ["OAuth callback timed out", { step: "error", error: expect.stringContaining("3 minutes") }],
+  [
+    "Error invoking remote method 'clerk:oauth-transport:open': Error: Failed to open",
+    { step: "email", error: expect.stringMatching(/^No browser opened/) },
+  ],
   ["The user closed it", { step: "email", error: "Something went wrong. Try again." }],
 ])("a browser sign-in that fails with '%s'", async (message, expected) => {
   const ended = flow.actions.startSso("google");

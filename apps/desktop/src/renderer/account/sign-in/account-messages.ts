@@ -10,6 +10,8 @@ export const ACCOUNT_MESSAGES = {
   missingRequirements: `Your account needs more details. Sign in on the web at ${PRODUCT_ADDRESSES.webApp} once, then try again.`,
   ssoTimeout:
     "Your browser did not send a sign-in to orvanta in 3 minutes. Check that you finished the steps in the browser, then try again.",
+  noBrowser:
+    "No browser opened. Choose a default browser in your system's settings, or continue with your email address.",
   passwordTooShort: "This password is too short. Use more characters.",
   passwordTooLong: "This password is too long. Use a shorter password.",
   passwordLeaked:
@@ -51,6 +53,10 @@ const CODE_MESSAGES = new Map<unknown, string>([
 export const isBrowserTimeout = (error: unknown): boolean =>
   /OAuth callback timed out/i.test(errorText(error));
 
+/** What else fails in the SDK's call that opens the browser. */
+const isBrowserMissing = (error: unknown): boolean =>
+  errorText(error).includes("clerk:oauth-transport:open");
+
 /** The SDK still waits for an earlier browser sign-in. */
 export const isBrowserStillOpen = (error: unknown): boolean =>
   /OAuth flow is already pending/i.test(errorText(error));
@@ -64,6 +70,7 @@ export function humanMessage(error: unknown): string {
   const known = CODE_MESSAGES.get(errorCode(error));
   if (known) return known;
   if (isBrowserTimeout(error)) return ACCOUNT_MESSAGES.ssoTimeout;
+  if (isBrowserMissing(error)) return ACCOUNT_MESSAGES.noBrowser;
   const isUnsent = error instanceof TypeError && /fetch|network/i.test(error.message);
   if (isUnsent || navigator.onLine === false) return ACCOUNT_MESSAGES.network;
   const text = detail(error, "longMessage");

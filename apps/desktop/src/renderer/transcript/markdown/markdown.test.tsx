@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import "../code/highlight.ts";
 import { Markdown } from "./markdown.tsx";
@@ -26,6 +27,13 @@ test("only web links open, in the system's browser, and no link is followed in t
     );
   }
   expect(calls).toEqual([["openExternal", "https://example.com"]]);
+});
+
+test("whose computer has no browser is told so", async () => {
+  installFakeBridge({ openExternal: () => Promise.reject(new Error("No program opens it")) });
+  render(<Markdown>https://example.org</Markdown>);
+  fireEvent.click(screen.getByRole("link"));
+  await expect.poll(() => useUndoToastStore.getState().toast?.message).toMatch(/^No browser/);
 });
 
 test("a long text is there from its end, and soon as a whole", async () => {
