@@ -38,6 +38,8 @@ test("a route answers as told, as often as told, and everything stands in the lo
     "/agents 200",
     "/health 200",
     "/conversations broken off",
+    // A read that breaks off is asked once more.
+    "/conversations broken off",
     "/health 200",
     "/credentials/provider/openai/default 200",
   ]);
