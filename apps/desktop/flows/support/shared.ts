@@ -84,7 +84,6 @@ async function withNewHq(app: RunningApp): Promise<void> {
   rmSync(join(home.data, "drafts.json"), { force: true });
 
   await control.clickTrayItem("Open orvanta Desktop");
-  await page.emulateMedia({ reducedMotion: null });
   if (page.viewportSize()) await page.setViewportSize({ width: 1200, height: 800 });
   await page.mouse.move(0, 0);
   await page.evaluate(() => {
@@ -92,6 +91,8 @@ async function withNewHq(app: RunningApp): Promise<void> {
     location.hash = "";
   });
   await page.reload();
+  // It is told to each frame of the page, and a drawing's frame may go with its chat in that moment.
+  await page.emulateMedia({ reducedMotion: null });
 }
 
 /** Without what the tests before have opened outside of the application. */
