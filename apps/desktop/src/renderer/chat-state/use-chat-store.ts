@@ -15,7 +15,7 @@ export const useChatStore = createChatStore({
     const timer = setTimeout(run, delayMs);
     return () => clearTimeout(timer);
   },
-  // A fast reply grows with every fourth frame: nobody reads faster, and it glides with each.
+  // A fast reply grows with every fourth frame at most: nobody reads faster, and it glides with each.
   beforeNextFrame: pacedFrames(60),
   randomId: () => crypto.randomUUID(),
   track,

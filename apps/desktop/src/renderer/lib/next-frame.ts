@@ -22,7 +22,7 @@ export function pacedFrames(pauseMs: number): (run: () => void) => void {
         });
       });
     const rest = nextRun - performance.now();
-    if (rest > 0) setTimeout(runInFrame, Math.min(rest, LONGEST_PAUSE_MS));
+    if (rest > 0) setTimeout(runInFrame, rest);
     else runInFrame();
   };
 }
