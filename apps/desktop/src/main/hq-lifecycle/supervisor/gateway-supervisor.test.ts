@@ -76,12 +76,19 @@ test("an HQ outlives the application and is adopted by the next launch", async (
 test("an HQ that still starts when the application is quit serves the next launch", async ({
   install,
 }) => {
-  const app = install();
-  app.play({ process: { startDelayMs: 1000 } });
-  const ended = app.launch().ensureRunning();
-  await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"), 20_000);
+  // The earlier one serves only once the later one has been launched, which then finds it at work.
+  const app = install(`
+    import { existsSync, writeFileSync } from "node:fs";
+    const file = (name) => process.argv.at(-1) + "/" + name;
+    const [own, awaited] = existsSync(file("first")) ? ["second", "ports.json"] : ["first", "second"];
+    writeFileSync(file(own), "");
+    while (!existsSync(file(awaited))) await new Promise((resolve) => setTimeout(resolve, 20));
+  `);
+  const earlier = app.launch().ensureRunning();
+  await vi.waitFor(() => app.read("first"), 20_000);
   expect(await (await app.launch().ensureRunning()).listAgents()).toBeInstanceOf(Array);
-  await ended;
+  await earlier;
+  expect(app.read("logs/hq.log")).toContain("another HQ runs in this folder");
 });
 
 test("an HQ that has just proven itself is asked again only after its end", async ({ install }) => {
