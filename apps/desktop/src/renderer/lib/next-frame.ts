@@ -1,7 +1,7 @@
 const HIDDEN_PAGE_MS = 100;
 /** What is drawn often may take up this share of the page's time; the rest is for whoever types or scrolls. */
-const SHARE = 0.07;
-const LONGEST_PAUSE_MS = 150;
+const SHARE = 0.06;
+const LONGEST_PAUSE_MS = 200;
 
 /**
  * Runs things before the page is drawn next, but not within the pause after the one before. The pause
