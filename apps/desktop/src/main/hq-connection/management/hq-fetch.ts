@@ -77,7 +77,15 @@ export async function readSurely(ask: () => Promise<Response>): Promise<Response
       (error) => decide(error instanceof HqAnswerLostError),
     )
     .finally(stopWaiting);
-  return (await isLost) ? Promise.any([first, ask()]).catch(() => first) : first;
+  if (!(await isLost)) return first;
+  const second = ask();
+  // Where nobody can be reached any more, the first one would stay silent for minutes.
+  const answer = await Promise.race([second, first.catch(() => second)]);
+  // Unread, the other answer would keep its connection, and the HQ all that it has yet to send.
+  for (const each of [first, second]) {
+    each.then((other) => other !== answer && other.body?.cancel()).catch(() => {});
+  }
+  return answer;
 }
 
 /** `fetch` would repeat a value that it can't send in its error text, and these are secrets. */
