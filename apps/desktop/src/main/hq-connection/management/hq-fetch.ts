@@ -1,6 +1,6 @@
 import { parseJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../lib/reader.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import {
   HqAnswerLostError,
   HqUnreachableError,
@@ -79,11 +79,16 @@ export async function readSurely(ask: () => Promise<Response>): Promise<Response
     .finally(stopWaiting);
   if (!(await isLost)) return first;
   const second = ask();
-  // Where nobody can be reached any more, the first one would stay silent for minutes.
-  const answer = await Promise.race([second, first.catch(() => second)]);
+  // After a short gap in the network the first connection may go on. Otherwise it is silent for minutes.
+  const patient = second.catch(async (error) => {
+    await quietDelay(KEPT_MS);
+    throw error;
+  });
+  const answer = Promise.race([patient, first.catch(() => second)]);
   // Unread, the other answer would keep its connection, and the HQ all that it has yet to send.
+  const taken = answer.catch(() => undefined);
   for (const each of [first, second]) {
-    each.then((other) => other !== answer && other.body?.cancel()).catch(() => {});
+    each.then(async (one) => one !== (await taken) && one.body?.cancel()).catch(() => {});
   }
   return answer;
 }
