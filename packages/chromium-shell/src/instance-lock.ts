@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { accessSync, constants, mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -49,7 +49,11 @@ export function claimFolder(
 function openLock(folder: string): DatabaseSync {
   try {
     mkdirSync(folder, { recursive: true });
-    return new DatabaseSync(join(folder, "instance.lock"));
+    const file = join(folder, "instance.lock");
+    const database = new DatabaseSync(file);
+    // Another account's opens too, but only to be read.
+    for (const path of [folder, file]) accessSync(path, constants.W_OK);
+    return database;
   } catch (error) {
     console.error(`Nothing can be kept in ${folder}: ${(error as Error).message}`);
     process.exit(1);

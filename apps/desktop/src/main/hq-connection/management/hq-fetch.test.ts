@@ -1,9 +1,16 @@
-import { expect, onTestFinished, test } from "vitest";
-import { isTransportFailure } from "../../lib/transport-failure.ts";
+import { once } from "node:events";
+import { createServer, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
+import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
+import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
+import { patience } from "../testing/patience.ts";
 import { readConnectedAccounts } from "./connected-accounts.ts";
 import { GatewayManagementClient } from "./gateway-management-client.ts";
 import { ManagementClient, nullIfMissing } from "./management-client.ts";
+
+vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 
 const headers = { "x-relay": "credential" };
 const accessTo = (url: string) => ({ managementBaseUrl: url, managementToken: "key", headers });
@@ -39,4 +46,51 @@ test.each<[string, (url: string) => Promise<unknown>]>([
   const relay = await startAnsweringServer(() => page);
   onTestFinished(relay.close);
   await expect(call(relay.url)).rejects.toThrow();
+});
+
+describe("a read that stays without an answer", () => {
+  let hq: Server;
+  let asked: ServerResponse[];
+  let read: Promise<unknown>;
+
+  beforeEach(async () => {
+    asked = [];
+    hq = createServer((_request, response) => void asked.push(response)).listen(0, "127.0.0.1");
+    await once(hq, "listening");
+    const { port } = hq.address() as AddressInfo;
+    read = new ManagementClient(`http://127.0.0.1:${port}`, "key").info();
+    await vi.waitFor(() => expect(asked).toHaveLength(1), patience);
+  });
+
+  afterEach(() => {
+    hq.close();
+    hq.closeAllConnections();
+    resetClock();
+  });
+
+  it("ends soon after the HQ couldn't be reached anew", async () => {
+    hq.close();
+    const failed = expect(read).rejects.toBeInstanceOf(HqUnreachableError);
+    await elapse(4000);
+    await elapse(4000);
+    await failed;
+  });
+
+  it("takes an answer that comes after a short gap in the network", async () => {
+    hq.close();
+    await elapse(4000);
+    await vi.waitFor(() => expect(pendingWaits()).toEqual([4000]), patience);
+    asked[0]?.end("1");
+    expect(await read).toBe(1);
+  });
+
+  it("leaves none of two answers unread, which would keep its connection", async () => {
+    await elapse(4000);
+    await vi.waitFor(() => expect(asked).toHaveLength(2), patience);
+    const lines = asked.map(({ socket }) => socket);
+    const long = "a".repeat(10_000_000);
+    for (const response of asked) response.end(JSON.stringify(long));
+    expect(await read).toBe(long);
+    await vi.waitFor(() => expect(lines.some((line) => line?.destroyed)).toBe(true));
+  });
 });

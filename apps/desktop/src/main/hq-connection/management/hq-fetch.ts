@@ -1,6 +1,6 @@
 import { parseJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../lib/reader.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import {
   HqAnswerLostError,
   HqUnreachableError,
@@ -77,7 +77,20 @@ export async function readSurely(ask: () => Promise<Response>): Promise<Response
       (error) => decide(error instanceof HqAnswerLostError),
     )
     .finally(stopWaiting);
-  return (await isLost) ? Promise.any([first, ask()]).catch(() => first) : first;
+  if (!(await isLost)) return first;
+  const second = ask();
+  // After a short gap in the network the first connection may go on. Otherwise it is silent for minutes.
+  const patient = second.catch(async (error) => {
+    await quietDelay(KEPT_MS);
+    throw error;
+  });
+  const answer = Promise.race([patient, first.catch(() => second)]);
+  // Unread, the other answer would keep its connection, and the HQ all that it has yet to send.
+  const taken = answer.catch(() => undefined);
+  for (const each of [first, second]) {
+    each.then(async (one) => one !== (await taken) && one.body?.cancel()).catch(() => {});
+  }
+  return answer;
 }
 
 /** `fetch` would repeat a value that it can't send in its error text, and these are secrets. */
