@@ -63,11 +63,10 @@ const Items = ({ from, children }: BoxProps) =>
 
 /**
  * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. Whether
- * a box may be hidden is settled as it is made: a later change would cost a reader in it the place. So
- * would a box that turns out lower than it counted until then, near the chat's beginning.
+ * a box may be hidden is settled as it is made: a later change would cost a reader in it the place.
  */
 const IN_SIGHT =
-  "isolate flow-root [overflow-clip-margin:1.5rem] not-last:[contain-intrinsic-height:auto_50rem] [&>:is([dir],hr):last-child]:mb-0";
+  "isolate flow-root [overflow-clip-margin:1.5rem] not-last:[contain-intrinsic-height:auto_130rem] [&>:is([dir],hr):last-child]:mb-0";
 /** The last one begins with a line. */
 const NewBlocksInSight = ({ children }: BoxProps) => (
   <div className={`${IN_SIGHT} [contain-intrinsic-height:auto_1lh] [content-visibility:auto]`}>
