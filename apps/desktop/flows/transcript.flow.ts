@@ -279,6 +279,26 @@ test("the chat keeps its end while the parts below it grow and shrink as a reply
   }
 });
 
+test("who reads a long reply from its beginning isn't taken back there", async () => {
+  const app = await openChat();
+  const chat = conversation(app);
+  const say = Array.from({ length: 150 }, (_, n) => `Short ${n}.`).join("\n\n");
+  playTrial(app.home.data, { speed: 50, scenarios: { go: [{ say }] } });
+  await send(app, "go");
+  await endOfReply(app);
+  await app.page.reload();
+  await chat.getByText("Short 0.").waitFor({ state: "attached" });
+  await chat.press("Home");
+  await chat.hover();
+  const fromStart = () =>
+    chat.evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
+  await expect.poll(fromStart).toBe(0);
+  await app.page.mouse.wheel(0, 800);
+  // What comes near only now gets its true height a few frames later.
+  await app.page.waitForTimeout(300);
+  expect(await fromStart()).toBe(800);
+});
+
 test("a reader who has scrolled up keeps the line, whatever changes around it", async () => {
   const app = await openChat();
   const { page, home } = app;

@@ -60,7 +60,10 @@ export function useFollowEnd(
       const { width, height, way } = sizesOf(box);
       const growth = height - before.height;
       // While its content rests, the browser lets that line move with the area's lower edge.
-      if (growth !== 0 && way === before.way - growth && box.scrollTop < 0) {
+      const isMoved = growth !== 0 && way === before.way - growth && box.scrollTop < 0;
+      // Near the beginning it loses that line to what turns out lower than it counted out of sight.
+      const isThrownBack = way < before.way && way + box.scrollTop < 1 && line >= 1;
+      if (isMoved || isThrownBack) {
         box.scrollTop = line - way;
       }
       line = way + box.scrollTop;

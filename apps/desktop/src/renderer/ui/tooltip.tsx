@@ -1,5 +1,5 @@
 import { Tooltip as Radix } from "radix-ui";
-import { type FocusEvent, type ReactNode, useState } from "react";
+import type { FocusEvent, ReactNode, SyntheticEvent } from "react";
 
 /** Mounted once around a page's content. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -14,17 +14,26 @@ export function TooltipProvider({ children }: { children: ReactNode }) {
 interface TooltipProps {
   text: ReactNode;
   side?: "top" | "right" | "bottom" | "left";
-  /** Asked as it opens: false where the text stands in its place already. */
+  /** Asked before it opens: false where the text stands in its place already. */
   isNeeded?: () => boolean;
   /** One element that takes a ref and pointer events. */
   children: ReactNode;
 }
 
 export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipProps) {
-  const [open, setOpen] = useState(false);
+  const onlyIfNeeded = (event: SyntheticEvent) => {
+    if (isNeeded?.() === false) event.preventDefault();
+  };
   return (
-    <Radix.Root open={open} onOpenChange={(opens) => setOpen(opens && isNeeded?.() !== false)}>
-      <Radix.Trigger asChild onFocus={onlyForKeyboard}>
+    <Radix.Root>
+      <Radix.Trigger
+        asChild
+        onPointerMove={onlyIfNeeded}
+        onFocus={(event) => {
+          onlyForKeyboard(event);
+          onlyIfNeeded(event);
+        }}
+      >
         {children}
       </Radix.Trigger>
       <Radix.Portal>

@@ -1,7 +1,7 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { settleBySending } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
+import { bringIntoViewOnceRead } from "../../lib/bring-into-view.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -23,7 +23,7 @@ export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   return (
     <>
       <ul
-        ref={bringIntoView}
+        ref={bringIntoViewOnceRead}
         aria-label="Lessons"
         className="flex scroll-mt-24 scroll-mb-12 flex-col gap-1"
       >

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
+import { bringIntoViewOnceRead } from "../../lib/bring-into-view.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { offerFocus } from "../../lib/offer-focus.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
@@ -139,7 +139,7 @@ function Details(props: SkillCardProps & { onClose: () => void }) {
 
 const Instructions = ({ text }: { text: string }) => (
   <pre
-    ref={bringIntoView}
+    ref={bringIntoViewOnceRead}
     data-selectable
     className="wrap-anywhere max-h-64 scroll-mt-24 scroll-mb-12 overflow-y-auto whitespace-pre-wrap font-mono text-ink-muted text-small"
   >
