@@ -95,6 +95,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                   <ConversationTimeline
                     projection={projection}
                     scrollContainerRef={scroller}
+                    onMakeRoom={() => useChatStore.getState().forgetOlderMessages(ref)}
                     questionCards={questionCards}
                     onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
                     answerAttempts={answerAttempts}
