@@ -95,7 +95,6 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                   <ConversationTimeline
                     projection={projection}
                     scrollContainerRef={scroller}
-                    onMakeRoom={() => useChatStore.getState().forgetOlderMessages(ref)}
                     questionCards={questionCards}
                     onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
                     answerAttempts={answerAttempts}

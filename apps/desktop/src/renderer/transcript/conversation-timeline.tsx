@@ -21,15 +21,12 @@ interface ConversationTimelineProps extends Omit<TranscriptControls, keyof Recov
   projection: ConversationProjection;
   /** The element that scrolls around the transcript. */
   scrollContainerRef: RefObject<HTMLElement | null>;
-  /** The reader is at the end of what has become long: much of it can be forgotten. */
-  onMakeRoom?: () => void;
 }
 
 /** One open conversation, from its oldest message to what its agent is doing right now. */
 export function ConversationTimeline({
   projection,
   scrollContainerRef,
-  onMakeRoom,
   questionCards,
   onAnswerQuestion,
   answerAttempts,
@@ -37,7 +34,7 @@ export function ConversationTimeline({
   recovery,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
-  const [start, edge] = useReach(projection, scrollContainerRef, onMakeRoom);
+  const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
   const controls = useMemo(
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),

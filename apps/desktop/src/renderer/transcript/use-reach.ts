@@ -23,7 +23,6 @@ const MOST_IN_PLACE = 100;
 export function useReach(
   projection: ConversationProjection,
   scrollContainer: RefObject<HTMLElement | null>,
-  onMakeRoom?: () => void,
 ): readonly [start: number, edge: RefObject<HTMLDivElement | null>] {
   const { timeline } = projection;
   const edge = useRef<HTMLDivElement>(null);
@@ -64,7 +63,6 @@ export function useReach(
     const isSelecting = getSelection()?.type === "Range";
     if (length - start <= MOST_IN_PLACE || !isAtEnd || isSelecting) return;
     setOldest(idAt(length - MOST_IN_PLACE / 2));
-    onMakeRoom?.();
   });
   // Only as an entry comes: whoever has just asked for all of them gets them.
   useEffect(() => makeRoom(timeline.length), [timeline.length]);

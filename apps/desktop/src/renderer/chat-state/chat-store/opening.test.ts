@@ -432,18 +432,6 @@ describe("older messages", () => {
     expect(ids(chat)).toHaveLength(2);
   });
 
-  it("are forgotten where the chat has become long, and can be loaded again", async () => {
-    const chat = opened();
-    await chat.openChat();
-    await chat.get().loadOlderMessages(c1);
-    await chat.get().forgetOlderMessages(c1);
-    expect(ids(chat)).toEqual(["r1-user", "r1-reply"]);
-    await chat.get().loadOlderMessages(c1);
-    expect(ids(chat)).toHaveLength(4);
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    expect(ids(chat)).toHaveLength(4);
-  });
-
   it("are kept without a reply that was still under way before a long absence", async () => {
     const chat = opened();
     const [user, reply] = storedRun("r1", 3);

@@ -32,8 +32,6 @@ interface Refresh {
 export function reading(context: ChatContext) {
   const { chat, get, set, change, inner } = context;
   const refreshes = new Set<Refresh>();
-  /** Those whose next reading leaves out the older messages. */
-  const forgetful = new Set<ConversationKey>();
   const lastRefreshOf = (key: ConversationKey) =>
     [...refreshes].findLast((refresh) => refresh.key === key);
 
@@ -106,7 +104,7 @@ export function reading(context: ChatContext) {
       if (missing.some(({ type }) => type === "accepted")) {
         return reread(ref, resubscribe, refresh);
       }
-      installBootstrap(ref, bootstrap, !forgetful.has(key), missing);
+      installBootstrap(ref, bootstrap, true, missing);
     }
     // Also when another reading was quicker: that one needn't have renewed the link.
     if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
@@ -137,13 +135,6 @@ export function reading(context: ChatContext) {
         inner.handleApiError(error);
         throw error;
       }
-    },
-
-    async forgetOlderMessages(ref) {
-      const key = conversationKey(ref);
-      forgetful.add(key);
-      await inner.refreshProjection(ref).catch(inner.handleApiError);
-      forgetful.delete(key);
     },
   } satisfies Partial<ChatActions>;
 

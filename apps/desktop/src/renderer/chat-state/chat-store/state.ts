@@ -143,8 +143,6 @@ export interface ChatActions {
   openConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
   closeConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
   loadOlderMessages(ref: ConversationRef): Promise<"loaded" | "stale" | "superseded">;
-  /** Keeps the newest page of messages; the others can be loaded again. Never fails. */
-  forgetOlderMessages(ref: ConversationRef): Promise<void>;
   retryReconnect(ref?: ConversationRef): void;
 
   reserveMainChatSelection(): MainChatReservation;
