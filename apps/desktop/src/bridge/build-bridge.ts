@@ -36,10 +36,13 @@ function buildMethod({ kind, channel }: BridgeMethod, channels: PageChannels) {
       return (...args: unknown[]) => channels.send(channel, ...args);
     case "event":
       return (callback: (...args: unknown[]) => void) => {
-        const listener = (_event: unknown, ...args: unknown[]) => callback(...args);
+        let heardBy: typeof callback | undefined = callback;
+        const listener = (_event: unknown, ...args: unknown[]) => heardBy?.(...args);
         channels.on(channel, listener);
         return () => {
           channels.removeListener(channel, listener);
+          // The callback often holds this very function: between two worlds, such a ring stays.
+          heardBy = undefined;
         };
       };
   }

@@ -33,14 +33,15 @@ export type TimelineRow = { readonly key: string } & (
  * object, and so does what has been drawn for it.
  */
 export function createRowReader(): typeof timelineRows {
-  const known = new Map<string, TimelineRow>();
-  return (projection, start) =>
-    timelineRows(projection, start).map((row) => {
+  let known: ReadonlyMap<string, TimelineRow> = new Map();
+  return (projection, start) => {
+    const rows = timelineRows(projection, start).map((row) => {
       const before = known.get(row.key);
-      if (before && isSameRow(before, row)) return before;
-      known.set(row.key, row);
-      return row;
+      return before && isSameRow(before, row) ? before : row;
     });
+    known = new Map(rows.map((row) => [row.key, row]));
+    return rows;
+  };
 }
 
 /** Asked of every run of a routine for each new word below them. */

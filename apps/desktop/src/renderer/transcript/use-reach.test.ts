@@ -43,3 +43,23 @@ test("who selects all gets the whole conversation", () => {
   act(() => void container.current.dispatchEvent(new KeyboardEvent("keydown", press)));
   expect(result.current).toBe(0);
 });
+
+test("a chat that goes on for weeks stays in place only as far as its reader looks back", () => {
+  const container = { current: document.createElement("div") };
+  const runs = Array.from({ length: 200 }, (_, at) => storedRun(`${at}`, 2 * at));
+  const after = (count: number) =>
+    projectionFromBootstrap(bootstrap({ messages: runs.slice(0, count).flat() }));
+  const { result, rerender } = renderHook((projection) => useReach(projection, container)[0], {
+    initialProps: after(1),
+  });
+  const inPlace = (count: number) => {
+    rerender(after(count));
+    return 2 * count - result.current;
+  };
+  expect(inPlace(50)).toBe(100);
+  container.current.scrollTop = -1000;
+  expect(inPlace(60)).toBe(120);
+  container.current.scrollTop = 0;
+  expect(inPlace(61)).toBe(50);
+  for (let count = 62; count <= 200; count += 1) expect(inPlace(count)).toBeLessThanOrEqual(100);
+});

@@ -11,10 +11,12 @@ import { stepBack } from "./use-steps.ts";
 const ROW_LENGTH = 200;
 /** How far above the visible part entries are put in place before the reader gets there. */
 const REACH = "1500px";
+/** A chat may stay open for weeks: of more entries than this, only the newer half stays in place. */
+const MOST_IN_PLACE = 100;
 
 /**
  * A long conversation opens with its newest entries. The older ones follow as the reader scrolls up,
- * and stay from then on: what was opened or typed in them is not lost.
+ * and stay while he looks back: what was opened or typed in them is not lost.
  *
  * Answers where the entries in reach begin, and a ref for an element right above them.
  */
@@ -55,6 +57,15 @@ export function useReach(
     container?.addEventListener("keydown", onKeyDown);
     return () => container?.removeEventListener("keydown", onKeyDown);
   }, [scrollContainer]);
+
+  const makeRoom = useEffectEvent((length: number) => {
+    const isAtEnd = scrollContainer.current?.scrollTop === 0;
+    const isSelecting = getSelection()?.type === "Range";
+    if (length - start <= MOST_IN_PLACE || !isAtEnd || isSelecting) return;
+    setOldest(idAt(length - MOST_IN_PLACE / 2));
+  });
+  // Only as an entry comes: whoever has just asked for all of them gets them.
+  useEffect(() => makeRoom(timeline.length), [timeline.length]);
 
   const hasOlder = start > 0;
   useEffect(() => {
