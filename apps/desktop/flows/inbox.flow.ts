@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
@@ -10,6 +11,12 @@ import { refusal, sidebar } from "./support/work.ts";
 
 const item = ({ page }: RunningApp, name: string): Locator =>
   page.getByRole("list", { name: "Needs you" }).getByRole("listitem", { name });
+
+/** Once a card has gone; an Enter that comes sooner is still meant for that one. */
+async function focusPassesTo(card: Locator): Promise<void> {
+  await focusReaches(card);
+  await sleep(500);
+}
 
 test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", async () => {
   const app = await openChat(50);
@@ -45,7 +52,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   await sidebar(app).getByText("Limit reached").waitFor({ state: "detached" });
   expect(hqRequests(home.data, /^PATCH .*autonomy/).at(-1)?.body).toEqual({ dailyLimitUsd: 10 });
 
-  await focusReaches(question);
+  await focusPassesTo(question);
   await question.getByRole("radio", { name: "A table" }).waitFor();
   await pressKeys(page, "Enter", "ArrowDown", "Enter");
   await focusReaches(question.getByText("What belongs into it?"));
@@ -53,7 +60,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   await focusReaches(question.getByRole("checkbox", { name: "Dates" }));
   await pressKeys(page, "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
 
-  await focusReaches(held);
+  await focusPassesTo(held);
   await held.getByText("Tuesday at ten").waitFor();
   await pressKeys(page, "Enter", "ArrowDown", "Enter");
   await held.getByText("This changed after it opened. Read it again before you answer.").waitFor();
@@ -63,7 +70,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   const answers = hqRequests(home.data, "POST /accounts/commands");
   expect(answers.map(({ status }) => status)).toEqual([400, 200]);
 
-  await focusReaches(routine);
+  await focusPassesTo(routine);
   await pressKeys(page, "Enter");
   await page.getByText("Nothing needs you now. Your agents keep working on their own.").waitFor();
   expect(await page.getByRole("button", { name: /^Needs you/ }).count()).toBe(0);

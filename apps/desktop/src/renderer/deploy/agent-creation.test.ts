@@ -201,6 +201,18 @@ it("a draft comes back with its HQ, and one that may have been sent is only show
   });
 });
 
+it("a draft comes back before a slow HQ has answered", async () => {
+  const begin = () => openDrafts(Promise.resolve({ hq: "attic", drafts: {} }));
+  startHq();
+  await begin();
+  await showNamedDraft();
+  resetHqStores();
+  await begin();
+  startHq({ modelsList: () => new Promise(() => {}) });
+  showPage();
+  await expect.poll(() => stored().draft.name).toBe("Scout");
+});
+
 it("another person starts afresh, with what still works of the chain that he chose", async () => {
   startHq();
   const page = await showNamedDraft();

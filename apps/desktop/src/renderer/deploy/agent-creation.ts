@@ -90,6 +90,8 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     const { isLast } = loads.begin();
     view.setState({ checking: true, setupError: null });
     try {
+      const { scope } = await readCreationTarget(account);
+      if (isLast()) adoptScope(scope);
       const setup = await readCreationSetup(account, refresh);
       if (isLast()) adopt(setup);
     } catch (failure) {
@@ -98,11 +100,15 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     }
   }
 
+  /** What is typed is kept with its HQ, and comes back, however long that takes to answer. */
+  function adoptScope(scope: string) {
+    if (stored().scope === null) useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
+  }
+
   function adopt(setup: CreationSetup) {
     const { scope, models, status } = setup;
-    if (stored().scope === null) {
-      useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
-    } else if (isSameHq(stored().scope, scope)) {
+    adoptScope(scope);
+    if (isSameHq(stored().scope, scope)) {
       useCreationDraft.setState({ scope });
     } else {
       resetCreationDraft(scope);

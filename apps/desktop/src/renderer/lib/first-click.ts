@@ -7,7 +7,7 @@ import { isSlidUnder, pressMovedAway } from "./stray-presses.ts";
  */
 export const onFirstClick =
   (act: () => unknown) =>
-  ({ detail: clicks }: MouseEvent): void => {
+  ({ detail: clicks }: Pick<MouseEvent, "detail">): void => {
     if (clicks < 2) act();
   };
 
@@ -18,7 +18,5 @@ export const onFirstClick =
  */
 export const onAimedClick =
   (act: () => unknown) =>
-  (click: MouseEvent): void => {
-    if (isSlidUnder(click)) pressMovedAway(click);
-    else onFirstClick(act)(click);
-  };
+  (click: Pick<MouseEvent, "detail" | "timeStamp" | "currentTarget">): void =>
+    onFirstClick(() => (isSlidUnder(click) ? pressMovedAway(click) : act()))(click);

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { ignoreStrayPresses, isSlidUnder, pressMovedAway } from "./stray-presses.ts";
+import { onAimedClick } from "./first-click.ts";
+import { ignoreStrayPresses, isSlidUnder } from "./stray-presses.ts";
 
 ignoreStrayPresses(window);
 
@@ -37,7 +38,9 @@ test("a click means the row that was under the resting pointer, and the buttons 
   overAt(10, second, archiveFirst);
   overAt(10, archiveSecond, second);
   expect(isMissed()).toBe(true);
-  pressMovedAway({ currentTarget: archiveSecond ?? null });
+  const currentTarget = archiveSecond as HTMLElement;
+  const click = onAimedClick(() => expect.unreachable());
+  for (const detail of [1, 2]) click({ detail, timeStamp: performance.now(), currentTarget });
   expect(archive).toHaveBeenCalledOnce();
 
   overAt(20, second);

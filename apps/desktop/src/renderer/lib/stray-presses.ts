@@ -4,7 +4,7 @@ const DOUBLE_CLICK = { ms: 500, pixels: 4 };
 let first: { readonly control: Element; readonly event: MouseEvent } | null = null;
 
 /** Whoever is about to press something can't stop any more when another thing takes its place. */
-const UNNOTICED_MS = 500;
+export const UNNOTICED_MS = 500;
 
 /** Where the pointer was last, unless the page was scrolled since. */
 let pointer: PointerEvent | null = null;

@@ -12,16 +12,20 @@ const STEPS: Readonly<Record<string, number>> = {
  * On a card, up and down go from card to card, and Enter acts or leads into it. Inside it the
  * arrows go from control to control and back out, so that no other key is needed.
  */
-export function onCardKey(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): void {
+export function onCardKey(
+  event: KeyboardEvent<HTMLElement>,
+  entry: HTMLElement | null,
+  isNoticed: boolean,
+): void {
   const { key, currentTarget: card, target } = event;
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
   if (isComposing(event.nativeEvent)) return;
   if (!(target instanceof HTMLElement)) return;
 
   if (key === "Enter") {
-    // A key that is held down must not settle one card after the other.
+    // A key that is held down or pressed twice must not settle one card after the other.
     if (event.repeat && !(target instanceof HTMLInputElement)) event.preventDefault();
-    else if (target === card) enter(event, entry);
+    else if (target === card && isNoticed) enter(event, entry);
     return;
   }
 

@@ -79,7 +79,7 @@ test("unread, unreadable and not offered are told apart, and a failed read keeps
   card("Spent");
 });
 
-test("a settled card isn't brought back by a late list, and a held key settles no second one", async () => {
+test("a settled card isn't brought back by a late list, and a key that is held or pressed twice settles no second one", async () => {
   const items = [item("One"), item("Two")];
   const late = Promise.withResolvers<{ items: NeedsYouItem[] }>();
   const lists = [{ items }, late.promise];
@@ -93,7 +93,7 @@ test("a settled card isn't brought back by a late list, and a held key settles n
   fireEvent.keyDown(card("One"), { key: "Enter" });
   await expect.poll(() => document.activeElement).toBe(card("Two"));
 
-  fireEvent.keyDown(card("Two"), { key: "Enter", repeat: true });
+  for (const repeat of [true, false]) fireEvent.keyDown(card("Two"), { key: "Enter", repeat });
   await act(async () => late.resolve({ items }));
   expect(screen.getAllByRole("listitem")).toEqual([card("Two")]);
   expect(calls.filter(([method]) => method === "routinePatch")).toHaveLength(1);

@@ -95,7 +95,7 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
       aria-labelledby={titleId}
       tabIndex={isCurrent ? 0 : -1}
       onFocus={({ currentTarget }) => focus.onFocus(currentTarget)}
-      onKeyDown={(event) => onCardKey(event, entry.current)}
+      onKeyDown={(event) => onCardKey(event, entry.current, focus.isNoticed())}
       className="wrap-anywhere flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
     >
       <CardIcon icon={KIND_ICON[kind] ?? Bell} />

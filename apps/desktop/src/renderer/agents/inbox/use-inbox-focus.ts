@@ -2,6 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
 import type { NeedsYouItem } from "../../../shared/work.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { UNNOTICED_MS } from "../../lib/stray-presses.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 
 /** The same for all cards and for as long as the page is shown. */
@@ -9,12 +10,15 @@ export interface CardFocus {
   onFocus(card: HTMLElement): void;
   /** The card goes under the user's hands: the one in its place then gets the focus. */
   onSettling(card: HTMLElement): void;
+  /** False while whoever presses Enter still means the card that has just gone. */
+  isNoticed(): boolean;
 }
 
 export function useInboxFocus(items: readonly NeedsYouItem[]) {
   const list = useRef<HTMLUListElement>(null);
   const [current, setCurrent] = useState({ id: "", index: 0 });
   const settling = useRef<typeof current>(null);
+  const passedOnAt = useRef(Number.NEGATIVE_INFINITY);
   const isRequested = useNeedsYouStore((store) => store.focusRequest);
 
   // The HQ's list may lose the card before its own action has been answered.
@@ -22,6 +26,7 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
     const card = settling.current;
     if (!card || items.some(({ id }) => id === card.id)) return;
     settling.current = null;
+    passedOnAt.current = performance.now();
     giveLostFocus(cardsOf(list.current)[Math.min(card.index, items.length - 1)]);
   }, [items]);
 
@@ -57,6 +62,7 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
       onSettling(card) {
         settling.current = placeOf(card);
       },
+      isNoticed: () => performance.now() - passedOnAt.current > UNNOTICED_MS,
     };
   });
   /** The one card that Tab stops at. */
