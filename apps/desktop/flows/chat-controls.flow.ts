@@ -57,6 +57,16 @@ test("a rejected key is replaced from its card, checked, and the message is sent
   expect(await hasFocus(messageBox(app))).toBe(true);
 });
 
+test("Return chooses no model that lies out of sight when the mouse has opened the list", async () => {
+  const { page } = await openChat();
+  await page.getByTitle(/^Change model/).click();
+  const usable = page.getByRole("option", { name: "Llama 3.3 70B", exact: true });
+  await usable.waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowDown");
+  await focusReaches(usable);
+});
+
 test("the model and the folder are changed from the strip, and a refusal is told", async () => {
   const app = await openChat();
   const { page, api, control, home } = app;

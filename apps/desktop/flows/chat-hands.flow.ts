@@ -28,6 +28,12 @@ test("the second half of a double click doesn't press what has come under the po
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
 });
 
+test("a double click leaves a menu open", async () => {
+  const { page } = await openChat();
+  await button(page, "Set directory…").dblclick({ delay: 20 });
+  await page.getByRole("menuitem", { name: "Change directory…" }).click({ trial: true });
+});
+
 test("a button's tooltip makes way for the button that it covers", async () => {
   const { page } = await openChat();
   await button(page, "New conversation").hover();

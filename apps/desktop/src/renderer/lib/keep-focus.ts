@@ -16,16 +16,19 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   const isTyping = watchTyping(document, ending.signal);
   const listening = { signal: ending.signal, capture: true };
 
+  // A dialog only borrows the focus, and so does a menu.
+  const isBorrower = (target: Element) => target.closest("[role=dialog], [role=menu]") !== null;
   const note = ({ target }: Event) => {
-    // A dialog only borrows the focus, and so does a menu.
-    if (!(target instanceof HTMLElement) || target.closest("[role=dialog], [role=menu]")) return;
-    trail = placesAround(target, area);
+    if (target instanceof HTMLElement && !isBorrower(target)) trail = placesAround(target, area);
   };
-  const forget = ({ target }: Event) => {
-    if (!(target instanceof Node && trail[0]?.[0].contains(target))) trail = [];
+  const notePress = ({ target }: Event) => {
+    if (!(target instanceof Element) || trail[0]?.[0].contains(target) || isBorrower(target))
+      return;
+    // A button that opens a menu leaves the focus to that.
+    trail = placesAround(target.closest<HTMLElement>(CONTROLS), area);
   };
   document.addEventListener("focusin", note, listening);
-  document.addEventListener("pointerdown", forget, listening);
+  document.addEventListener("pointerdown", notePress, listening);
 
   const changes = new MutationObserver(() => {
     const [own] = trail[0] ?? [];

@@ -1,5 +1,6 @@
 import { DropdownMenu as RadixDropdown } from "radix-ui";
 import type { FocusEvent, ReactNode } from "react";
+import { continuesClick } from "../lib/stray-presses.ts";
 import { cx } from "./cx.ts";
 
 export interface MenuEntry {
@@ -26,7 +27,15 @@ interface MenuProps {
 export function DropdownMenu({ entries, label, align = "end", onOpenChange, children }: MenuProps) {
   return (
     <RadixDropdown.Root modal={false} onOpenChange={onOpenChange}>
-      <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
+      <RadixDropdown.Trigger
+        asChild
+        // A double click would close the menu that it has just opened.
+        onPointerDown={(event) => {
+          if (continuesClick(event.nativeEvent)) event.preventDefault();
+        }}
+      >
+        {children}
+      </RadixDropdown.Trigger>
       <RadixDropdown.Portal>
         <RadixDropdown.Content
           {...(label && { "aria-label": label, "aria-labelledby": undefined })}
@@ -35,6 +44,9 @@ export function DropdownMenu({ entries, label, align = "end", onOpenChange, chil
           collisionPadding={8}
           loop
           onFocus={focusFirstItem}
+          onPointerDownOutside={(event) => {
+            if (continuesClick(event.detail.originalEvent)) event.preventDefault();
+          }}
           className="z-50 min-w-44 max-w-80 animate-appear rounded-control bg-overlay p-1 shadow-popover outline-none"
         >
           {entries.map((entry) => (

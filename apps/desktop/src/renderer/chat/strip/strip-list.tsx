@@ -78,12 +78,14 @@ export function StripOption({
 }
 
 function focusChosen(event: Event): void {
-  if (!(event.currentTarget instanceof Element)) return;
+  if (!(event.currentTarget instanceof HTMLElement)) return;
   const options = event.currentTarget;
   const chosen = options.querySelector<HTMLElement>("[aria-selected=true]:enabled");
-  // Where that can't be had any more, the first that can may lie out of sight. The mouse doesn't need it.
+  // Where that can't be had any more, the first that can may lie out of sight. Whoever has opened the
+  // list with the mouse sees its top, and must not choose that one with Return.
   const isByKeyboard = document.activeElement?.matches(":focus-visible");
-  const start = chosen ?? (isByKeyboard && options.querySelector<HTMLElement>("button:enabled"));
+  const start =
+    chosen ?? (isByKeyboard ? options.querySelector<HTMLElement>("button:enabled") : options);
   if (!start) return;
   event.preventDefault();
   start.focus();

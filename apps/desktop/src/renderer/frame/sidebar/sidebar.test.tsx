@@ -158,16 +158,22 @@ test("a chat that goes while its name is typed passes the keyboard on to no othe
   expect(document.activeElement).toBe(document.body);
 });
 
-test("a chat that goes with its open menu leaves the keyboard to its neighbour", async () => {
-  await openSidebar();
-  visitRow();
-  fireEvent.keyDown(button("More for Plans"), { key: "Enter" });
-  await after(0);
-  expect(document.activeElement?.role).toBe("menuitem");
-  act(() => useChatStore.setState({ conversations: [] }));
-  await after(100);
-  expect(document.activeElement).toBe(button("New chat"));
-});
+test.each([
+  ["keyboard", (opener: HTMLElement) => fireEvent.keyDown(opener, { key: "Enter" })],
+  ["mouse", (opener: HTMLElement) => fireEvent.pointerDown(opener)],
+])(
+  "a chat that goes with its menu, opened by %s, leaves the focus to its neighbour",
+  async (_, open) => {
+    await openSidebar();
+    visitRow();
+    open(button("More for Plans"));
+    await after(0);
+    expect(document.activeElement?.role).toBe("menuitem");
+    act(() => useChatStore.setState({ conversations: [] }));
+    await after(100);
+    expect(document.activeElement).toBe(button("New chat"));
+  },
+);
 
 test("the keyboard stays at its agent when the sidebar becomes narrow, and wide again", async () => {
   await openSidebar();
