@@ -17,12 +17,11 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   const listening = { signal: ending.signal, capture: true };
 
   const note = ({ target }: Event) => {
-    // A dialog only borrows the focus, and so does a menu.
-    if (!(target instanceof HTMLElement) || target.closest("[role=dialog], [role=menu]")) return;
-    trail = placesAround(target, area);
+    if (target instanceof HTMLElement && !borrows(target)) trail = placesAround(target, area);
   };
   const forget = ({ target }: Event) => {
-    if (!(target instanceof Node && trail[0]?.[0].contains(target))) trail = [];
+    const stays = target instanceof Element && (trail[0]?.[0].contains(target) || borrows(target));
+    if (!stays) trail = [];
   };
   document.addEventListener("focusin", note, listening);
   document.addEventListener("pointerdown", forget, listening);
@@ -39,6 +38,9 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
     changes.disconnect();
   };
 }
+
+/** A dialog gives the focus back, and so does a menu. */
+const borrows = (target: Element) => target.closest("[role=dialog], [role=menu]") !== null;
 
 function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
   if (!element || !area.contains(element)) return [];
