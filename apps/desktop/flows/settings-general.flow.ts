@@ -3,7 +3,7 @@ import { createAccountClient } from "../../../tools/cloud/src/testing/account-cl
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { card } from "./support/controls.ts";
+import { card, focusReaches } from "./support/controls.ts";
 import { openSettings } from "./support/settings.ts";
 
 test("an HQ joins the account, is renamed and outlives an old one; the user signs out and in", async () => {
@@ -62,6 +62,7 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
 
   await page.getByRole("button", { name: "Sign out" }).click();
   await others.getByText("Sign in to manage your account HQs.").waitFor();
+  await focusReaches(page.getByRole("link", { name: "Sign in" }));
   expect(await others.getByRole("alert").count()).toBe(0);
   expect(await api.controlPlaneStatus()).toMatchObject({ signedIn: false, email: null });
   // The sign-out has sent what was still queued.
