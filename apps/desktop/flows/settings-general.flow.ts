@@ -41,9 +41,11 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   await cloud.operate("POST", `/approvals/${approval.id}`, { decision: "approved" });
   await page.getByRole("button", { name: "Copy HQ id" }).waitFor({ timeout: 40_000 });
 
-  await page.getByLabel("Name of this HQ").fill("  Studio ");
-  await page.keyboard.press("Enter");
+  const name = page.getByLabel("Name of this HQ");
+  await name.fill("  Studio ");
+  await card(page, "HQ").getByRole("button", { name: "Save" }).press("Enter");
   await page.getByText("Saved.").waitFor();
+  await focusReaches(name);
 
   const others = card(page, "Other HQs on your account");
   const remove = async (answer: string) => {
