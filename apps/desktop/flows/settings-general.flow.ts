@@ -3,7 +3,7 @@ import { createAccountClient } from "../../../tools/cloud/src/testing/account-cl
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { card } from "./support/controls.ts";
+import { card, focusReaches } from "./support/controls.ts";
 import { openSettings } from "./support/settings.ts";
 
 test("an HQ joins the account, is renamed and outlives an old one; the user signs out and in", async () => {
@@ -41,9 +41,11 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   await cloud.operate("POST", `/approvals/${approval.id}`, { decision: "approved" });
   await page.getByRole("button", { name: "Copy HQ id" }).waitFor({ timeout: 40_000 });
 
-  await page.getByLabel("Name of this HQ").fill("  Studio ");
-  await page.keyboard.press("Enter");
+  const name = page.getByLabel("Name of this HQ");
+  await name.fill("  Studio ");
+  await card(page, "HQ").getByRole("button", { name: "Save" }).press("Enter");
   await page.getByText("Saved.").waitFor();
+  await focusReaches(name);
 
   const others = card(page, "Other HQs on your account");
   const remove = async (answer: string) => {
@@ -62,6 +64,7 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
 
   await page.getByRole("button", { name: "Sign out" }).click();
   await others.getByText("Sign in to manage your account HQs.").waitFor();
+  await focusReaches(page.getByRole("link", { name: "Sign in" }));
   expect(await others.getByRole("alert").count()).toBe(0);
   expect(await api.controlPlaneStatus()).toMatchObject({ signedIn: false, email: null });
   // The sign-out has sent what was still queued.

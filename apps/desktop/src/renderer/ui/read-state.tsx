@@ -18,6 +18,27 @@ export function Reading({ children, atOnce }: { children: ReactNode; atOnce?: bo
   );
 }
 
+/** Where the user has pressed a retry, until they do something else. */
+let triedIn: Element | null | undefined;
+const forgetTry = () => {
+  triedIn = null;
+};
+const placeOf = (retry: Element) => retry.closest("[role=alert]")?.parentElement;
+
+function noteTry(retry: Element): void {
+  triedIn = placeOf(retry);
+  document.addEventListener("keydown", forgetTry, { capture: true, once: true });
+  document.addEventListener("pointerdown", forgetTry, { capture: true, once: true });
+}
+
+/**
+ * While it is tried again a failure is away, and its neighbour has the focus. Should it come back, the
+ * next Enter is meant for it too, and not for a "Remove" beside it.
+ */
+function takeFocusBack(retry: HTMLElement | null): void {
+  if (retry && triedIn && placeOf(retry) === triedIn) retry.focus({ preventScroll: true });
+}
+
 /**
  * Stands where something could not be read, which is not the same as nothing being there. Once the HQ
  * is back it tries again by itself: what it says may no longer be true.
@@ -33,7 +54,14 @@ export function ReadFailure({
 }) {
   useRetryWhenHealthy(true, onRetry);
   const retry = (
-    <Button size="small" onClick={() => onRetry()}>
+    <Button
+      ref={takeFocusBack}
+      size="small"
+      onClick={({ currentTarget }) => {
+        noteTry(currentTarget);
+        onRetry();
+      }}
+    >
       {retryLabel}
     </Button>
   );

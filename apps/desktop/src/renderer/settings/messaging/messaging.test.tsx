@@ -12,6 +12,7 @@ import type { ChannelRecord, RoutingCondition, TelegramBot } from "../../../shar
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
@@ -125,6 +126,25 @@ test("the second click of a double click doesn't remove the rule that has moved 
     await act(async () => fireEvent.click(remove, { detail }));
   }
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
+});
+
+test("a retry that fails again keeps the keyboard, so that another Enter removes no rule", async () => {
+  await hqWithChannel();
+  const agentsList = vi.fn(() => Promise.reject(new Error("HQ not running")));
+  Object.assign(window.api, { agentsList });
+  render(
+    <div ref={keepFocus}>
+      <RulesOfBot />
+    </div>,
+    { wrapper: TooltipProvider },
+  );
+  await act(() => useAgentsStore.getState().loadAgents());
+  const retry = screen.getByRole("button", { name: "Try again" });
+  retry.focus();
+  fireEvent.click(retry);
+  expect(retry.isConnected).toBe(false);
+  const again = await screen.findByRole("button", { name: "Try again" });
+  expect(document.activeElement).toBe(again);
 });
 
 test("a new rule keeps its agent, and when that is gone leads to no other by itself", async () => {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
@@ -179,4 +179,27 @@ test("what another device does to a plugin shows by itself, but not under an ope
   fireEvent.keyDown(question, { key: "Escape" });
   await wait();
   screen.getByText("mcp");
+});
+
+test("the keyboard's place outlives a plugin that was removed with the mouse", async () => {
+  resetHqStores();
+  const names = new Set(["mail", "notes"]);
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => Array.from(names, (name) => ({ ...plugin, name })),
+      remove: async (name) => void names.delete(name),
+    },
+  });
+  render(<PluginsScreen />);
+  const press = (button: HTMLElement) => {
+    fireEvent.pointerDown(button);
+    button.focus();
+    fireEvent.click(button);
+  };
+  press((await screen.findAllByRole("button", { name: "Remove" }))[0] as HTMLElement);
+  press(within(screen.getByRole("dialog")).getByRole("button", { name: "Remove" }));
+  await expect.poll(() => screen.queryByText("mail")).toBeNull();
+  const [left] = screen.getAllByRole("button", { name: "Disable" });
+  await expect.poll(() => document.activeElement).toBe(left);
 });

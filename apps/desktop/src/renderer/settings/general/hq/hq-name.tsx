@@ -3,6 +3,7 @@ import { useDraft } from "../../../hq-state/drafts.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
 import { onLeave } from "../../../lib/name-field.ts";
+import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -20,6 +21,8 @@ export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
   const draft = useDraft("hq", "name", saved);
   const [wasSaved, setWasSaved] = useState(false);
   const { busy, failure, run } = useWrite("The name of the HQ could not be saved");
+  // With the name saved, its button stays off.
+  useFocusReturn(busy, fieldRef);
   const name = draft.value.trim();
   const canSave = canRename && name !== "" && name !== saved;
 
