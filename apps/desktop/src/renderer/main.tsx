@@ -1,3 +1,4 @@
+import { accountServiceAddress } from "./account/service-address.ts";
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
@@ -12,6 +13,11 @@ ignoreStrayPresses(window);
 returnFocus(document);
 copyWithoutColours(document);
 askSetupStatusEarly();
+// The start waits for the service's answers, and a secure connection takes several ways there and back.
+if (accountKey) {
+  const link = { rel: "preconnect", crossOrigin: "", href: accountServiceAddress(accountKey) };
+  document.head.append(Object.assign(document.createElement("link"), link));
+}
 const drafts = draftsRead();
 // Whoever takes them hears of the failure.
 drafts.catch(() => {});

@@ -1,4 +1,5 @@
 import { isRecord } from "../../shared/records.ts";
+import { accountServiceAddress } from "./service-address.ts";
 
 /** Longer than the user is left waiting, who is told why by then. */
 const ANSWER_LIMIT_MS = 30_000;
@@ -7,7 +8,7 @@ const CLOCKS_DIFFER_MS = 1000;
 
 /** Fits the account service's SDK to this page. Call it before the SDK's provider is mounted. */
 export function prepareSdk(publishableKey: string): void {
-  const isLoopback = isLoopbackKey(publishableKey);
+  const isPlain = accountServiceAddress(publishableKey).startsWith("http:");
   Object.assign(window, {
     // It waits for a script with its own screens, none of which is shown here. When the service is
     // out of reach at the start, that script fails for good and the SDK never loads.
@@ -16,8 +17,8 @@ export function prepareSdk(publishableKey: string): void {
     __internal_onBeforeRequest: async (request: { url?: URL; signal?: AbortSignal }) => {
       // By itself it waits for a lost answer as long as the page lives.
       request.signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
-      // It always calls https, which a service on this computer doesn't speak.
-      if (request.url && isLoopback) request.url.protocol = "http:";
+      // It always calls https.
+      if (request.url && isPlain) request.url.protocol = "http:";
     },
   });
 }
@@ -44,10 +45,4 @@ function createLateAnswerFilter() {
       else newest = Math.max(newest, updatedAt);
     }
   };
-}
-
-/** The key holds the service's host, in base64 and ended by "$". */
-function isLoopbackKey(publishableKey: string): boolean {
-  const host = atob(publishableKey.split("_")[2] ?? "");
-  return /^127\.0\.0\.1:\d+\$$/.test(host);
 }
