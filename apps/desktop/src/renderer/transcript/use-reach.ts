@@ -16,7 +16,7 @@ const MOST_IN_PLACE = 100;
 
 /**
  * A long conversation opens with its newest entries. The older ones follow as the reader scrolls up,
- * and stay while he looks back: what was opened or typed in them is not lost.
+ * and stay for as long as nobody is back at the end: what was opened or typed in them is not lost.
  *
  * Answers where the entries in reach begin, and a ref for an element right above them.
  */
