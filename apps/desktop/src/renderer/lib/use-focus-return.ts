@@ -16,3 +16,8 @@ export function useFocusReturn(isAway: boolean, target: RefObject<HTMLElement | 
 export function giveLostFocus(element: HTMLElement | null | undefined): void {
   if (document.activeElement === document.body) element?.focus({ preventScroll: true });
 }
+
+/** The same for a menu, which gives the focus back to its button only after it has gone. */
+export function keepTakenFocus(closing: Event): void {
+  if (document.activeElement !== document.body) closing.preventDefault();
+}

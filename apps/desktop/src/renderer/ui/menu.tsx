@@ -1,6 +1,7 @@
 import { DropdownMenu as RadixDropdown } from "radix-ui";
 import type { FocusEvent, ReactNode } from "react";
 import { continuesClick } from "../lib/stray-presses.ts";
+import { keepTakenFocus } from "../lib/use-focus-return.ts";
 import { cx } from "./cx.ts";
 
 export interface MenuEntry {
@@ -44,6 +45,7 @@ export function DropdownMenu({ entries, label, align = "end", onOpenChange, chil
           collisionPadding={8}
           loop
           onFocus={focusFirstItem}
+          onCloseAutoFocus={keepTakenFocus}
           onPointerDownOutside={(event) => {
             if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}
