@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { PHONE_ADDED_KEY } from "../account/skipped-setup.ts";
+import { AccountContext, SIGNED_OUT } from "../account/use-account-auth.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { EMPTY_FACTS } from "./setup-steps.ts";
 import { SetupWizard } from "./setup-wizard.tsx";
@@ -50,4 +51,27 @@ test("a phone that was allowed is there at the end, before the account lists it"
   fireEvent.click(await screen.findByRole("button", { name: "Do this later" }));
   await screen.findByRole("heading", { name: "You are all set" });
   expect(screen.queryByText(/Not added/)).toBeNull();
+});
+
+test("a user who is known only after the HQ has started doesn't hold the set-up up", async () => {
+  const facts = { ...EMPTY_FACTS, signedIn: true, hqEnrolled: true, phonePaired: true };
+  const afterHq = Promise.withResolvers<typeof facts>();
+  const { calls } = installFakeBridge({
+    setupFacts: (options) => (options?.afterHq ? afterHq.promise : Promise.resolve(facts)),
+    hqKeychainItemExists: async () => false,
+    setupEnsureGateway: async () => {},
+  });
+  const wizardFor = (userId: string | undefined) => {
+    const auth = { ...SIGNED_OUT.auth, isSignedIn: userId && true, userId, orgId: "o1" };
+    return (
+      <AccountContext value={{ auth } as typeof SIGNED_OUT}>
+        <SetupWizard onComplete={() => {}} />
+      </AccountContext>
+    );
+  };
+  const { rerender } = render(wizardFor(undefined));
+  await vi.waitUntil(() => calls.filter(([method]) => method === "setupFacts").length === 2);
+  rerender(wizardFor("u1"));
+  await act(async () => afterHq.resolve(facts));
+  await screen.findByRole("heading", { name: "Connect an AI provider" });
 });

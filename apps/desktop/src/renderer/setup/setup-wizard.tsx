@@ -108,8 +108,9 @@ function useAccountChanges(wizard: Wizard) {
     wasSignedIn.current = isSignedIn;
   }, [wizard, isSignedIn]);
   useEffect(() => {
-    if (!userId || userId === lastUser.current) return;
+    if (!userId) return;
+    // The first one may be known only after the HQ has started for him.
+    if (lastUser.current && lastUser.current !== userId) wizard.userChanged();
     lastUser.current = userId;
-    wizard.userChanged();
   }, [wizard, userId]);
 }
