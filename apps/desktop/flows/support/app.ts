@@ -80,11 +80,12 @@ export async function startedAnew(before: RunningApp): Promise<RunningApp> {
 }
 
 async function openPage(started: AppProcess): Promise<RunningApp> {
-  const control = await connectControl(started.controlSocket);
+  const fail = (what: string) => (cause: unknown) => {
+    throw new Error(`The application ${what}.\n${started.output()}`, { cause });
+  };
+  const control = await connectControl(started.controlSocket).catch(fail("did not start"));
   whenDone(() => control.disconnect());
-  const { pathname } = await mainPageAddress(control).catch((cause) => {
-    throw new Error(`The application opened no page.\n${started.output()}`, { cause });
-  });
+  const { pathname } = await mainPageAddress(control).catch(fail("opened no page"));
   const browser = await chromium.connectOverCDP(await control.devtools());
   // The browser lists its pages in no particular order.
   const pages = browser.contexts()[0]?.pages() ?? [];
