@@ -68,6 +68,8 @@ export function createAccountFlow(deps: {
   redirectUrl: string;
   /** The SDK's load, when it started without the service; nothing may be asked beside it. */
   finishLateLoad: () => Promise<void> | undefined;
+  /** Ends what is still being asked for the sign-in that was left. */
+  dropCalls: () => void;
   /** Opens an address that the SDK has opened before. */
   reopenBrowser: (address: string) => void;
   reportSignIn: (email: string, identity: AccountIdentity) => void;
@@ -280,7 +282,10 @@ export function createAccountFlow(deps: {
     resetSignIn();
   }
 
-  const resetSignIn = () => void sdk.signIn.reset().catch(() => {});
+  function resetSignIn() {
+    deps.dropCalls();
+    sdk.signIn.reset().catch(() => {});
+  }
 
   async function startSso(provider: BrowserProvider) {
     if (browser.isClosed()) return openBrowserAgain();
