@@ -287,6 +287,20 @@ test("a browser sign-in that is left before its browser opens can begin anew at 
   expect(state()).toMatchObject({ step: "email", error: null, ssoBlockedUntil: null });
 });
 
+test("a browser sign-in that is left while it is being finished isn't in the next one's way", async () => {
+  clerk.setActive = silence;
+  flow.actions.startSso("google");
+  await flush();
+  browserReturns.resolve();
+  await sessionAppears("ada@x.test");
+  flow.actions.backToEmail();
+  flow.actions.startSso("google");
+  await flush();
+  // The service opens no session beside another.
+  expect(clerk.session).toBeNull();
+  expect(state()).toMatchObject({ step: "browser", error: null });
+});
+
 test.each([
   ["OAuth flow is already pending", { step: "browser", ssoStillOpen: true }],
   ["OAuth callback timed out", { step: "error", error: expect.stringContaining("3 minutes") }],

@@ -277,6 +277,8 @@ export function createAccountFlow(deps: {
     clearTimeout(browserTimer);
     browser.blockPending();
     leave();
+    // The browser may have come back already, while its sign-in is still being finished.
+    attempts.dropStraySession();
     latestCall += 1;
     set({ error: null, notice: null, busy: false, step: "email" });
     resetSignIn();
@@ -359,7 +361,6 @@ export function createAccountFlow(deps: {
       finish(attempts.current());
       return;
     }
-    attempts.dropStraySession();
     backToEmail();
   }
 
