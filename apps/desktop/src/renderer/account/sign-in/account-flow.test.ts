@@ -287,18 +287,23 @@ test("a browser sign-in that is left before its browser opens can begin anew at 
   expect(state()).toMatchObject({ step: "email", error: null, ssoBlockedUntil: null });
 });
 
-test("a browser sign-in that is left while it is being finished isn't in the next one's way", async () => {
+test("a browser sign-in that is left while it is being finished ends before the next begins", async () => {
   clerk.setActive = silence;
   flow.actions.startSso("google");
   await flush();
   browserReturns.resolve();
   await sessionAppears("ada@x.test");
+
+  // The service opens no session beside another.
+  const signedOut = Promise.withResolvers<void>();
+  clerk.signOut = () => signedOut.promise;
   flow.actions.backToEmail();
   flow.actions.startSso("google");
   await flush();
-  // The service opens no session beside another.
-  expect(clerk.session).toBeNull();
-  expect(state()).toMatchObject({ step: "browser", error: null });
+  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledTimes(1);
+  signedOut.resolve();
+  await flush();
+  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledTimes(2);
 });
 
 test.each([

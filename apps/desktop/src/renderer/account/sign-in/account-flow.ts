@@ -202,6 +202,7 @@ export function createAccountFlow(deps: {
   }
 
   async function endLeftSession() {
+    await withTimeLimit(attempts.whenDropped());
     const { session, client, signOut } = sdk.clerk;
     if (!session && client?.signedInSessions.length) await withTimeLimit(signOut(noNavigate, {}));
   }
