@@ -197,7 +197,9 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await focusReaches(button(plugin, "Trust"));
 
   await button(plugin, "Disable").press("Enter");
-  await button(plugin, "Enable").press("Enter");
+  // It says so before the list has been read again, and is off until then.
+  await focusReaches(button(plugin, "Enable"));
+  await page.keyboard.press("Enter");
   await dialog.waitFor();
   await page.keyboard.press("Escape");
   await focusReaches(button(plugin, "Disable"));

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { prepareSdk } from "./prepare-sdk.ts";
+import { dropSignInCalls, prepareSdk } from "./prepare-sdk.ts";
 
 const keyFor = (host: string) => `pk_live_${btoa(`${host}$`).replace(/=+$/, "")}`;
 
@@ -28,6 +28,19 @@ test("a lost answer isn't waited for as long as the page lives", async () => {
   const request = { url: new URL("https://service.test/v1/client") };
   await sdkHooks.__internal_onBeforeRequest(request);
   expect(request).toHaveProperty("signal", signal);
+});
+
+test("what is asked for a sign-in ends when that is left, and nothing else does", async () => {
+  prepareSdk("");
+  const ask = async (path: string) => {
+    const request = { url: new URL(path, "https://service.test/v1/client/") };
+    await sdkHooks.__internal_onBeforeRequest(request);
+    return request as { signal?: AbortSignal };
+  };
+  const [left, other] = [await ask("sign_ins"), await ask("sessions/s/tokens")];
+  dropSignInCalls();
+  const next = await ask("sign_ins");
+  expect([left, other, next].map(({ signal }) => signal?.aborted)).toEqual([true, false, false]);
 });
 
 test("an answer that was overtaken doesn't tell who is signed in", async () => {

@@ -6,6 +6,17 @@ const ANSWER_LIMIT_MS = 30_000;
 /** Less may be between the clocks of the service's computers. */
 const CLOCKS_DIFFER_MS = 1000;
 
+let signInCalls = new AbortController();
+
+/**
+ * For a sign-in that was left. A call of it that reached the service only after the next sign-in had
+ * begun would take its place there, and open the browser unasked.
+ */
+export function dropSignInCalls(): void {
+  signInCalls.abort();
+  signInCalls = new AbortController();
+}
+
 /** Fits the account service's SDK to this page. Call it before the SDK's provider is mounted. */
 export function prepareSdk(publishableKey: string): void {
   const isPlain = accountServiceAddress(publishableKey).startsWith("http:");
@@ -16,7 +27,9 @@ export function prepareSdk(publishableKey: string): void {
     __internal_onAfterResponse: createLateAnswerFilter(),
     __internal_onBeforeRequest: async (request: { url?: URL; signal?: AbortSignal }) => {
       // By itself it waits for a lost answer as long as the page lives.
-      request.signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      const limit = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      const isSignIn = request.url?.pathname.includes("/client/sign_ins");
+      request.signal = isSignIn ? AbortSignal.any([limit, signInCalls.signal]) : limit;
       // It always calls https.
       if (request.url && isPlain) request.url.protocol = "http:";
     },

@@ -1,14 +1,38 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { PHONE_ADDED_KEY } from "../account/skipped-setup.ts";
 import { AccountContext, SIGNED_OUT } from "../account/use-account-auth.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { Button } from "../ui/button.tsx";
 import { EMPTY_FACTS } from "./setup-steps.ts";
 import { SetupWizard } from "./setup-wizard.tsx";
 
+/** Like the real one it has nothing more to show once somebody has signed in. */
+vi.mock("../account/sign-in/account-gate.tsx", () => ({
+  AccountGate({ onSignedIn }: { onSignedIn: (fresh: boolean) => void }) {
+    const [isDone, setDone] = useState(false);
+    const signIn = () => {
+      setDone(true);
+      onSignedIn(true);
+    };
+    return !isDone && <Button onClick={signIn}>Sign in</Button>;
+  },
+}));
+
 afterEach(cleanup);
+
+const wizardFor = (userId: string | null | undefined) => {
+  const isSignedIn = userId === undefined ? undefined : userId !== null;
+  const auth = { ...SIGNED_OUT.auth, isSignedIn, userId, orgId: "o1" };
+  return (
+    <AccountContext value={{ auth } as typeof SIGNED_OUT}>
+      <SetupWizard onComplete={() => {}} />
+    </AccountContext>
+  );
+};
 
 test("where this computer's HQ doesn't start, one elsewhere ends the set-up", async () => {
   const status: GatewayConnectionStatus = {
@@ -61,17 +85,25 @@ test("a user who is known only after the HQ has started doesn't hold the set-up 
     hqKeychainItemExists: async () => false,
     setupEnsureGateway: async () => {},
   });
-  const wizardFor = (userId: string | undefined) => {
-    const auth = { ...SIGNED_OUT.auth, isSignedIn: userId && true, userId, orgId: "o1" };
-    return (
-      <AccountContext value={{ auth } as typeof SIGNED_OUT}>
-        <SetupWizard onComplete={() => {}} />
-      </AccountContext>
-    );
-  };
   const { rerender } = render(wizardFor(undefined));
   await vi.waitUntil(() => calls.filter(([method]) => method === "setupFacts").length === 2);
   rerender(wizardFor("u1"));
   await act(async () => afterHq.resolve(facts));
   await screen.findByRole("heading", { name: "Connect an AI provider" });
+});
+
+test("whoever is signed out right after the sign-in can sign in again", async () => {
+  const setupFacts = vi.fn(() => new Promise<never>(() => {}));
+  setupFacts.mockResolvedValueOnce(EMPTY_FACTS as never);
+  installFakeBridge({ setupFacts });
+  const { rerender } = render(wizardFor(null));
+  const findSignIn = () => screen.findByRole("button", { name: "Sign in" });
+  for (let times = 0; times < 2; times += 1) {
+    const signIn = await findSignIn();
+    rerender(wizardFor("u1"));
+    fireEvent.click(signIn);
+    rerender(wizardFor(null));
+  }
+  await findSignIn();
+  screen.getByText(/^Your sign-in ended/);
 });

@@ -54,7 +54,13 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   }
   return (
     <WizardShell step={step} skipped={state.skipped}>
-      {step === "account" && <AccountStep signInEnded={state.signInEnded} onEvent={onEvent} />}
+      {step === "account" && (
+        <AccountStep
+          key={state.signInEnded}
+          signInEnded={state.signInEnded > 0}
+          onEvent={onEvent}
+        />
+      )}
       {step === "hq" && (
         <HqStep
           otherAccount={facts?.setupCompleted === true && facts.otherAccountHq}

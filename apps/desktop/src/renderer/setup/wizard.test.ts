@@ -112,7 +112,7 @@ test("a sign-out begins anew, and nothing from before it counts", async () => {
   const provider = state();
   wizard.signedOut();
   raise("provider-connected", provider);
-  expect(state()).toMatchObject({ step: "account", signInEnded: true, providerConnected: false });
+  expect(state()).toMatchObject({ step: "account", signInEnded: 1, providerConnected: false });
   expect(saved()).toBeNull();
 
   // Another user's HQ has to start by itself.
@@ -120,7 +120,7 @@ test("a sign-out begins anew, and nothing from before it counts", async () => {
   wizard.userChanged();
   raise("signed-in");
   await shown();
-  expect(state()).toMatchObject({ step: "hq", startTarget: "provider", signInEnded: false });
+  expect(state()).toMatchObject({ step: "hq", startTarget: "provider", signInEnded: 0 });
 });
 
 test("an answer that comes after a sign-out is dropped", async () => {

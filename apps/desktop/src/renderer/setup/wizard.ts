@@ -27,8 +27,11 @@ export interface WizardState {
   readonly skipped: SkippedSteps;
   readonly hqStarted: boolean;
   readonly providerConnected: boolean;
-  /** The account signed out in the middle of the set-up. */
-  readonly signInEnded: boolean;
+  /**
+   * The sign-out in the middle of the set-up after which nobody has signed in again, else 0. With it
+   * the account's screens begin anew: they show nothing any more once somebody has signed in.
+   */
+  readonly signInEnded: number;
   /** Raised with each sign-out: what was asked or shown before it no longer counts. */
   readonly generation: number;
 }
@@ -59,7 +62,7 @@ export function createWizard(): Wizard {
     skipped: readSkipped(),
     hqStarted: false,
     providerConnected: false,
-    signInEnded: false,
+    signInEnded: 0,
     generation: 0,
   }));
   const { getState: get, setState: set } = state;
@@ -99,7 +102,7 @@ export function createWizard(): Wizard {
     deriveInitialStep({ ...facts, signedIn: true }, get().skipped);
 
   function signedIn() {
-    set({ signInEnded: false, step: null });
+    set({ signInEnded: 0, step: null });
     landAfter(readFactsAfterSignIn, stepSignedIn, (error) => {
       console.warn("setupFacts failed after sign-in; going to the HQ step", error);
       return "hq";
@@ -153,12 +156,13 @@ export function createWizard(): Wizard {
     signedOut() {
       invalidate();
       clearSkipped();
+      const { step, signInEnded, generation } = get();
       set({
         skipped: new Set(),
         startTarget: null,
         step: "account",
         // There a session that nobody wanted any more may come and go.
-        signInEnded: get().step !== "account",
+        signInEnded: step === "account" ? signInEnded : generation,
       });
     },
 

@@ -20,6 +20,7 @@ let signIn: { -readonly [Key in keyof AccountSdk["signIn"]]: AccountSdk["signIn"
 let signUp: { -readonly [Key in keyof AccountSdk["signUp"]]: AccountSdk["signUp"][Key] };
 let browserReturns: PromiseWithResolvers<void>;
 const reopenBrowser = vi.fn();
+const dropCalls = vi.fn();
 let lateLoad: Promise<void> | undefined;
 let flow: AccountFlow;
 const reported: unknown[][] = [];
@@ -32,6 +33,7 @@ function openFlow() {
     sdk: { clerk, signIn, signUp },
     redirectUrl: "orvanta://renderer/",
     finishLateLoad: () => lateLoad,
+    dropCalls,
     reopenBrowser,
     reportSignIn: (...report) => void reported.push(report),
   });
@@ -274,6 +276,34 @@ test("a browser sign-in that comes back after it was left changes nothing", asyn
   expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: null });
   flow.actions.startSso("apple");
   expect(state().step).toBe("browser");
+});
+
+test("a browser sign-in that is left before its browser opens can begin anew at once", async () => {
+  dropCalls.mockImplementationOnce(() => browserReturns.reject(new Error("aborted")));
+  flow.actions.startSso("google");
+  await flush();
+  flow.actions.backToEmail();
+  await flush();
+  expect(state()).toMatchObject({ step: "email", error: null, ssoBlockedUntil: null });
+});
+
+test("a browser sign-in that is left while it is being finished ends before the next begins", async () => {
+  clerk.setActive = silence;
+  flow.actions.startSso("google");
+  await flush();
+  browserReturns.resolve();
+  await sessionAppears("ada@x.test");
+
+  // The service opens no session beside another.
+  const signedOut = Promise.withResolvers<void>();
+  clerk.signOut = () => signedOut.promise;
+  flow.actions.backToEmail();
+  flow.actions.startSso("google");
+  await flush();
+  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledTimes(1);
+  signedOut.resolve();
+  await flush();
+  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledTimes(2);
 });
 
 test.each([

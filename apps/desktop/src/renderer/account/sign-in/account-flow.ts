@@ -68,6 +68,8 @@ export function createAccountFlow(deps: {
   redirectUrl: string;
   /** The SDK's load, when it started without the service; nothing may be asked beside it. */
   finishLateLoad: () => Promise<void> | undefined;
+  /** Ends what is still being asked for the sign-in that was left. */
+  dropCalls: () => void;
   /** Opens an address that the SDK has opened before. */
   reopenBrowser: (address: string) => void;
   reportSignIn: (email: string, identity: AccountIdentity) => void;
@@ -200,6 +202,7 @@ export function createAccountFlow(deps: {
   }
 
   async function endLeftSession() {
+    await withTimeLimit(attempts.whenDropped());
     const { session, client, signOut } = sdk.clerk;
     if (!session && client?.signedInSessions.length) await withTimeLimit(signOut(noNavigate, {}));
   }
@@ -275,12 +278,17 @@ export function createAccountFlow(deps: {
     clearTimeout(browserTimer);
     browser.blockPending();
     leave();
+    // The browser may have come back already, while its sign-in is still being finished.
+    attempts.dropStraySession();
     latestCall += 1;
     set({ error: null, notice: null, busy: false, step: "email" });
     resetSignIn();
   }
 
-  const resetSignIn = () => void sdk.signIn.reset().catch(() => {});
+  function resetSignIn() {
+    deps.dropCalls();
+    sdk.signIn.reset().catch(() => {});
+  }
 
   async function startSso(provider: BrowserProvider) {
     if (browser.isClosed()) return openBrowserAgain();
@@ -354,7 +362,6 @@ export function createAccountFlow(deps: {
       finish(attempts.current());
       return;
     }
-    attempts.dropStraySession();
     backToEmail();
   }
 

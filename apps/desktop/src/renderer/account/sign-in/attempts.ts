@@ -24,11 +24,14 @@ export interface Attempts {
   ownsActiveSession(): boolean;
   /** Signs out a session that nobody asked for (any more). */
   dropStraySession(): void;
+  /** Ends with the sign-outs that are under way. */
+  whenDropped(): Promise<unknown>;
 }
 
 export function createAttempts(clerk: () => AccountClerk): Attempts {
   let current: AccountAttempt = { id: 0, kind: "launch" };
   const emailSessions = new Set<string>();
+  let dropped: Promise<unknown> = Promise.resolve();
 
   const ownsActiveSession = () => {
     const { session, user } = clerk();
@@ -47,10 +50,11 @@ export function createAttempts(clerk: () => AccountClerk): Attempts {
     dropStraySession() {
       const { user, session } = clerk();
       if (!user || ownsActiveSession()) return;
-      clerk()
+      dropped = clerk()
         .signOut(noNavigate, session ? { sessionId: session.id } : {})
         .catch(() => {});
     },
+    whenDropped: () => dropped,
   };
 }
 

@@ -5,6 +5,7 @@ import { api } from "../../lib/bridge.ts";
 import { RENDERER_CHANNEL } from "../../lib/renderer-channel.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { finishLateLoad } from "../account-recovery.ts";
+import { dropSignInCalls } from "../prepare-sdk.ts";
 import { useAccountAuth } from "../use-account-auth.ts";
 import {
   type AccountFlow,
@@ -55,6 +56,7 @@ const openFlow = (sdk: AccountSdk): AccountFlow =>
     sdk,
     redirectUrl: RENDERER_CHANNEL.redirectUrl,
     finishLateLoad,
+    dropCalls: dropSignInCalls,
     reopenBrowser: openWebAddress,
     reportSignIn: (email, identity) => {
       api()
