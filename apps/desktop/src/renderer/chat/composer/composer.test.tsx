@@ -448,6 +448,24 @@ test("a message whose socket closed before the answer leaves the box when it tur
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test.each(["is lost", "never comes"])(
+  "nothing is said against a message that is there already when its answer %s",
+  async (how) => {
+    const answer = Promise.withResolvers<never>();
+    const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
+    const chat = await openChat({ chatSend });
+    messageBox().focus();
+    write("Hello");
+    await press("Enter");
+    chat.hq.c1 = withRunOf(chatSend);
+    await reachHqAnew();
+    expect(messageBox().value).toBe("");
+    if (how === "is lost") answer.reject(closed);
+    await after(30_000);
+    expect(screen.queryByRole("alert")).toBeNull();
+  },
+);
+
 test.each([
   { text: "Hello", sent: {}, left: "" },
   { text: "Hello again", sent: { text: "Hello", pictures: 0 }, left: "again" },
