@@ -111,6 +111,16 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
+test("what is typed while a reply is being stopped stands in the message box", async () => {
+  const chat = await openChat({ chatCancel: () => {} });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  const stop = screen.getByRole("button", { name: "Cancel response" });
+  stop.focus();
+  fireEvent.click(stop, { detail: 1 });
+  expect(document.activeElement).toBe(messageBox());
+});
+
 test.each([
   { isLeft: false, isSent: false },
   { isLeft: true, isSent: false },
