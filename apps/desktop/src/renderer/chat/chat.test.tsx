@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, screen, within } from "@testing-library/react"
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import type { ConversationSummary } from "../../shared/conversations.ts";
+import { type ConversationSummary, EVERY_CONVERSATION } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
@@ -484,6 +484,26 @@ test("answers that the HQ didn't confirm stand there still, and go out as the sa
   await submit();
   const [first, second] = chatSend.mock.calls;
   expect(second).toEqual(first);
+});
+
+test("why answers didn't arrive is told no longer than the link is lost", async () => {
+  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+  const { hq } = await openChat({ chatSend: () => Promise.reject(closed) });
+  const input = { questions: [{ question: "Which?", options: [{ label: "A" }, { label: "B" }] }] };
+  const call = { type: "tool_use_start", id: "q1", name: "ask_user_question", input };
+  const [user, reply] = storedRun("r1", 0);
+  const asked = [user, { ...reply, content: { type: "assistant" as const, events: [call] } }];
+  hq.c2 = bootstrap({ messages: asked }, dates);
+  await show(dates);
+  fireEvent.click(screen.getByRole("radio", { name: "A" }));
+  fireEvent.click(screen.getByRole("button", { name: "Submit" }));
+  await after(20);
+  expect(screen.getByText("Rate limit reached.")).toBeTruthy();
+  hq.c2 = bootstrap({ messages: [...asked, ...storedRun("r2", 2)], throughSeq: 4 }, dates);
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION }));
+  await after(20);
+  expect(screen.queryByText("Rate limit reached.")).toBeNull();
 });
 
 test("a question that a queued message has replied to takes no answer any more", async () => {

@@ -1,5 +1,6 @@
 import { useCallback, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
+import { isRefusal } from "../chat-state/chat-errors.ts";
 import { messagesInOrder } from "../chat-state/projection/messages.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
@@ -12,6 +13,7 @@ import {
   questionCardStates,
 } from "../transcript/questions/question-card-states.ts";
 import { draftFor } from "./composer/conversation-drafts.ts";
+import { isMissing } from "./composer/late-arrival.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
@@ -38,6 +40,9 @@ export function useQuestionCards(
         const reason = questionCardSendErrorMessage(failure);
         draft.setState({ failure: reason });
         tellIfLeft(useChatStore.getState(), ref, "Your answer", reason);
+        // The link broke. Read anew, the chat shows what has become of the answers.
+        if (isRefusal(failure) || !(await isMissing(key, draft, draft.getState().sent))) return;
+        draft.setState((now) => ({ failure: now.failure === reason ? null : now.failure }));
       }
     },
     [ref, key],

@@ -302,7 +302,10 @@ test("sprites loop by themselves, and a tick draws only those who walk", async (
 test("new needs are announced a second apart, those that were there already are not", async () => {
   const need = (n: number) =>
     ({ id: `n${n}`, kind: "limit", agentId: `a${n}`, title: "", createdAt: "" }) as NeedsYouItem;
-  await openOffice(3, { needsYouList: async () => ({ items: [need(1)] }) });
+  const first = Promise.withResolvers<{ items: NeedsYouItem[] }>();
+  await openOffice(3, { needsYouList: () => first.promise });
+  first.resolve({ items: [need(1)] });
+  await after(200);
   const said = () => screen.queryByText(/needs you: /)?.textContent;
   expect(said()).toBeUndefined();
   act(() => useNeedsYouStore.setState({ items: [1, 2, 3].map(need) }));

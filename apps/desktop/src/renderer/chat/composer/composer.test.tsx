@@ -111,6 +111,16 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
+test("what is typed while a reply is being stopped stands in the message box", async () => {
+  const chat = await openChat({ chatCancel: () => {} });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  const stop = screen.getByRole("button", { name: "Cancel response" });
+  stop.focus();
+  fireEvent.click(stop, { detail: 1 });
+  expect(document.activeElement).toBe(messageBox());
+});
+
 test.each([
   { isLeft: false, isSent: false },
   { isLeft: true, isSent: false },
@@ -447,6 +457,24 @@ test("a message whose socket closed before the answer leaves the box when it tur
   expect(messageBox().value).toBe("Hello");
   expect(screen.queryByRole("alert")).toBeNull();
 });
+
+test.each(["is lost", "never comes"])(
+  "nothing is said against a message that is there already when its answer %s",
+  async (how) => {
+    const answer = Promise.withResolvers<never>();
+    const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
+    const chat = await openChat({ chatSend });
+    messageBox().focus();
+    write("Hello");
+    await press("Enter");
+    chat.hq.c1 = withRunOf(chatSend);
+    await reachHqAnew();
+    expect(messageBox().value).toBe("");
+    if (how === "is lost") answer.reject(closed);
+    await after(30_000);
+    expect(screen.queryByRole("alert")).toBeNull();
+  },
+);
 
 test.each([
   { text: "Hello", sent: {}, left: "" },

@@ -2,6 +2,7 @@ import { SendHorizontal, Square } from "lucide-react";
 import {
   type FormEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type PropsWithChildren,
   useEffect,
   useLayoutEffect,
@@ -85,7 +86,12 @@ export function ChatComposer({
     addImageFiles(draftStore, files, maxImages);
   };
 
-  const stop = () => useChatStore.getState().cancelMessage(conversationRefFromKey(conversationKey));
+  const stop = ({ detail: clicks }: MouseEvent) => {
+    // The button stays until the HQ has stopped, and would swallow what is typed meanwhile. By keyboard
+    // a second press is still meant for it.
+    if (clicks > 0) messageBox.current?.focus();
+    useChatStore.getState().cancelMessage(conversationRefFromKey(conversationKey));
+  };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (isComposing(event.nativeEvent)) return;

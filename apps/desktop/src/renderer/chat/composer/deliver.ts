@@ -28,7 +28,7 @@ import {
   sentAs,
   takeSent,
 } from "./draft.ts";
-import { arrivedOf, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
+import { arrivedOf, hasArrived, isMissing, takeOnArrival, twinsOf } from "./late-arrival.ts";
 
 const UNANSWERED = "Your HQ has not confirmed this message yet. You can send it again.";
 
@@ -158,7 +158,9 @@ async function deliverTo(
       closeConversation(conversation, "message-box").catch(() => {});
     }
   });
-  if (outcome.ok) return takeSent(draft);
+  // The conversation may have shown it before the news that its answer is lost.
+  const isThere = sent && hasArrived(sent, useChatStore.getState().projections[key]);
+  if (outcome.ok || isThere) return takeSent(draft);
   const failure = ipcErrorMessage(outcome.failure) || "Unable to send this message.";
   tellIfLeft(useChatStore.getState(), conversation, "Your message", failure);
   if (isRefusal(outcome.failure)) {

@@ -71,7 +71,7 @@ export function arrivedOf(
   return arrivedOf(sent.earlier ?? null, projection);
 }
 
-const hasArrived = (
+export const hasArrived = (
   { command: { inputId }, text, olderTwins }: SentMessage,
   projection: ConversationProjection | undefined,
 ): boolean =>

@@ -58,6 +58,7 @@ export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): Off
     characters: applyBubbleCap(characters, updatedAtById, bubbleCap),
     counts: counts as OfficeModel["counts"],
     partial: characters.some(({ state }) => state.source === "list"),
+    areNeedsRead: input.needsYou.isRead,
   };
 }
 

@@ -62,6 +62,7 @@ export interface OfficeModel {
   readonly counts: Readonly<Record<StateKind, number>>;
   /** Some agent's chats haven't been read. */
   readonly partial: boolean;
+  readonly areNeedsRead: boolean;
 }
 
 export interface CharacterModel {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { OfficeModel } from "../model/model.ts";
+import type { CharacterModel, OfficeModel } from "../model/model.ts";
 import { beaconAnnouncement } from "../model/wording.ts";
 
 const ANNOUNCE_MIN_MS = 1000;
@@ -37,5 +37,8 @@ function newBeacons(before: OfficeModel, { characters }: OfficeModel): string[] 
   // What returns with the HQ is no news.
   if (before.connection === "disconnected") return [];
   const known = new Set(before.characters.filter((one) => one.beacon).map((one) => one.agentId));
-  return characters.filter((one) => one.beacon && !known.has(one.agentId)).map(beaconAnnouncement);
+  const isNews = ({ agentId, beacon, state }: CharacterModel) =>
+    // Nor is a need that was there before the first list of them.
+    beacon && !known.has(agentId) && (before.areNeedsRead || state.source !== "needs_you");
+  return characters.filter(isNews).map(beaconAnnouncement);
 }
