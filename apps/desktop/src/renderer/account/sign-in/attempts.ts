@@ -1,3 +1,4 @@
+import { singleFlight } from "../../../shared/single-flight.ts";
 import { type AccountClerk, noNavigate, type SdkUser } from "./account-sdk.ts";
 
 /**
@@ -24,14 +25,19 @@ export interface Attempts {
   ownsActiveSession(): boolean;
   /** Signs out a session that nobody asked for (any more). */
   dropStraySession(): void;
-  /** Ends with the sign-outs that are under way. */
+  /** Ends with the sign-out that is under way. */
   whenDropped(): Promise<unknown>;
 }
 
 export function createAttempts(clerk: () => AccountClerk): Attempts {
   let current: AccountAttempt = { id: 0, kind: "launch" };
   const emailSessions = new Set<string>();
-  let dropped: Promise<unknown> = Promise.resolve();
+  /** Once for each session: a second sign-out, which ends later, would take the next session away. */
+  const signOut = singleFlight((which: { sessionId?: string }) =>
+    clerk()
+      .signOut(noNavigate, which)
+      .catch(() => {}),
+  );
 
   const ownsActiveSession = () => {
     const { session, user } = clerk();
@@ -50,11 +56,9 @@ export function createAttempts(clerk: () => AccountClerk): Attempts {
     dropStraySession() {
       const { user, session } = clerk();
       if (!user || ownsActiveSession()) return;
-      dropped = clerk()
-        .signOut(noNavigate, session ? { sessionId: session.id } : {})
-        .catch(() => {});
+      signOut(session ? { sessionId: session.id } : {});
     },
-    whenDropped: () => dropped,
+    whenDropped: async () => signOut.running(),
   };
 }
 
