@@ -183,6 +183,34 @@ test("a growing reply glides into sight and comes to rest at its end", async () 
   expect(await toEndOf(app)).toBeLessThan(2);
 });
 
+test("what is read late in a chat moves none of the rows below it", async () => {
+  const app = await openChat(50);
+  for (const text of ["/held-send", "/markdown", "Last"]) {
+    await send(app, text);
+    await endOfReply(app);
+  }
+  playTrial(app.home.data, { http: [{ route: "GET /accounts/actions/*", delayMs: 3000 }] });
+  await app.page.reload();
+  const recipient = conversation(app).getByText("ada@example.com");
+  const last = conversation(app).getByText("You wrote: “Last”.");
+  await conversation(app).getByText("Loading what the agent wants to do").waitFor();
+  await app.page.waitForTimeout(1000);
+  const tops = await last.evaluateHandle((row) => {
+    const seen: number[] = [];
+    const look = () => {
+      seen.push(row.getBoundingClientRect().top);
+      requestAnimationFrame(look);
+    };
+    look();
+    return seen;
+  });
+  expect(await recipient.count()).toBe(0);
+  await recipient.waitFor();
+  await app.page.waitForTimeout(500);
+  const seen = await tops.jsonValue();
+  expect(Math.max(...seen) - Math.min(...seen)).toBeLessThan(5);
+});
+
 test("words can be selected in a paragraph while it grows", async () => {
   const app = await openChat(1);
   const { page } = app;

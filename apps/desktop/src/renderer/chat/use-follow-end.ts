@@ -15,6 +15,8 @@ const NEAR_END_PX = 150;
 const REST_MS = 150;
 /** So long after it opens, a content may still get its older parts, which don't glide. */
 const OPENING_MS = 1000;
+/** So long it takes at most until something new is laid out. */
+const LAYOUT_MS = 100;
 
 interface FollowEnd {
   /** Goes to the end, wherever the reader is. */
@@ -25,18 +27,22 @@ interface FollowEnd {
 
 /**
  * Brings the end of a content into sight whenever `news` changes while the reader rests near it, and
- * lets what is added there glide in. The scroller has `FROM_END_CLASS`, and its child clips the content.
+ * lets what is added there glide in. What grows while `source` stays the same, as a card does that is
+ * read late, may stand anywhere: a glide would take along the rows below it. The scroller has
+ * `FROM_END_CLASS`, and its child clips the content.
  */
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
   news: string,
+  source: unknown,
 ): FollowEnd {
   /** From this moment on the end is followed. */
   const followsFrom = useRef(0);
   /** Known from the last scroll: to ask the browser would make it lay out the page at once. */
   const isAtEnd = useRef(false);
   const glide = useRef<ReturnType<typeof createGlide>>(undefined);
+  const changedAt = useRef(0);
 
   const goToEnd = useCallback(() => {
     const box = scroller.current;
@@ -67,7 +73,9 @@ export function useFollowEnd(
         box.scrollTop = line - way;
       }
       line = way + box.scrollTop;
-      const isFollowed = box.scrollTop === 0 && performance.now() > followsFrom.current;
+      const now = performance.now();
+      const isAdded = now - changedAt.current < LAYOUT_MS;
+      const isFollowed = isAdded && box.scrollTop === 0 && now > followsFrom.current;
       if (isFollowed && width === before.width && way > before.way) {
         glide.current?.slide(way - before.way, height);
       }
@@ -100,6 +108,11 @@ export function useFollowEnd(
       box.removeEventListener("click", onClick);
     };
   }, [scroller, content]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
+  useLayoutEffect(() => {
+    changedAt.current = performance.now();
+  }, [source]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
   useLayoutEffect(() => {

@@ -89,7 +89,7 @@ function Messages({
 }) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLOListElement>(null);
-  useFollowEnd(scroller, list, String(messages.length));
+  useFollowEnd(scroller, list, String(messages.length), messages);
   return (
     <div
       ref={scroller}
