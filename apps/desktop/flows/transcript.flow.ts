@@ -299,6 +299,24 @@ test("who reads a long reply from its beginning isn't taken back there", async (
   expect(await fromStart()).toBe(800);
 });
 
+test("a reader keeps the line when much text comes at once, as after a stall of the network", async () => {
+  const app = await openChat();
+  const text = `${sentences(46)}\n\n`;
+  const atOnce = { say: text, wordsPerSecond: 100_000 };
+  const scenarios = { go: [atOnce, { waitMs: 3000 }, atOnce] };
+  playTrial(app.home.data, { speed: 1, scenarios });
+  await send(app, "go");
+  await conversation(app).getByText("Line 45:").waitFor();
+  await conversation(app).hover();
+  await app.page.mouse.wheel(0, -300);
+  await expect.poll(() => toEnd(app)).toBeGreaterThan(250);
+  const place = await watchReadersLine(app);
+  const before = await place();
+  await endOfReply(app);
+  expect(await toEnd(app)).toBeGreaterThan(1000);
+  expect(await place()).toBe(before);
+});
+
 test("a reader who has scrolled up keeps the line, whatever changes around it", async () => {
   const app = await openChat();
   const { page, home } = app;

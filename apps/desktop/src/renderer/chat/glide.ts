@@ -30,6 +30,16 @@ export function createGlide(content: HTMLElement) {
       // Left to itself it would begin a frame later, and the motion would halt at every new line.
       running.startTime = document.timeline.currentTime;
     },
-    stop: () => running?.cancel(),
+    stop(): void {
+      if (!running) return;
+      running.cancel();
+      running = undefined;
+      // When the content is laid out next, the browser doesn't keep a reader's line in what has just
+      // stopped moving. So that is done here, while everything still has its place.
+      const nothing = document.createElement("i");
+      content.append(nothing);
+      nothing.getBoundingClientRect();
+      nothing.remove();
+    },
   };
 }

@@ -63,11 +63,12 @@ const Items = ({ from, children }: BoxProps) =>
 
 /**
  * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. Whether
- * a box may be hidden is settled as it is made: a later change would cost a reader in it the place.
+ * a box may be hidden, and how high it counts until it is seen, is settled as it is made: a later change
+ * would cost a reader in it the place.
  */
 const IN_SIGHT =
-  "isolate flow-root [overflow-clip-margin:1.5rem] not-last:[contain-intrinsic-height:auto_130rem] [&>:is([dir],hr):last-child]:mb-0";
-/** The last one begins with a line. */
+  "isolate flow-root [overflow-clip-margin:1.5rem] [&>:is([dir],hr):last-child]:mb-0";
+/** Each begins with a line. */
 const NewBlocksInSight = ({ children }: BoxProps) => (
   <div className={`${IN_SIGHT} [contain-intrinsic-height:auto_1lh] [content-visibility:auto]`}>
     {children}
@@ -75,7 +76,11 @@ const NewBlocksInSight = ({ children }: BoxProps) => (
 );
 /** The browser shows them a frame or two late, and a chat opens at its end. */
 const BlocksInSight = ({ children }: BoxProps) => (
-  <div className={`${IN_SIGHT} nth-last-[n+3]:[content-visibility:auto]`}>{children}</div>
+  <div
+    className={`${IN_SIGHT} nth-last-[n+3]:[contain-intrinsic-height:auto_130rem] nth-last-[n+3]:[content-visibility:auto]`}
+  >
+    {children}
+  </div>
 );
 
 const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
