@@ -414,6 +414,25 @@ test("no HQ starts after a stop, wherever the start was", async ({ install }) =>
   );
 });
 
+test("a start after a stop doesn't share the fate of one that still waits for the keychain", async ({
+  install,
+}) => {
+  const app = install();
+  const late = Promise.withResolvers<void>();
+  const getGatewayToken = vi.fn(async (hqId: string) => {
+    await late.promise;
+    return app.keychain.getGatewayToken(hqId);
+  });
+  const supervisor = app.launch({ keychain: { ...app.keychain, getGatewayToken } });
+  const stopped = supervisor.ensureRunning().catch((error: Error) => error);
+  await vi.waitFor(() => expect(getGatewayToken).toHaveBeenCalled());
+  await supervisor.stop();
+  const next = supervisor.ensureRunning();
+  late.resolve();
+  expect(await (await next).listAgents()).toBeInstanceOf(Array);
+  expect(await stopped).toBeInstanceOf(HqOperationStoppedError);
+});
+
 test("a stop reaches an HQ that lost its records", async ({ install }) => {
   const app = install();
   await app.launch().ensureRunning();

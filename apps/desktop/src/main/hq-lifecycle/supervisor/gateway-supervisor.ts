@@ -35,6 +35,8 @@ export class GatewaySupervisor {
   readonly #stop = singleFlight(() => stopHq(this.#hq));
   #untilStop = new AbortController();
   #slot: Promise<GatewayManagementClient> | undefined;
+  /** What runs in the slot has been stopped, but may still wait for an answer. Nobody joins it. */
+  #isSlotStopped = false;
   /** The client of an HQ that has just proven itself and wasn't stopped or ended since. */
   #proven: () => GatewayManagementClient | undefined = () => undefined;
 
@@ -44,14 +46,12 @@ export class GatewaySupervisor {
 
   /** Adopts or starts the HQ and answers its client once it is verified. */
   async ensureRunning(): Promise<GatewayManagementClient> {
-    const proven = this.#slot ?? this.#proven();
+    const proven = (this.#isSlotStopped ? undefined : this.#slot) ?? this.#proven();
     return proven ?? this.#occupy((run) => startHq(this.#hq, run, { replacesOlder: true }));
   }
 
   restart(): Promise<GatewayManagementClient> {
-    const earlier = this.#slot;
     return this.#occupy(async (run) => {
-      await run.wait(Promise.allSettled([earlier]));
       this.#hq.failedUpdate = undefined;
       // A keychain that refuses, or doesn't answer, must not cost the HQ that runs.
       const secrets = await readStartSecrets(this.#hq, run);
@@ -63,6 +63,7 @@ export class GatewaySupervisor {
   stop(): Promise<void> {
     this.#untilStop.abort();
     this.#untilStop = new AbortController();
+    this.#isSlotStopped = true;
     return this.#stop();
   }
 
@@ -129,19 +130,20 @@ export class GatewaySupervisor {
       this.#proven = () => (counts() ? client : undefined);
       return client;
     };
-    const occupied = this.#afterStop(run, work)
+    const occupied = this.#afterEarlier(run, work)
       .then(prove)
       .finally(() => {
         if (this.#slot === occupied) this.#slot = undefined;
       });
     this.#slot = occupied;
+    this.#isSlotStopped = false;
     return occupied;
   }
 
-  async #afterStop<T>(run: Operation, work: (run: Operation) => Promise<T>): Promise<T> {
+  async #afterEarlier<T>(run: Operation, work: (run: Operation) => Promise<T>): Promise<T> {
     this.#hq.waitsForKeychain = false;
     try {
-      await run.wait(Promise.allSettled([this.#stop.running()]));
+      await run.wait(Promise.allSettled([this.#slot, this.#stop.running()]));
       return await work(run);
     } catch (error) {
       if (isKeychainTimeout(error)) noteKeychainWait(this.#hq);

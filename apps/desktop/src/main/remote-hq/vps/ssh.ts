@@ -1,8 +1,12 @@
 import { spawn } from "node:child_process";
+import { quietTimeout } from "../../lib/timers.ts";
 import type { Deployment } from "./deploy-request.ts";
 
 /** A failing build can print without end; its last lines say why. */
 const KEPT_CHARACTERS = 64 * 1024;
+
+/** What it wrote before its end is read within this time. */
+const LAST_WORDS_MS = 1000;
 
 const NO_SSH = 'This computer has no program "ssh". Install OpenSSH, then deploy again.';
 
@@ -46,7 +50,11 @@ export const defaultSshRunner: SshRunner = (args, script, signal) =>
     ssh.on("error", (error: NodeJS.ErrnoException) =>
       reject(error.code === "ENOENT" ? new Error(NO_SSH, { cause: error }) : error),
     );
-    ssh.on("close", (code) => resolve({ code, errorOutput }));
+    const end = (code: number | null) => resolve({ code, errorOutput });
+    ssh.on("close", end);
+    // The user may have it keep its connection for later calls. What stays behind for that can hold the
+    // error output open, for hours.
+    ssh.on("exit", (code) => quietTimeout(() => end(code), LAST_WORDS_MS));
     ssh.stderr.setEncoding("utf8").on("data", (text: string) => {
       errorOutput = (errorOutput + text).slice(-KEPT_CHARACTERS);
     });

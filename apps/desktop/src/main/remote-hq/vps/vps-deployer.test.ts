@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { VpsDeployRequest } from "../../../shared/hq.ts";
 import { memorySettings } from "../../hq-connection/testing/development-hq.ts";
 import { patience } from "../../hq-connection/testing/patience.ts";
@@ -240,6 +240,14 @@ describe("on a server", () => {
     await expect.poll(() => existsSync(join(server.home, "over")), patience).toBe(true);
     expect(server.read(".config/zelk-gateway/hq.env")).toContain(hq?.secrets.managementToken);
   });
+
+  test("a connection that ssh keeps for later calls holds up nobody", async () => {
+    const { server, deploy } = setUpServer();
+    const stay = "sleep 600 >/dev/null & echo $! >pid";
+    server.replaceTool("bash", `cat >/dev/null; ${stay}; echo 'no room' >&2; exit 1`);
+    onTestFinished(() => void process.kill(Number(server.read("pid"))));
+    await expect(deploy(request)).rejects.toThrow("SSH deployment failed: no room");
+  }, 30_000);
 
   test("ssh ends with the application", async () => {
     const { server, deploy, stop } = setUpServer();
