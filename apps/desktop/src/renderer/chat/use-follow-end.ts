@@ -15,6 +15,8 @@ const NEAR_END_PX = 150;
 const REST_MS = 150;
 /** So long after it opens, a content may still get its older parts, which don't glide. */
 const OPENING_MS = 1000;
+/** So long it takes, also on a busy computer, until something new is laid out. */
+const LAYOUT_MS = 500;
 
 interface FollowEnd {
   /** Goes to the end, wherever the reader is. */
@@ -40,7 +42,7 @@ export function useFollowEnd(
   /** Known from the last scroll: to ask the browser would make it lay out the page at once. */
   const isAtEnd = useRef(false);
   const glide = useRef<ReturnType<typeof createGlide>>(undefined);
-  const isAdded = useRef(false);
+  const changedAt = useRef(0);
 
   const goToEnd = useCallback(() => {
     const box = scroller.current;
@@ -71,8 +73,10 @@ export function useFollowEnd(
         box.scrollTop = line - way;
       }
       line = way + box.scrollTop;
-      const isFollowed = box.scrollTop === 0 && performance.now() > followsFrom.current;
-      if (isAdded.current && isFollowed && width === before.width && way > before.way) {
+      const now = performance.now();
+      const isAdded = now - changedAt.current < LAYOUT_MS;
+      const isFollowed = isAdded && box.scrollTop === 0 && now > followsFrom.current;
+      if (isFollowed && width === before.width && way > before.way) {
         glide.current?.slide(way - before.way, height);
       }
       before = { width, height, way };
@@ -107,14 +111,7 @@ export function useFollowEnd(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
   useLayoutEffect(() => {
-    isAdded.current = true;
-    // It is laid out with the next frame.
-    let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(() => {
-        isAdded.current = false;
-      });
-    });
-    return () => cancelAnimationFrame(frame);
+    changedAt.current = performance.now();
   }, [source]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
