@@ -33,10 +33,9 @@ const PROOF_MS = 30_000;
 export class GatewaySupervisor {
   readonly #hq: HqContext;
   readonly #stop = singleFlight(() => stopHq(this.#hq));
+  /** Stopped until the next start. What is in the slot then may still wait for an answer. */
   #untilStop = new AbortController();
   #slot: Promise<GatewayManagementClient> | undefined;
-  /** What runs in the slot has been stopped, but may still wait for an answer. Nobody joins it. */
-  #isSlotStopped = false;
   /** The client of an HQ that has just proven itself and wasn't stopped or ended since. */
   #proven: () => GatewayManagementClient | undefined = () => undefined;
 
@@ -46,7 +45,7 @@ export class GatewaySupervisor {
 
   /** Adopts or starts the HQ and answers its client once it is verified. */
   async ensureRunning(): Promise<GatewayManagementClient> {
-    const proven = (this.#isSlotStopped ? undefined : this.#slot) ?? this.#proven();
+    const proven = (this.#untilStop.signal.aborted ? undefined : this.#slot) ?? this.#proven();
     return proven ?? this.#occupy((run) => startHq(this.#hq, run, { replacesOlder: true }));
   }
 
@@ -62,8 +61,6 @@ export class GatewaySupervisor {
 
   stop(): Promise<void> {
     this.#untilStop.abort();
-    this.#untilStop = new AbortController();
-    this.#isSlotStopped = true;
     return this.#stop();
   }
 
@@ -119,6 +116,7 @@ export class GatewaySupervisor {
   #occupy(
     work: (run: Operation) => Promise<GatewayManagementClient>,
   ): Promise<GatewayManagementClient> {
+    if (this.#untilStop.signal.aborted) this.#untilStop = new AbortController();
     const stop = this.#untilStop.signal;
     const run = operationUntil(stop);
     this.#proven = () => undefined;
@@ -136,7 +134,6 @@ export class GatewaySupervisor {
         if (this.#slot === occupied) this.#slot = undefined;
       });
     this.#slot = occupied;
-    this.#isSlotStopped = false;
     return occupied;
   }
 
