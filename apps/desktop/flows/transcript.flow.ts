@@ -354,3 +354,77 @@ test("a reader who has scrolled up keeps the line, whatever changes around it", 
   await messageBox(app).fill("a\nb\nc\nd\ne\nf");
   expect(await place()).toBe(atRest);
 });
+
+/** A chat in which a reply has filled the window and goes on at a talking pace. */
+async function watchReply(app: RunningApp): Promise<void> {
+  const scenarios = {
+    go: [
+      { say: sentences(20), wordsPerSecond: 5000 },
+      { say: sentences(60), wordsPerSecond: 60 },
+    ],
+  };
+  playTrial(app.home.data, { speed: 1, scenarios });
+  await send(app, "go");
+  await conversation(app).getByText("Line 19:").waitFor();
+  await app.page.waitForTimeout(1500);
+  await conversation(app).hover();
+}
+
+test.each([
+  { hand: "four notches of a wheel", deltas: [-100, -100, -100, -100], pauseMs: 300 },
+  {
+    hand: "six strokes on a trackpad",
+    deltas: Array.from({ length: 6 }, () => [-1, -4, -9, -6, -3, -1, -1]).flat(),
+    pauseMs: 60,
+  },
+])(
+  "$hand move a growing reply, which is followed again from its end",
+  async ({ deltas, pauseMs }) => {
+    const app = await openChat();
+    const { page } = app;
+    await watchReply(app);
+    const way = await watchReadersLine(app);
+    for (const delta of deltas) {
+      await page.mouse.wheel(0, delta);
+      await page.waitForTimeout(pauseMs);
+    }
+    const before = await way();
+    await page.waitForTimeout(2000);
+    expect(await way()).toBe(before);
+    expect(await toEnd(app)).toBeGreaterThan(100);
+
+    await page.mouse.wheel(0, 10_000);
+    await page.waitForTimeout(2000);
+    expect(await toEnd(app)).toBe(0);
+  },
+);
+
+test("the text stands still while it is being selected, and is followed again afterwards", async () => {
+  const app = await openChat();
+  const { page } = app;
+  await watchReply(app);
+  const selected = () => page.evaluate(() => getSelection()?.toString() ?? "");
+  const { x = 0, y = 0, width = 0, height = 0 } = (await conversation(app).boundingBox()) ?? {};
+  const hand = { x: x + width / 2 - 150, y: y + height - 150 };
+  await page.mouse.move(hand.x, hand.y);
+  await page.mouse.down();
+  const place = await watchReadersLine(app);
+  const before = await place();
+  for (let way = 0; way <= 300; way += 15) {
+    await page.mouse.move(hand.x + way, hand.y);
+    await page.waitForTimeout(50);
+  }
+  expect(await place()).toBe(before);
+  const words = await selected();
+  expect(words).toMatch(/^[\w :]{30,60}$/);
+  await page.mouse.up();
+  await page.waitForTimeout(2000);
+  expect(await selected()).toBe(words);
+  expect(await place()).toBe(before);
+  expect(await toEnd(app)).toBeGreaterThan(50);
+
+  await page.mouse.click(hand.x, hand.y);
+  await expect.poll(() => toEnd(app)).toBe(0);
+  await page.waitForTimeout(1000);
+  expect(await toEnd(app)).toBe(0);
+});

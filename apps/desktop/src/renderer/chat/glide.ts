@@ -16,8 +16,7 @@ export function createGlide(content: HTMLElement) {
   return {
     /** Adds so many pixels to the way that is left, which is never longer than `longest`. */
     slide(way: number, longest: number): void {
-      const [, rest = "0"] = getComputedStyle(content).translate.split(" ");
-      const from = Math.min(Number.parseFloat(rest) + way, longest);
+      const from = Math.min(offsetOf(content) + way, longest);
       running?.cancel();
       running = content.animate(
         [
@@ -30,8 +29,10 @@ export function createGlide(content: HTMLElement) {
       // Left to itself it would begin a frame later, and the motion would halt at every new line.
       running.startTime = document.timeline.currentTime;
     },
-    stop(): void {
-      if (!running) return;
+    /** Answers how many pixels were left. */
+    stop(): number {
+      if (!running) return 0;
+      const rest = offsetOf(content);
       running.cancel();
       running = undefined;
       // When the content is laid out next, the browser doesn't keep a reader's line in what has just
@@ -40,6 +41,12 @@ export function createGlide(content: HTMLElement) {
       content.append(nothing);
       nothing.getBoundingClientRect();
       nothing.remove();
+      return rest;
     },
   };
+}
+
+function offsetOf(content: HTMLElement): number {
+  const [, offset = "0"] = getComputedStyle(content).translate.split(" ");
+  return Number.parseFloat(offset);
 }

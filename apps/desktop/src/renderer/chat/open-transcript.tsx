@@ -25,8 +25,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const { ref, key, canAnswer, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const news = `${projection.timeline.length} entries through ${projection.lastAppliedSeq}`;
-  const { follow, stopFollowing } = useFollowEnd(scroller, content, news, projection);
+  const { follow, stopFollowing } = useFollowEnd(scroller, content, projection);
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);

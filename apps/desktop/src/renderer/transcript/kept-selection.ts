@@ -27,7 +27,21 @@ function selectionInText(): Ends | null {
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
   if (!anchorNode || !focusNode) return null;
   const isInText = anchorNode instanceof Text || focusNode instanceof Text;
-  return isInText ? [anchorNode, anchorOffset, focusNode, focusOffset] : null;
+  return isInText
+    ? [...endInText(anchorNode, anchorOffset), ...endInText(focusNode, focusOffset)]
+    : null;
+}
+
+/** Behind a table, say, an end would take along all the rows that are still to come. */
+function endInText(node: Node, offset: number): [Node, number] {
+  const before = node instanceof Text ? null : node.childNodes[offset - 1];
+  const text = before && lastTextIn(before);
+  return text ? [text, text.length] : [node, offset];
+}
+
+function lastTextIn(node: Node): Text | null {
+  const texts = document.createTreeWalker(node, NodeFilter.SHOW_TEXT);
+  return node instanceof Text ? node : (texts.lastChild() as Text | null);
 }
 
 const hasPlace = (node: Node, offset: number): boolean =>

@@ -89,7 +89,7 @@ function Messages({
 }) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLOListElement>(null);
-  useFollowEnd(scroller, list, String(messages.length), messages);
+  useFollowEnd(scroller, list, messages);
   return (
     <div
       ref={scroller}

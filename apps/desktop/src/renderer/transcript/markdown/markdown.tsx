@@ -38,7 +38,10 @@ export const Markdown = memo(function Markdown({
         "wrap-anywhere min-w-0 text-body",
         // Without an attribute or a tag, the browser would ask it of everything, and style the whole
         // page anew for each tooltip, menu or dialog that opens or closes behind it.
-        "[&>:first-child>:is([dir],hr):first-child]:mt-0 [&>:last-child>:is([dir],hr):last-child]:mb-0",
+        "[&>:first-child>:is([dir],hr):first-child]:mt-0",
+        // The gaps lie above the blocks. A last one that got its own when another follows would cost
+        // whoever reads in it the place.
+        "[&>*>:is([dir],hr)]:mb-0 [&>*>hr+[dir]]:mt-5",
         className,
       )}
     >
@@ -66,8 +69,7 @@ const Items = ({ from, children }: BoxProps) =>
  * a box may be hidden, and how high it counts until it is seen, is settled as it is made: a later change
  * would cost a reader in it the place.
  */
-const IN_SIGHT =
-  "isolate flow-root [overflow-clip-margin:1.5rem] [&>:is([dir],hr):last-child]:mb-0";
+const IN_SIGHT = "isolate flow-root [overflow-clip-margin:1.5rem]";
 /** Each begins with a line. */
 const NewBlocksInSight = ({ children }: BoxProps) => (
   <div className={`${IN_SIGHT} [contain-intrinsic-height:auto_1lh] [content-visibility:auto]`}>

@@ -1,0 +1,47 @@
+interface HoldCalls {
+  readonly onHold: () => void;
+  readonly onLetGo: () => void;
+}
+
+/**
+ * Tells while a text is in the user's hands: something in it is pressed or selected. What moves then
+ * would be selected by its own movement, or slip away from under the pointer.
+ */
+export function watchHold(text: HTMLElement, { onHold, onLetGo }: HoldCalls) {
+  const ending = new AbortController();
+  const { signal } = ending;
+  let isPressed = false;
+  let isSelected = false;
+
+  const isHeld = () => isPressed || isSelected;
+  const change = (note: () => void) => {
+    const wasHeld = isHeld();
+    note();
+    if (isHeld() !== wasHeld) (wasHeld ? onLetGo : onHold)();
+  };
+  const press = () =>
+    change(() => {
+      isPressed = true;
+    });
+  const release = () =>
+    change(() => {
+      isPressed = false;
+    });
+  const select = () =>
+    change(() => {
+      isSelected = hasSelected(text);
+    });
+
+  text.addEventListener("pointerdown", press, { signal });
+  for (const end of ["pointerup", "pointercancel"]) {
+    // What the press does comes first: it may select something, or unfold it.
+    addEventListener(end, () => isPressed && requestAnimationFrame(release), { signal });
+  }
+  document.addEventListener("selectionchange", select, { signal });
+  return { isHeld, stop: () => ending.abort() };
+}
+
+function hasSelected(text: HTMLElement): boolean {
+  const selection = getSelection();
+  return selection?.type === "Range" && selection.containsNode(text, true);
+}
