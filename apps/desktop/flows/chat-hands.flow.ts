@@ -82,6 +82,38 @@ test("selected text can be dragged into the message box", async () => {
   await expect.poll(() => messageBox(app).inputValue()).toBe("Dragged");
 });
 
+test("what is written goes to the message box, at its caret, after a copy and a click on what is on show", async () => {
+  const app = await openChat();
+  const { page } = app;
+  const box = messageBox(app);
+  await send(app, "Plans");
+  await tabs(app).getByText("Plans").waitFor();
+  await endOfReply(app);
+  const row = chats(app, "Robin").getByRole("button", { name: "Plans", exact: true });
+
+  await page.keyboard.type("<>", { delay: 30 });
+  await page.keyboard.press("ArrowLeft");
+  await newChat(app);
+  await tabs(app).getByText("Robin").waitFor();
+  await tabs(app).getByText("Plans").click();
+  await page.keyboard.type("1", { delay: 30 });
+  await expect.poll(() => box.inputValue()).toBe("<1>");
+
+  await conversation(app).getByText("Plans", { exact: true }).dblclick();
+  await page.keyboard.press("Control+C");
+  await page.keyboard.press("Control+V");
+  await expect.poll(() => box.inputValue()).toBe("<1Plans>");
+  const reply = conversation(app).getByText("You wrote");
+  await reply.hover();
+  await page.getByTitle("Copy message").last().click();
+  await page.keyboard.type("2 3", { delay: 30 });
+  await tabs(app).getByText("Plans").click();
+  await page.keyboard.type("4", { delay: 30 });
+  await row.click();
+  await page.keyboard.type("5", { delay: 30 });
+  expect(await box.inputValue()).toBe("<1Plans2 345>");
+});
+
 test("one undo takes back what was typed in one go", async () => {
   const app = await openChat();
   await messageBox(app).pressSequentially("Hello there");

@@ -1,4 +1,6 @@
 import { createRef } from "react";
+import { letter } from "../../shared/shortcuts.ts";
+import { isChord } from "../lib/is-chord.ts";
 import { screenTitle } from "../lib/screen-title.ts";
 import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { watchTyping } from "../lib/watch-typing.ts";
@@ -13,9 +15,25 @@ export function goHome(): void {
 }
 
 /**
+ * What does something with letters itself, and all that lies over the chat or beside it: there somebody
+ * may still be typing a password for the agent's browser, which has just ended.
+ */
+const TAKES_LETTERS =
+  "input, textarea, select, canvas, aside, [role=dialog], [role=menu], [role=listbox], [role=combobox]";
+
+/** It types a sign, or pastes. A space scrolls, or presses the button that has the focus. */
+function isWriting(press: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey } = press;
+  if ((ctrlKey || metaKey) && !altKey) return isChord(press, letter("v"));
+  const isSign = key === "Dead" || (key !== " " && [...key].length === 1);
+  return isSign && (!altKey || press.getModifierState("AltGraph"));
+}
+
+/**
  * The ref of the chat screen, whose controls go when they have done their work: Stop, an answer, a
  * tab's cross. Where nothing else has claimed the keyboard by the next frame, it goes home. So it
- * does when what led to the screen has gone with its page.
+ * does when what led to the screen has gone with its page, and when somebody writes after a press on
+ * what takes no letters: a reply to copy from, a button, the tab on show.
  */
 export function returnHome(screen: HTMLElement | null): (() => void) | undefined {
   if (!screen) return;
@@ -31,6 +49,14 @@ export function returnHome(screen: HTMLElement | null): (() => void) | undefined
     focused = null;
     if (!isTyping()) requestAnimationFrame(goHome);
   });
+  const takeWriting = (press: KeyboardEvent) => {
+    const owner = document.activeElement;
+    const isLost = owner === document.body && isTyping();
+    if (press.defaultPrevented || isLost || owner?.closest(TAKES_LETTERS)) return;
+    // The letter itself comes after its key.
+    if (isWriting(press)) messageBox.current?.focus();
+  };
+  addEventListener("keydown", takeWriting, { signal: ending.signal });
   screen.addEventListener("focusin", note, { signal: ending.signal });
   changes.observe(screen, { subtree: true, childList: true });
   return () => {

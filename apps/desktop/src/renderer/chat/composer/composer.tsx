@@ -16,12 +16,12 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
+import { useKeptCaret } from "../kept-caret.ts";
 import { messageBox } from "../keyboard-home.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
@@ -68,7 +68,7 @@ export function ChatComposer({
   useEffect(() => {
     if (draft.choice && !choice) draftStore.setState({ choice: null });
   }, [draftStore, draft.choice, choice]);
-  useEffect(() => caretToEnd(messageBox.current), []);
+  useKeptCaret(draftStore);
   useFocusWhenEditable(isEditable);
   useComposing(draftStore);
 
