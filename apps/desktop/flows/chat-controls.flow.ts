@@ -198,3 +198,43 @@ test("the live browser shows its pictures, takes input only with control, and st
   await send(app, "/browser-close");
   await panel.getByText("Live view ended. (the browser closed)").waitFor();
 });
+
+test("the agent's browser gets what the keys write, and what is typed when it ends goes nowhere", async () => {
+  const app = await openChat(1);
+  const { page, home } = app;
+  playTrial(home.data, {
+    scenarios: { yours: [{ browser: "user" }, { waitMs: 14_000 }, { browser: "closed" }] },
+  });
+  await send(app, "yours");
+  await page.getByRole("button", { name: "View browser" }).click();
+  const panel = page.getByRole("complementary", { name: "Browser" });
+  await panel.getByText("You have control").waitFor();
+  await panel.getByLabel("Live browser view").click();
+
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = async (word: string, text: string) => {
+    const selection = { selectionStart: word.length, selectionEnd: word.length };
+    await keyboard.send("Input.imeSetComposition", { text: word, ...selection });
+    await keyboard.send("Input.insertText", { text });
+  };
+  await page.keyboard.type("caf");
+  await compose("´", "é");
+  await page.keyboard.type(" ^");
+  await compose("にほん", "日本");
+  for (let held = 0; held < 3; held += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  const keys = () =>
+    hqFrames(home.data, "browser_view_input").filter(
+      ({ input }) => (input as { kind: string }).kind === "key",
+    );
+  await expect.poll(() => keys().length).toBe(4);
+  await panel.getByText('"café ^日本"').waitFor();
+
+  await page.keyboard.type("hunter", { delay: 50 });
+  await panel.getByText("Live view ended.").waitFor();
+  await page.keyboard.type("2 and more");
+  expect(await messageBox(app).inputValue()).toBe("");
+  await messageBox(app).click();
+  await page.keyboard.type("Hello");
+  expect(await messageBox(app).inputValue()).toBe("Hello");
+});

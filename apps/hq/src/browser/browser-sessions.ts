@@ -13,6 +13,8 @@ export interface BrowserSession {
   readonly control: BrowserViewControl;
   readonly pointer: { readonly x: number; readonly y: number } | null;
   readonly typed: string;
+  /** What was typed before Enter, until the next press of the pointer. */
+  readonly dialog?: string | undefined;
 }
 
 export type BrowserSessions = ReturnType<typeof createBrowserSessions>;
@@ -81,7 +83,16 @@ export function createBrowserSessions(tell: (frame: BrowserSessionFrame) => void
       const session = sessions.get(conversationId);
       if (session?.control !== "user") return;
       if (input.kind === "pointer") {
-        sessions.set(conversationId, { ...session, pointer: { x: input.x, y: input.y } });
+        const moved = { ...session, pointer: { x: input.x, y: input.y } };
+        if (session.dialog === undefined || input.phase !== "down") {
+          sessions.set(conversationId, moved);
+        } else {
+          put(conversationId, { ...moved, dialog: undefined });
+        }
+      } else if (input.kind === "key" && input.key === "Enter") {
+        if (session.dialog === undefined) {
+          put(conversationId, { ...session, typed: "", dialog: session.typed });
+        }
       } else if (input.kind === "text") {
         sessions.set(conversationId, { ...session, typed: session.typed + input.text });
       }

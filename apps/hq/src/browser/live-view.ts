@@ -55,8 +55,8 @@ export function createLiveView(
     if (viewer?.conversationId !== conversationId) return;
     const session = sessions.get(conversationId);
     if (!session) return stop("session_closed");
-    const { url, title, control } = session;
-    send({ type: "browser_view_state", id: viewer.id, url, title, control });
+    const { url, title, control, dialog } = session;
+    send({ type: "browser_view_state", id: viewer.id, url, title, control, dialog });
   });
 
   return {

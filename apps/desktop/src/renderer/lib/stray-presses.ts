@@ -29,7 +29,7 @@ export function ignoreStrayPresses(page: Window): void {
     if (event.key !== "Enter") return;
     const { target, repeat } = event;
     if (!repeat) enterBeganIn = target;
-    else if (target !== enterBeganIn || !(target instanceof HTMLTextAreaElement)) swallow(event);
+    else if (target !== enterBeganIn || !isWrittenIn(target)) swallow(event);
   };
 
   const onMouse = (event: MouseEvent) => {
@@ -103,6 +103,10 @@ export function pressMovedAway({ currentTarget }: Pick<MouseEvent, "currentTarge
 
 const isSeen = (target: EventTarget | null): boolean =>
   target instanceof Element && target.checkVisibility({ opacityProperty: true });
+
+/** Also an agent's browser, which is drawn on a canvas. */
+const isWrittenIn = (target: EventTarget | null): boolean =>
+  target instanceof HTMLTextAreaElement || target instanceof HTMLCanvasElement;
 
 /** A row shows its own buttons once the pointer is over it: they didn't come with another row. */
 const isInSameRow = ({ target, relatedTarget: before }: PointerEvent): boolean =>

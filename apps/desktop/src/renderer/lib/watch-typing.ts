@@ -6,7 +6,9 @@
 export function watchTyping(area: EventTarget, signal: AbortSignal): () => boolean {
   let isTyping = false;
   const note = (event: Event) => {
-    isTyping = event instanceof InputEvent;
+    // What is typed into an agent's browser, passwords too, makes no input of the page's own.
+    const isInBrowser = event.type === "keydown" && event.target instanceof HTMLCanvasElement;
+    isTyping = event instanceof InputEvent || isInBrowser;
   };
   // A key or a press that does something comes before what it does; a letter's input follows it. Of a
   // control that is pressed through a screen reader the page hears only the click.

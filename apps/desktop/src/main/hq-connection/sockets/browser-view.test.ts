@@ -100,6 +100,32 @@ describe("a lost connection", () => {
     expect(shown()).toEqual([socketClosed]);
   });
 
+  it("ends it with a second press on a picture that stands still, and passes on only the first", async () => {
+    const { socket } = await watch();
+    const now = vi.spyOn(performance, "now");
+    const point = { kind: "pointer", x: 1, y: 1, button: "left" } as const;
+    const press = (at: number) => {
+      now.mockReturnValue(at);
+      const input = { ...point, phase: "down" } as const;
+      view.send({ type: "browser_view_input", id: "v", input });
+    };
+    press(0);
+    expect(await socket.next()).toMatchObject({ input: point });
+    await delay(50);
+    press(5000);
+    expect(await socket.next()).toMatchObject({ input: point });
+    await delay(50);
+
+    socket.fallSilent();
+    for (const at of [10_000, 12_000, 14_000]) press(at);
+    now.mockRestore();
+    expect(shown()).toEqual([socketClosed]);
+    socket.speakAgain();
+    expect(await socket.next()).toMatchObject({ input: point });
+    await socket.closed;
+    expect(await Promise.race([socket.next(), delay(50)])).toBeUndefined();
+  });
+
   it("says nothing of a view that the HQ has ended", async () => {
     const { socket } = await watch();
     const stopped = { type: "browser_view_stopped", id: "v", reason: "session_closed" };

@@ -16,6 +16,8 @@ import {
 } from "./chat-socket.ts";
 
 const HELLO_ACK_TIMEOUT_MS = 10_000;
+/** Whoever sees nothing happen for so long presses again. */
+const LONGEST_ANSWER_MS = 1000;
 
 /** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
 export interface BrowserViewClient {
@@ -29,6 +31,8 @@ interface Link {
   readonly socket: WebSocket;
   readonly greeted: PromiseWithResolvers<void>;
   negotiated: boolean;
+  /** Since when the HQ owes an answer to the oldest press. */
+  pressedAt: number | undefined;
 }
 
 export function createBrowserViewClient(deps: {
@@ -44,7 +48,8 @@ export function createBrowserViewClient(deps: {
 
   function connect(connection: GatewayChatConnection): Link {
     const socket = defaultSocketFactory(connection);
-    const opened: Link = { socket, greeted: Promise.withResolvers(), negotiated: false };
+    const greeted = Promise.withResolvers<void>();
+    const opened: Link = { socket, greeted, negotiated: false, pressedAt: undefined };
     link = opened;
     const stopWaiting = quietTimeout(() => abandon(opened), HELLO_ACK_TIMEOUT_MS);
     opened.greeted.promise.then(stopWaiting, stopWaiting);
@@ -55,6 +60,9 @@ export function createBrowserViewClient(deps: {
       } catch {
         abandon(opened);
       }
+    });
+    socket.on("pong", () => {
+      opened.pressedAt = undefined;
     });
     socket.addEventListener("close", () => closed(opened));
     return opened;
@@ -111,7 +119,11 @@ export function createBrowserViewClient(deps: {
     },
 
     send(frame) {
-      if (link?.negotiated && RELAYED_CLIENT_FRAMES.has(frame.type)) write(link, frame);
+      if (!link?.negotiated || !RELAYED_CLIENT_FRAMES.has(frame.type)) return;
+      // On a line that stands still, the picture does too. An "Order" that is pressed again and again
+      // would be carried out each time once the line goes on: so the view ends with the second press.
+      if (isPress(frame) && !isAnswering(link)) abandon(link);
+      else write(link, frame);
     },
 
     stop() {
@@ -134,6 +146,22 @@ const RELAYED_CLIENT_FRAMES: ReadonlySet<string> = new Set<RelayedClientFrame["t
   "browser_view_input",
   "browser_view_stop",
 ]);
+
+const isPress = (frame: RelayedClientFrame): boolean =>
+  frame.type === "browser_view_input" &&
+  "phase" in frame.input &&
+  frame.input.phase === "down" &&
+  (frame.input.kind === "pointer" || frame.input.key === "Enter");
+
+/** Asks the line itself: a page that nothing changes in sends no picture. */
+function isAnswering(link: Link): boolean {
+  const now = performance.now();
+  if (link.pressedAt === undefined) {
+    link.pressedAt = now;
+    link.socket.ping();
+  }
+  return now - link.pressedAt < LONGEST_ANSWER_MS;
+}
 
 const isViewFrame = (frame: MobileServerFrame): frame is BrowserViewServerFrame =>
   frame.type.startsWith("browser_view_");

@@ -1,6 +1,7 @@
 import { Globe, MonitorOff } from "lucide-react";
-import { useEffect, useMemo, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { ignoreTyping } from "../../lib/watch-typing.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -10,6 +11,7 @@ import { Reading } from "../../ui/read-state.tsx";
 import { SidePanel } from "../../ui/side-panel.tsx";
 import { panelsOverlay } from "../panel-column.ts";
 import { canvasInput } from "./canvas-input.ts";
+import { readWriting } from "./read-writing.ts";
 import { useBrowserView } from "./use-browser-view.ts";
 import { hasControl, type ViewerState } from "./viewer-controller.ts";
 
@@ -41,6 +43,12 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
       controller && canvasInput(controller, () => panel.current?.querySelector("button")?.focus()),
     [controller],
   );
+  useEffect(() => {
+    if (isDriving && controller && canvas.current) {
+      return readWriting(canvas.current, controller.text);
+    }
+  }, [isDriving, controller]);
+  useKeptKeyboard(canvas, panel, phase === "live");
 
   return (
     <SidePanel
@@ -115,6 +123,26 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
       </div>
     </SidePanel>
   );
+}
+
+/**
+ * Passwords are typed into the agent's browser. When it ends in the middle of one, the rest must not
+ * go to the message box: the panel keeps the keyboard, and where that goes as well, nobody gets it.
+ */
+function useKeptKeyboard(
+  canvas: RefObject<HTMLElement | null>,
+  panel: RefObject<HTMLElement | null>,
+  isLive: boolean,
+): void {
+  useLayoutEffect(() => {
+    if (!isLive && document.activeElement === canvas.current) panel.current?.focus();
+  }, [canvas, panel, isLive]);
+  useLayoutEffect(() => {
+    const keepers = [canvas.current, panel.current];
+    return () => {
+      if (keepers.some((one) => one === document.activeElement)) ignoreTyping();
+    };
+  }, [canvas, panel]);
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, PointerEvent } from "react";
 import { letter } from "../../../shared/shortcuts.ts";
 import { isChord } from "../../lib/is-chord.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 import type { KeyPress, ViewerController } from "./viewer-controller.ts";
 
 const MOVE_INTERVAL_MS = 33;
@@ -24,6 +25,8 @@ export function canvasInput(
   function key(event: KeyboardEvent, phase: "down" | "up"): void {
     event.stopPropagation();
     if (isPasteShortcut(event)) return;
+    // What it writes comes by itself.
+    if (phase === "down" && isWriting(event)) return;
     event.preventDefault();
     if (event.key === "Escape" && event.shiftKey) onLeave();
     else viewer.key(event, phase);
@@ -59,6 +62,14 @@ export function canvasInput(
       viewer.text(event.clipboardData.getData("text/plain"));
     },
   };
+}
+
+/** A part of a sign, or a whole one: those may need Ctrl and Alt, as "@" does on a German keyboard. */
+function isWriting(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, nativeEvent } = event;
+  if (key === "Dead" || isComposing(nativeEvent)) return true;
+  const isCommand = (ctrlKey || metaKey) && !event.getModifierState("AltGraph");
+  return [...key].length === 1 && !isCommand;
 }
 
 const isPasteShortcut = (press: KeyPress): boolean =>

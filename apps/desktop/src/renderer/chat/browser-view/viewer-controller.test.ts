@@ -52,10 +52,11 @@ test("input goes out only with control, at the scale of the picture", () => {
   expect(inputs()).toEqual([1280, 0].map((x) => ({ kind: "scroll", x, y: 200, dx: 1, dy: 3 })));
 });
 
-test("letters are text, shortcuts are keys, and no key stays down", () => {
+test("shortcuts are keys, no key stays down, and an accent takes the place of its letter", () => {
   const { viewer, inputs } = watch();
-  viewer.key(key("B", { shiftKey: true }), "down");
-  viewer.key(key("B", { shiftKey: true }), "up");
+  viewer.text("e");
+  viewer.key(key("e"), "up");
+  viewer.text("é", 1);
   viewer.key(key("k", { metaKey: true, shiftKey: true }), "down");
   viewer.key(key("k"), "up");
   viewer.key(key("Alt", { altKey: true }), "down");
@@ -65,7 +66,10 @@ test("letters are text, shortcuts are keys, and no key stays down", () => {
   viewer.key(key("a", { metaKey: true }), "down");
   viewer.key(key("Meta"), "up");
   expect(inputs()).toMatchObject([
-    { kind: "text", text: "B" },
+    { kind: "text", text: "e" },
+    { key: "Backspace", phase: "down" },
+    { key: "Backspace", phase: "up" },
+    { kind: "text", text: "é" },
     { key: "k", phase: "down", modifiers: 12 },
     { key: "k", phase: "up" },
     { key: "Alt", phase: "down", modifiers: 1 },

@@ -49,10 +49,12 @@ export interface ViewerController {
   /** Points are on the canvas, at the size at which it is shown. */
   pointer(input: Input<"pointer">, canvas: Size): void;
   scroll(input: Input<"scroll">, canvas: Size): void;
+  /** One that writes nothing, or was pressed with Ctrl. */
   key(press: KeyPress, phase: "down" | "up"): void;
   /** The keyboard has left, and the browser would never hear these keys come up. */
   releaseKeys(): void;
-  text(text: string): void;
+  /** It may take the place of the last letters that were written. */
+  text(text: string, lettersBack?: number): void;
 }
 
 interface ViewerDeps {
@@ -132,21 +134,24 @@ export function createViewerController({
     scroll: (input, canvas) => forward({ kind: "scroll", ...input, ...mapToFrame(input, canvas) }),
     key(press, phase) {
       const { key, code } = press;
-      const isText = !press.ctrlKey && !press.metaKey && key.length === 1;
-      if (phase === "down" && isText) return forward({ kind: "text", text: key });
-      // A letter that went down with Ctrl comes up as a key, also after Ctrl has.
+      // A letter that went down with Ctrl comes up as a key, also after Ctrl has; any other doesn't.
       if (phase === "down") held.set(code, key);
-      else if (!held.delete(code) && isText) return;
+      else if (!held.delete(code)) return;
       forward({ kind: "key", key, code, phase, modifiers: cdpModifiers(press) });
       // macOS tells of no other key that comes up while Command is down.
       if (phase === "up" && key === "Meta") releaseKeys();
     },
     releaseKeys,
-    text(text) {
+    text(text, lettersBack = 0) {
+      for (let back = 0; back < lettersBack; back += 1) {
+        for (const phase of ["down", "up"] as const) forward({ ...BACKSPACE, phase });
+      }
       if (text !== "") forward({ kind: "text", text: truncateText(text, MAX_VIEW_TEXT_LENGTH) });
     },
   };
 }
+
+const BACKSPACE = { kind: "key", key: "Backspace", code: "Backspace", modifiers: 0 } as const;
 
 const cdpModifiers = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyPress): number =>
   (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
