@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImageFiles, createDraft, noteSent, sendDraft, takeSent, writeText } from "./draft.ts";
+import { addImageFiles, createDraft, sendDraft, writeText } from "./draft.ts";
 import { attachmentFromMobileImage, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
@@ -26,7 +26,7 @@ test.each([
   const draft = createDraft();
   await addImageFiles(draft, files, 4);
   const { images, imageProblem, reading } = draft.getState();
-  expect([images.length, imageProblem, reading]).toEqual([added, problem, 0]);
+  expect([images.length, imageProblem, reading]).toEqual([added, problem, []]);
 });
 
 test.each([
@@ -51,13 +51,9 @@ test("what was changed while it was sent is not what was sent, also when it read
   ]);
   const sent = await sendDraft(draft, async (payload) => {
     expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
-    const command = { behavior: "send", inputId: "i", commandId: "c", activeTurnId: null } as const;
-    noteSent(draft, { ...draft.getState(), command, olderTwins: null });
     writeText(draft, "Bye");
     writeText(draft, " Hello ");
   });
   expect(sent).toEqual({ ok: true, isUnchanged: false });
-  takeSent(draft);
-  expect(draft.getState().text).toBe(" Hello ");
   expect(await sendDraft(draft, async () => {})).toMatchObject({ ok: true, isUnchanged: true });
 });
