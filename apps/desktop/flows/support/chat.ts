@@ -32,6 +32,10 @@ export const messageBox = ({ page }: RunningApp): Locator =>
 export const conversation = ({ page }: RunningApp): Locator =>
   page.getByRole("region", { name: "Conversation" });
 
+/** Messages that came back or are held up. */
+export const unsent = ({ page }: RunningApp): Locator =>
+  page.getByRole("list", { name: "Not sent yet" });
+
 /** Only once the HQ has taken a message does its reply run. */
 export const isTaken = ({ page }: RunningApp): Promise<void> =>
   expect.poll(() => page.locator("form[data-sending]").count()).toBe(0);

@@ -11,7 +11,7 @@ import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { NewChat } from "./new-chat.tsx";
 import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
-import { useOutgoing } from "./outbox/outbox.ts";
+import { outgoing, useOutgoing } from "./outbox/outbox.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
@@ -36,11 +36,16 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const isUnwritten =
     projection.timeline.length === 0 && projection.nextCursor === null && !lastSent;
 
-  // Who has just written wants to see the answer.
+  // Who has just written wants to see the answer; not again when the message leaves at last.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (ownTurn || lastSent) follow();
-  }, [ownTurn, lastSent, follow]);
+    if (lastSent) follow();
+  }, [lastSent, follow]);
+  useEffect(() => {
+    const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);
+    if (ownTurn && !isLeaving) follow();
+  }, [key, ownTurn, follow]);
+
   const answer = useCallback(
     (questionId: string, text: string) => {
       try {

@@ -13,7 +13,7 @@ import type { ConversationEntries } from "./conversation-records.ts";
 import type { ChatActions, ChatState, SendIntent, SentMessage } from "./state.ts";
 import { isIdle, queuePauseNotice, summaryOf } from "./summaries.ts";
 import { noteRead } from "./unread.ts";
-import { assertMutable, assertWritable } from "./writable.ts";
+import { assertMutable } from "./writable.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
 export function sending(context: ChatContext, turns: TurnTracker) {
@@ -54,9 +54,8 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const projection = get().projections[key];
       // Sent again, it turns out to have arrived.
       if (givenTurnId && projection?.identityBridges.userMessageIdByRunId.has(givenTurnId)) return;
-      // Of one that may have arrived the HQ says whether it did, also while another reply runs.
-      if (givenTurnId) assertWritable(get(), ref);
-      else assertMutable(get(), ref);
+      // Whether a message that waits in the outbox may go, and what became of it, the HQ knows best.
+      if (!givenTurnId) assertMutable(get(), ref);
       if (!projection) throw new Error("Conversation projection is unavailable");
       const notice = queuePauseNotice(projection);
       if (notice) throw new Error(notice);

@@ -31,7 +31,7 @@ import { deliver } from "./deliver.ts";
 import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
-import { pastedFiles } from "./images.ts";
+import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useMaxImages } from "./use-max-images.ts";
 
@@ -148,7 +148,11 @@ export function ChatComposer({
           disabled={!isEditable}
           onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
           onKeyDown={onKeyDown}
-          onPaste={({ clipboardData }) => attach(pastedFiles(clipboardData))}
+          onPaste={(event) => {
+            const files = pastedFiles(event.clipboardData);
+            attach(files);
+            if (isNameOf(files, event.clipboardData.getData("text/plain"))) event.preventDefault();
+          }}
           className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none self-stretch bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
         />
         {isReplying && (

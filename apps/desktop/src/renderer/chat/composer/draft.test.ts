@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { addImageFiles, createDraft, sendDraft, writeText } from "./draft.ts";
-import { attachmentFromMobileImage, pastedFiles } from "./images.ts";
+import { attachmentFromMobileImage, isNameOf, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
 const file = (size = 4, type = "image/png") => new File([new Uint8Array(size)], "a", { type });
@@ -36,6 +36,17 @@ test.each([
   const types: Record<string, string> = { "text/html": "<p>", ...texts };
   const data = { files: [file()], getData: (type: string) => types[type] ?? "" };
   expect(pastedFiles(data as unknown as DataTransfer)).toHaveLength(count);
+});
+
+test.each([
+  ["image.png", true],
+  ["/home/ada/my image.png\n/home/ada/b.png\n", true],
+  ["file:///home/ada/my%20image.png", true],
+  ["Look at image.png and tell me more", false],
+  ["", false],
+])("beside pictures %j is their name: %s", (text, isName) => {
+  const files = ["image.png", "my image.png", "b.png"].map((name) => new File([], name));
+  expect(isNameOf(files, text)).toBe(isName);
 });
 
 test("two additions at once stay within the limit", async () => {

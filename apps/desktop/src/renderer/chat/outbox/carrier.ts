@@ -1,7 +1,7 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { MESSAGE_PATIENCE_MS } from "../../../shared/conversations.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
-import { isBusy, isRefusal } from "../../chat-state/chat-errors.ts";
+import { isBusy, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -25,7 +25,9 @@ import {
   useOutbox,
 } from "./outbox.ts";
 
-const RETRY_MS = 1000;
+/** What takes long is tried less often. */
+const retryDelayMs = ({ sentAt }: OutgoingMessage): number =>
+  Math.min(10_000, 500 + (Date.now() - sentAt) / 10);
 
 const UNCONFIRMED = "Your HQ has not confirmed this message. You can send it again.";
 const UNREACHED = "Your HQ could not be reached in time. You can send this again.";
@@ -91,11 +93,13 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     if (!isOver()) removeOutgoing(key, ({ id }) => id === message.id);
   } catch (failure) {
     if (isOver()) return;
+    const refusal = isRefusal(failure) ? mobileError(failure) : null;
     const question = readDeliveryChoice(failure) ?? undefined;
-    if (isRefusal(failure)) changeOutgoing(message.id, { command: undefined, question });
+    const reason = ipcErrorMessage(failure);
+    if (refusal) changeOutgoing(message.id, { command: undefined, question, lastRefusal: reason });
     if (question) return;
-    if (isRefusal(failure)) giveBack(key, message, ipcErrorMessage(failure));
-    else await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    if (refusal && !refusal.retryable) giveBack(key, message, reason);
+    else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
   } finally {
     if (!isOver()) leaving.delete(key);
     look();

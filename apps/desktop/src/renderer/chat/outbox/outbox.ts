@@ -24,6 +24,8 @@ export interface OutgoingMessage {
   readonly command?: SentCommand | undefined;
   /** The HQ leaves it to the user how it reaches the running reply. */
   readonly question?: DeliveryChoicePrompt | undefined;
+  /** What the HQ said last. It is tried again where that may help. */
+  readonly lastRefusal?: string;
   /** Why it came back. It goes out again only when the user says so. */
   readonly returned?: string | undefined;
 }

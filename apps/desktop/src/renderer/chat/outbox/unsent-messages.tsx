@@ -36,9 +36,9 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
   return (
     <ul
       aria-label="Not sent yet"
-      className="max-h-[min(20rem,40vh)] min-h-20 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
+      className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
     >
-      {held.map((message) => (
+      {held.map((message, index) => (
         <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
           <MessageText message={message} />
           <div className="flex flex-wrap items-center gap-1">
@@ -46,7 +46,8 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               role={isBack(message) ? "alert" : "status"}
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
-              {reasonOf(message)}
+              {/* What came back with the message above it has no reason of its own. */}
+              {reasonOf(message) !== held[index - 1]?.returned && reasonOf(message)}
             </p>
             {message.question && <DeliveryButtons message={message} />}
             {message === firstBack && (
@@ -108,6 +109,7 @@ const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefine
 
 /** What an HQ takes longer for is told. */
 const PATIENCE_MS = 10_000;
+const UNCONFIRMED = "Your HQ has not confirmed this message yet.";
 
 /** Why a message hasn't arrived, as it stands now; null for one that is just on its way. */
 function useReasons(
@@ -117,12 +119,12 @@ function useReasons(
   const now = useNow(isAsked);
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
-  return ({ returned, question, sentAt }) => {
+  return ({ returned, question, sentAt, lastRefusal = UNCONFIRMED }) => {
     if (returned !== undefined) return returned;
     if (question?.isClassified) return "Couldn't route this automatically.";
     if (question) return "A response is in progress";
     if (!isOnline) return "Goes out as soon as your HQ is back.";
     if (pause !== null) return pause;
-    return now - sentAt > PATIENCE_MS ? "Your HQ has not confirmed this message yet." : null;
+    return now - sentAt > PATIENCE_MS ? lastRefusal : null;
   };
 }
