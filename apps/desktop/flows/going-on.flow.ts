@@ -84,7 +84,9 @@ test.each<{ what: string; trial?: Trial; mishap?: (app: RunningApp) => Promise<v
   const held = async () => {
     const { messages, pendingInputs } = await app.api.chatGetInitialState(chat);
     const said = messages.flatMap(({ content }) => (content.type === "user" ? content : []));
-    return [...said, ...pendingInputs].map(({ text, images = [] }) => text + "*".repeat(images.length));
+    return [...said, ...pendingInputs].map(
+      ({ text, images = [] }) => text + "*".repeat(images.length),
+    );
   };
   await expect.poll(held, { timeout: 150_000 }).toEqual(sent.with(1, "look*"));
   await endOfReply(app);

@@ -37,7 +37,7 @@ export const unsent = ({ page }: RunningApp): Locator =>
   page.getByRole("list", { name: "Not sent yet" });
 
 /** Only once the HQ has taken a message does its reply run. */
-export const isTaken = ({ page }: RunningApp): Promise<void> =>
+const isTaken = ({ page }: RunningApp): Promise<void> =>
   expect.poll(() => page.locator("form[data-sending]").count()).toBe(0);
 
 /** Once the message before is on its way. */

@@ -237,6 +237,3 @@ export interface SubagentEntry {
 
 export type SubagentActionResult =
   { readonly ok: true } | { readonly ok: false; readonly reason: string };
-
-/** So long a message waits by itself. Later nobody thinks of it any more, and it has to be sent again. */
-export const MESSAGE_PATIENCE_MS = 10 * 60_000;

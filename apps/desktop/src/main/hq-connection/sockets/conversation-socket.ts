@@ -15,7 +15,8 @@ import {
   type QueueTransitionFrame,
   type SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
-import { type HqConversationSummary, MESSAGE_PATIENCE_MS } from "../../../shared/conversations.ts";
+import type { HqConversationSummary } from "../../../shared/conversations.ts";
+import { hasWaitedLong } from "../../../shared/message-patience.ts";
 import {
   ChatTransportError,
   ConversationChatCommandError,
@@ -324,8 +325,7 @@ export function createConversationSocket(deps: {
     written.resolve(true);
     written = Promise.withResolvers();
     for (const command of commands.values()) {
-      if (Date.now() - command.since > MESSAGE_PATIENCE_MS)
-        giveUpCommand(command, connectionLost());
+      if (hasWaitedLong(command.since)) giveUpCommand(command, connectionLost());
       else if (!write(command.frame)) return;
     }
   }

@@ -75,7 +75,7 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   (draft.text.trim() !== "" || draft.images.length + draft.reading.length > 0) &&
   validateImageGroup(draft.images, maxImages) === null;
 
-export const payloadFromDraft = ({ text, images }: Message): Payload => ({
+const payloadFromDraft = ({ text, images }: Message): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
     images: images.map(mobileImage),

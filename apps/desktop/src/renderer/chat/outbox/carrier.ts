@@ -1,5 +1,5 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
-import { MESSAGE_PATIENCE_MS } from "../../../shared/conversations.ts";
+import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
 import { isBusy, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
@@ -7,7 +7,6 @@ import {
   type ConversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
-import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
@@ -46,7 +45,7 @@ function look(): void {
   for (const key of new Set([...keys, ...leaving.keys()])) {
     removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
-    if (next && Date.now() - next.sentAt > MESSAGE_PATIENCE_MS) {
+    if (next && hasWaitedLong(next.sentAt)) {
       giveBack(key, next, next.command ? UNCONFIRMED : UNREACHED);
     } else if (leaving.get(key)?.id !== next?.id) {
       leaving.delete(key);
@@ -162,12 +161,13 @@ function newCommand(
 const activeTurnOf = (key: ConversationKey): string | null =>
   useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
 
-const hasArrived = (key: ConversationKey, command: SentCommand): boolean =>
-  isIn(useChatStore.getState().projections[key], command);
-
-export const isIn = (chat: ConversationProjection | undefined, { inputId }: SentCommand): boolean =>
-  chat !== undefined &&
-  (chat.inputs.has(inputId) || chat.identityBridges.userMessageIdByRunId.has(inputId));
+function hasArrived(key: ConversationKey, { inputId }: SentCommand): boolean {
+  const chat = useChatStore.getState().projections[key];
+  return (
+    chat !== undefined &&
+    (chat.inputs.has(inputId) || chat.identityBridges.userMessageIdByRunId.has(inputId))
+  );
+}
 
 function giveBack(key: ConversationKey, { id }: OutgoingMessage, reason: string): void {
   withdraw(key, id);

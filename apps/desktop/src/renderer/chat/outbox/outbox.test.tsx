@@ -2,7 +2,8 @@
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { EVERY_CONVERSATION, MESSAGE_PATIENCE_MS } from "../../../shared/conversations.ts";
+import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import {
   accepted,
   bootstrap,
