@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isCheckoutHeld } from "../start/one-start.ts";
 import { packageScript, root, runScript, step } from "./commands.ts";
 
 /** Builds the application and the development HQ. */
@@ -7,10 +8,11 @@ export async function build(env: Readonly<Record<string, string>> = {}): Promise
   if (/[#?]/.test(root)) {
     throw new Error(`orvanta can't be built in a folder with "#" or "?" in its path:\n\n  ${root}`);
   }
+  const keep = (await isCheckoutHeld()) ? { ORVANTA_KEEP_EARLIER_BUILDS: "1" } : {};
   await Promise.all([
     step("Built the application", () =>
       runScript(packageScript("electron-vite"), ["build", "apps/desktop", "--logLevel", "warn"], {
-        env: { ...process.env, ...env },
+        env: { ...process.env, ...env, ...keep },
       }),
     ),
     step("Built the development HQ", () => runScript(join(root, "apps/hq/build.mjs"), [])),

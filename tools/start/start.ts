@@ -19,12 +19,15 @@ import {
 } from "../system/packages.ts";
 import { type Launch, openApplication, startApplication } from "./application.ts";
 import { writeDesktopEntry } from "./desktop-entry.ts";
-import { answerLaterStarts, askEarlierStart } from "./one-start.ts";
+import { answerLaterStarts, askEarlierStart, holdCheckout } from "./one-start.ts";
 import { chooseShell, type Shell } from "./shell.ts";
 import { controlSocket } from "./sockets.ts";
 
 const STARTING = "orvanta is already starting.";
-const RUNNING = "orvanta runs already. Its window comes to the front.";
+const RUNNING = [
+  "orvanta runs already. Its window comes to the front.",
+  "For an update or `npm run dev`, first end it with Ctrl+C where it was started. Its HQ runs on.",
+].join("\n");
 
 /** The page then follows its sources. */
 const isDev = process.argv.includes("--dev");
@@ -47,6 +50,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
   ]);
   const services = await hostedServices(atEnd);
   await build(services.env);
+  atEnd.defer(holdCheckout());
   const pages = isDev ? await servePages(atEnd) : {};
   if (shell.onVirtualScreen) await replaceDesktop(atEnd);
 
