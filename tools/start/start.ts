@@ -127,7 +127,7 @@ async function hostedServices(atEnd: AsyncDisposableStack): Promise<HostedServic
     }),
   );
   atEnd.defer(cloud.close);
-  return { env: cloud.applicationEnv, mail: `${cloud.accountUrl}/` };
+  return { env: cloud.applicationEnv, mail: cloud.operatorUrl };
 }
 
 await runTool(start, { codeWhenInterrupted: 0 });
