@@ -1,3 +1,4 @@
+import { globSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { isCheckoutHeld } from "../start/one-start.ts";
 import { packageScript, root, runScript, step } from "./commands.ts";
@@ -17,4 +18,17 @@ export async function build(env: Readonly<Record<string, string>> = {}): Promise
     ),
     step("Built the development HQ", () => runScript(join(root, "apps/hq/build.mjs"), [])),
   ]);
+}
+
+/** Whether a source has changed since it was built. */
+export function isBuildOutdated(): boolean {
+  const changedAt = (file: string) =>
+    statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs;
+  const builds = ["apps/desktop/out/main/index.js", "apps/hq/dist/index.js"];
+  const builtAt = Math.min(...builds.map((file) => changedAt(file) ?? 0));
+  const sources = globSync("{apps/*,packages/channels}/src/**/*.*", {
+    cwd: root,
+    exclude: ["**/*.test.*", "**/testing/**"],
+  });
+  return sources.some((file) => (changedAt(file) ?? 0) > builtAt);
 }

@@ -29,7 +29,7 @@ const RUNNING = [
   "For an update or `npm run dev`, first end it with Ctrl+C where it was started. Its HQ runs on.",
 ].join("\n");
 
-/** The page then follows its sources. */
+/** The page then follows its sources, and the main process's console is heard here. */
 const isDev = process.argv.includes("--dev");
 
 /** Opens the application as someone would who just got the source. */
@@ -65,7 +65,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
     },
   };
   if (process.platform === "linux" && !shell.onVirtualScreen) await writeDesktopEntry(launch);
-  const application = openApplication(launch);
+  const application = openApplication(launch, { isAloud: isDev });
   atEnd.defer(application.end);
   answerLater = () => {
     startApplication(launch);
