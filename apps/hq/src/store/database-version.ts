@@ -1,7 +1,12 @@
 import type { DatabaseSync } from "node:sqlite";
+import manifest from "../../package.json" with { type: "json" };
 
-/** Goes up by one with each change that an HQ of before would misread or spoil. */
-const DATABASE_VERSION = 1;
+/**
+ * A change that an older HQ would misread or spoil raises the HQ's minor version. That keeps the older
+ * one out, and lets the newer one run on where somebody goes back to an older application.
+ */
+const [major = 0, minor = 0] = manifest.version.split(".").map(Number);
+const DATABASE_VERSION = major * 1000 + minor;
 
 /** Before anything is read or written. */
 export function assertNotNewer(sql: DatabaseSync): void {
