@@ -14,23 +14,15 @@ export function watchHold(text: HTMLElement, { onHold, onLetGo }: HoldCalls) {
   let isSelected = false;
 
   const isHeld = () => isPressed || isSelected;
-  const change = (note: () => void) => {
+  const note = (isPressedNow: boolean, isSelectedNow: boolean) => {
     const wasHeld = isHeld();
-    note();
+    isPressed = isPressedNow;
+    isSelected = isSelectedNow;
     if (isHeld() !== wasHeld) (wasHeld ? onLetGo : onHold)();
   };
-  const press = () =>
-    change(() => {
-      isPressed = true;
-    });
-  const release = () =>
-    change(() => {
-      isPressed = false;
-    });
-  const select = () =>
-    change(() => {
-      isSelected = hasSelected(text);
-    });
+  const press = () => note(true, isSelected);
+  const release = () => note(false, isSelected);
+  const select = () => note(isPressed, hasSelected(text));
 
   text.addEventListener("pointerdown", press, { signal });
   for (const end of ["pointerup", "pointercancel"]) {
