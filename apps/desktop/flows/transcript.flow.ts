@@ -290,13 +290,11 @@ test("who reads a long reply from its beginning isn't taken back there", async (
   await chat.getByText("Short 0.").waitFor({ state: "attached" });
   await chat.press("Home");
   await chat.hover();
-  const fromStart = () =>
-    chat.evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
-  await expect.poll(fromStart).toBe(0);
+  await expect.poll(() => toStart(app)).toBe(0);
   await app.page.mouse.wheel(0, 800);
   // What comes near only now gets its true height a few frames later.
   await app.page.waitForTimeout(300);
-  expect(await fromStart()).toBe(800);
+  expect(await toStart(app)).toBe(800);
 });
 
 test("a reader keeps the line when much text comes at once, as after a stall of the network", async () => {
@@ -356,19 +354,22 @@ test("a reader who has scrolled up keeps the line, whatever changes around it", 
 });
 
 /** A chat in which a reply has filled the window and goes on at a talking pace. */
-async function watchReply(app: RunningApp): Promise<void> {
+async function watchReply(app: RunningApp, text = sentences(60)): Promise<void> {
   const scenarios = {
     go: [
-      { say: sentences(20), wordsPerSecond: 5000 },
-      { say: sentences(60), wordsPerSecond: 60 },
+      { say: text, wordsPerSecond: 5000 },
+      { say: text, wordsPerSecond: 60 },
     ],
   };
   playTrial(app.home.data, { speed: 1, scenarios });
   await send(app, "go");
-  await conversation(app).getByText("Line 19:").waitFor();
+  await expect.poll(() => toStart(app)).toBeGreaterThan(1000);
   await app.page.waitForTimeout(1500);
   await conversation(app).hover();
 }
+
+const toStart = (app: RunningApp): Promise<number> =>
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
 
 test.each([
   { hand: "four notches of a wheel", deltas: [-100, -100, -100, -100], pauseMs: 300 },
@@ -402,7 +403,8 @@ test.each([
 test("the text stands still while it is being selected, and is followed again afterwards", async () => {
   const app = await openChat();
   const { page } = app;
-  await watchReply(app);
+  // Without a gap between two paragraphs, the hand always finds a line.
+  await watchReply(app, "some more words ".repeat(800));
   const selected = () => page.evaluate(() => getSelection()?.toString() ?? "");
   const { x = 0, y = 0, width = 0, height = 0 } = (await conversation(app).boundingBox()) ?? {};
   const hand = { x: x + width / 2 - 150, y: y + height - 150 };
