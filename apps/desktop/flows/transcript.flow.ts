@@ -290,11 +290,13 @@ test("who reads a long reply from its beginning isn't taken back there", async (
   await chat.getByText("Short 0.").waitFor({ state: "attached" });
   await chat.press("Home");
   await chat.hover();
-  await expect.poll(() => toStart(app)).toBe(0);
+  const fromStart = () =>
+    chat.evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
+  await expect.poll(fromStart).toBe(0);
   await app.page.mouse.wheel(0, 800);
   // What comes near only now gets its true height a few frames later.
   await app.page.waitForTimeout(300);
-  expect(await toStart(app)).toBe(800);
+  expect(await fromStart()).toBe(800);
 });
 
 test("a reader keeps the line when much text comes at once, as after a stall of the network", async () => {
@@ -358,47 +360,42 @@ async function watchReply(app: RunningApp, text = sentences(60)): Promise<void> 
   const scenarios = {
     go: [
       { say: text, wordsPerSecond: 5000 },
-      { say: text, wordsPerSecond: 60 },
+      { say: text, wordsPerSecond: 25 },
     ],
   };
   playTrial(app.home.data, { speed: 1, scenarios });
   await send(app, "go");
-  await expect.poll(() => toStart(app)).toBeGreaterThan(1000);
-  await app.page.waitForTimeout(1500);
+  const length = () => conversation(app).evaluate((box) => box.textContent.length);
+  await expect.poll(length).toBeGreaterThan(text.length);
+  await app.page.waitForTimeout(1000);
   await conversation(app).hover();
 }
 
-const toStart = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
-
 test.each([
-  { hand: "four notches of a wheel", deltas: [-100, -100, -100, -100], pauseMs: 300 },
-  {
-    hand: "six strokes on a trackpad",
-    deltas: Array.from({ length: 6 }, () => [-1, -4, -9, -6, -3, -1, -1]).flat(),
-    pauseMs: 60,
-  },
-])(
-  "$hand move a growing reply, which is followed again from its end",
-  async ({ deltas, pauseMs }) => {
-    const app = await openChat();
-    const { page } = app;
-    await watchReply(app);
-    const way = await watchReadersLine(app);
-    for (const delta of deltas) {
-      await page.mouse.wheel(0, delta);
-      await page.waitForTimeout(pauseMs);
-    }
-    const before = await way();
-    await page.waitForTimeout(2000);
-    expect(await way()).toBe(before);
-    expect(await toEnd(app)).toBeGreaterThan(100);
+  { hand: "four notches of a wheel", strokes: 4, deltas: [-100] },
+  { hand: "six strokes on a trackpad", strokes: 6, deltas: [-1, -4, -9, -6, -3, -1, -1] },
+])("$hand move a growing reply, which is followed again from its end", async (hand) => {
+  const app = await openChat();
+  const { page } = app;
+  await watchReply(app);
+  const place = await watchReadersLine(app);
+  const places: number[] = [];
+  for (let stroke = 0; stroke < hand.strokes; stroke += 1) {
+    for (const delta of hand.deltas) await page.mouse.wheel(0, delta);
+    await page.waitForTimeout(350);
+    places.push(await place());
+  }
+  const [first = 0] = places;
+  const length = -hand.deltas.reduce((sum, delta) => sum + delta);
+  expect(places).toEqual(places.map((_, stroke) => first + stroke * length));
+  await page.waitForTimeout(2000);
+  expect(await place()).toBe(places.at(-1));
+  expect(await toEnd(app)).toBeGreaterThan(100);
 
-    await page.mouse.wheel(0, 10_000);
-    await page.waitForTimeout(2000);
-    expect(await toEnd(app)).toBe(0);
-  },
-);
+  await page.mouse.wheel(0, 10_000);
+  await page.waitForTimeout(2000);
+  expect(await toEnd(app)).toBe(0);
+});
 
 test("the text stands still while it is being selected, and is followed again afterwards", async () => {
   const app = await openChat();
