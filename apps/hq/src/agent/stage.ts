@@ -36,6 +36,8 @@ export interface StageDependencies {
   readonly browsers: BrowserSessions;
   readonly subagent: (parent: Run, task: SubagentTask) => Promise<void>;
   readonly closeSockets: (conversationId: string, code: number, reason: string) => void;
+  /** A run has begun or ceased to wait for an answer. */
+  readonly onQuestions: () => void;
   /** How many times faster than life the script plays. */
   readonly speed: () => number;
 }
@@ -64,14 +66,19 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
       return run.step.signal.aborted;
     },
     async answer(questionId, question) {
+      const { promise, resolve, reject } = Promise.withResolvers<string>();
+      signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+      const askedAt = new Date().toISOString();
+      run.questions.set(questionId, { text: question, askedAt, answer: resolve });
       run.watcher?.onQuestion(question);
-      const answer = await new Promise<string>((resolve, reject) => {
-        run.questions.set(questionId, resolve);
-        signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-      });
-      run.questions.delete(questionId);
-      run.watcher?.onQuestion(null);
-      return answer;
+      dependencies.onQuestions();
+      try {
+        return await promise;
+      } finally {
+        run.questions.delete(questionId);
+        run.watcher?.onQuestion(null);
+        dependencies.onQuestions();
+      }
     },
     subagent: (task) => subagent(run, task),
     notice: (notice) =>
