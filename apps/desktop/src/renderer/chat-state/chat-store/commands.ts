@@ -35,7 +35,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
   }
 
   /** Every failed one may tell that the HQ is gone, or hold its newer copy. */
-  const change = (ref: ConversationRef, command: () => Promise<void>): Promise<void> =>
+  const change = <Answer>(ref: ConversationRef, command: () => Promise<Answer>): Promise<Answer> =>
     inTurn(ref, () =>
       command().catch((error) => {
         inner.adoptConflict(ref, error);
@@ -49,7 +49,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     ref: ConversationRef,
     send: (ref: ConversationRef) => Promise<ArchiveResult>,
   ): Promise<ArchiveResult> =>
-    inTurn(ref, async () => {
+    change(ref, async () => {
       const answer = await send(ref);
       if (answer.ok) inner.reconcile(answer.conversation);
       return answer;

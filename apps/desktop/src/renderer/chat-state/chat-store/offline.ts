@@ -1,10 +1,11 @@
+import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
 
-export const HQ_OFFLINE_MESSAGE = "HQ offline — cached conversations are read-only";
+export const HQ_OFFLINE_MESSAGE = HQ_OFFLINE;
 
 /** There is an HQ, and it didn't answer. */
 export const isOffline = ({ gatewayOnline, conversationAuthority }: ChatState): boolean =>
