@@ -90,7 +90,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
       {problem && (
         <div ref={problemLine} role="alert" tabIndex={-1} className="outline-none">
           <Notice
-            tone={problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
+            tone={sending || problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
             action={
               sending && (
                 <Button size="small" onClick={withdraw}>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { saysHqIsAway } from "../../shared/hq-away.ts";
 import { api } from "./bridge.ts";
 import { whileSeen } from "./while-seen.ts";
@@ -27,17 +27,21 @@ export function onceUntrue(
   return end;
 }
 
-/**
- * What a place shows of a failure: nothing once it says that the HQ is away, and the HQ is back. Any
- * other reason stays until whoever gave it takes it back.
- */
+/** Does something once the HQ is back, if a sentence gives as its reason that it is away. */
+export function useOnceHqIsBack(sentence: unknown, run: () => void): void {
+  const onBack = useEffectEvent(run);
+  useEffect(() => {
+    if (typeof sentence === "string" && saysHqIsAway(sentence))
+      return onceUntrue(isHqAway, () => onBack());
+  }, [sentence]);
+}
+
+/** What a place shows of a failure: nothing more once the HQ is back that it says is away. */
 export function useWhileTrue<Sentence>(sentence: Sentence): Sentence | null {
   const [untrue, setUntrue] = useState<Sentence | null>(null);
-  useEffect(() => {
-    setUntrue(null);
-    if (typeof sentence === "string" && saysHqIsAway(sentence))
-      return onceUntrue(isHqAway, () => setUntrue(sentence));
-  }, [sentence]);
+  useOnceHqIsBack(sentence, () => setUntrue(sentence));
+  // The same may be said again, of another absence.
+  if (untrue !== null && untrue !== sentence) setUntrue(null);
   return sentence === untrue ? null : sentence;
 }
 

@@ -54,9 +54,9 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
       {!hasFailed && !listed && <Reading>Loading devices…</Reading>}
       {listed && devices.length === 0 && (
         <p className="text-ink-muted">
-          {trusted.state === "some"
-            ? "None yet. Your trusted phone finds this HQ through your account, and is listed here once it has opened it."
-            : "No devices paired yet."}
+          No devices paired yet.
+          {trusted.state === "some" &&
+            " Your trusted phone finds this HQ through your account, and is listed here once it has opened it."}
         </p>
       )}
       {devices.length > 0 && (
