@@ -100,6 +100,8 @@ async function attempt(
   const failure = sentence === null ? null : { sentence, isMade };
   setFailure(chat, failure);
   if (!failure) return true;
+  // The reason may be one that the page hasn't heard of.
+  void useWorkStore.getState().refresh(chat.agentId);
   const isSaid = () => useChatRows.getState().failures[conversationKey(chat)] === failure;
   onceUntrue(
     () => isSaid() && !isReasonGone(chat, sentence ?? ""),
@@ -116,7 +118,9 @@ const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void
 function isReasonGone(chat: ConversationSummary, sentence: string): boolean {
   const chats = useChatStore.getState();
   const now = rowOf(chats, chat) ?? chat;
-  const around = { hasPendingWakeUp: hasPendingWakeUp(useWorkStore.getState(), now) };
+  const work = useWorkStore.getState();
+  const isUnread = !(chat.agentId in work.byAgent);
+  const around = { hasPendingWakeUp: isUnread || hasPendingWakeUp(work, now) };
   return saysHqIsAway(sentence) ? chats.gatewayOnline : isObstacleGone(sentence, now, around);
 }
 
