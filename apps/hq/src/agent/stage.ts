@@ -66,19 +66,19 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
       return run.step.signal.aborted;
     },
     async answer(questionId, question) {
-      const { promise, resolve, reject } = Promise.withResolvers<string>();
-      signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-      const askedAt = new Date().toISOString();
-      run.questions.set(questionId, { text: question, askedAt, answer: resolve });
       run.watcher?.onQuestion(question);
+      const askedAt = new Date().toISOString();
+      const answered = new Promise<string>((resolve, reject) => {
+        run.questions.set(questionId, { text: question, askedAt, answer: resolve });
+        signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+      });
       dependencies.onQuestions();
-      try {
-        return await promise;
-      } finally {
+      const answer = await answered.finally(() => {
         run.questions.delete(questionId);
-        run.watcher?.onQuestion(null);
         dependencies.onQuestions();
-      }
+      });
+      run.watcher?.onQuestion(null);
+      return answer;
     },
     subagent: (task) => subagent(run, task),
     notice: (notice) =>

@@ -40,14 +40,14 @@ export const createGoalStore = () =>
       set(({ snapshots, missing, errors, expanded }) => {
         const held = snapshots[id];
         if (held && held.cursor > snapshot.cursor) return {};
-        const isElsewhere = held?.goal?.status !== snapshot.goal?.status;
+        const hasMovedOn = held?.goal?.status !== snapshot.goal?.status;
         return {
           snapshots: { ...snapshots, [id]: snapshot },
           missing: withoutKey(missing, id),
           // What was refused of one goal says nothing of the next.
           ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
           // Whoever closed them had read why the goal was blocked then.
-          ...(isElsewhere && !expanded[id] && { expanded: withoutKey(expanded, id) }),
+          ...(hasMovedOn && !expanded[id] && { expanded: withoutKey(expanded, id) }),
         };
       });
 

@@ -4,12 +4,12 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
+import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
-import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
 import { assertWritable } from "./writable.ts";
@@ -96,7 +96,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE);
     return unusedChat(agentId) ?? createOnce(agentId);
   }
 

@@ -5,8 +5,6 @@ import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
 
-export const HQ_OFFLINE_MESSAGE = HQ_OFFLINE;
-
 /** There is an HQ, and it didn't answer. */
 export const isOffline = ({ gatewayOnline, conversationAuthority }: ChatState): boolean =>
   !gatewayOnline && conversationAuthority === "gateway";
@@ -40,7 +38,7 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     attempt += 1;
   }
 
-  function markOffline(message = HQ_OFFLINE_MESSAGE): void {
+  function markOffline(message = HQ_OFFLINE): void {
     set(({ conversations }) => ({
       gatewayOnline: false,
       conversations: conversations.map((row) =>

@@ -60,12 +60,13 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
   closeNameField();
   const title = typed.trim();
   if (!title || title === chat.title) return;
+  const field = draftKey(draftOwner(conversationKey(chat)), "name");
   const rename = (store: ChatStore) =>
     store.renameConversation(refFor(chat), title).then(
       () => null,
       (error) => {
         // For the next try: the field in which it was typed has closed.
-        keepDraft(draftKey(draftOwner(conversationKey(chat)), "name"), title);
+        keepDraft(field, title);
         return renameFailure(title, error);
       },
     );
@@ -104,7 +105,7 @@ async function attempt(
   void useWorkStore.getState().refresh(chat.agentId);
   const isSaid = () => useChatRows.getState().failures[conversationKey(chat)] === failure;
   onceUntrue(
-    () => isSaid() && !isReasonGone(chat, sentence ?? ""),
+    () => isSaid() && !isReasonGone(chat, failure),
     () => isSaid() && setFailure(chat, null),
   );
   return false;
@@ -115,7 +116,7 @@ const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void
     failures: { ...failures, [conversationKey(chat)]: failure },
   }));
 
-function isReasonGone(chat: ConversationSummary, sentence: string): boolean {
+function isReasonGone(chat: ConversationSummary, { sentence }: RowFailure): boolean {
   const chats = useChatStore.getState();
   const now = rowOf(chats, chat) ?? chat;
   const work = useWorkStore.getState();
