@@ -138,7 +138,7 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   expect(runningHqs(home.data)).toHaveLength(1);
 
   const lines = async () => (await control.tray())?.menu.map(({ label }) => label);
-  expect(await lines()).toContain("Running · 1 agent · 0 phones");
+  expect(await lines()).toContain("Running · 1 agent");
   await control.clickTrayItem("Copy HQ name");
   expect(await lines()).toContain(`orvanta HQ · ${await control.clipboard()}`);
   await control.clickNotification("orvanta HQ is running");

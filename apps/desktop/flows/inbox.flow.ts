@@ -113,7 +113,8 @@ test("the crew brings items of every kind, and an answer that is refused can be 
   await button(page, "Needs you, 4 items").waitFor();
 
   await button(item(app, "Publish release 2.4"), "Open chat").click();
-  await page.getByRole("region", { name: "Goal: Blocked" }).waitFor();
+  const goal = page.getByRole("region", { name: "Goal: Blocked" });
+  await goal.getByText("The download server doesn't accept the deploy key.").waitFor();
   await pressKeys(page, "Control+j");
   await button(item(app, "needs a new sign-in"), "Open Connectors").click();
   await page.getByRole("heading", { name: "Connectors (MCP)", level: 2 }).waitFor();

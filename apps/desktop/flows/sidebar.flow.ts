@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { newChat } from "./support/chat.ts";
+import { conversation, newChat, openChat, send } from "./support/chat.ts";
 import { hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { seriousFaults } from "./support/inspection.ts";
 import { sharedApp } from "./support/shared.ts";
+import { sidebar } from "./support/work.ts";
 
 const chatsOf = ({ page }: RunningApp) => page.getByRole("list", { name: "Chats with Robin" });
 const chat = (app: RunningApp, name: string) =>
@@ -120,4 +121,24 @@ test("the shell works by keyboard and has its names", async () => {
   await page.getByRole("button", { name: "Collapse sidebar" }).first().waitFor();
   expect(await agent.getAttribute("aria-expanded")).toBe("true");
   expect(await hasFocus(agent)).toBe(true);
+});
+
+test("the open chat's row is in sight after a start, while agents tell above what they are at", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  await page.setViewportSize({ width: 1000, height: 500 });
+  await send(app, "/crewlet");
+  await sidebar(app).getByRole("button", { name: /^Wren/ }).click();
+  await sidebar(app).getByTitle("Release 2.4").click();
+  await conversation(app).getByText("Publish release 2.4").first().waitFor();
+  await page.reload();
+  await sidebar(app).getByText("Next routine").first().waitFor();
+  const isInSight = () =>
+    sidebar(app)
+      .getByRole("list", { name: "Agents", exact: true })
+      .evaluate((list) => {
+        const row = list.querySelector("[aria-current=page]")?.getBoundingClientRect();
+        return row !== undefined && row.bottom <= list.getBoundingClientRect().bottom;
+      });
+  await expect.poll(isInSight).toBe(true);
 });

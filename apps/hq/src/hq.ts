@@ -83,6 +83,7 @@ export async function startHq(dependencies: {
     script,
     browsers,
     subagent: (...task) => subagents.work(...task),
+    onQuestions: () => events.send("needs-you:changed"),
     speed: () => trials.current().speed ?? 1,
     closeSockets: (...close) => chat.closeConversation(...close),
   });

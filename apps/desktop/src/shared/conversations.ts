@@ -54,6 +54,8 @@ export interface HqConversationSummary {
   readonly parentConversationId?: string;
   readonly parentTurnId?: string;
   readonly subagent?: Readonly<Record<string, unknown>>;
+  /** The sub-agents that work on while no reply runs. */
+  readonly backgroundAgents?: number;
   readonly effort?: MobileEffort | null;
   readonly goal?: GoalSummary | null;
   readonly archivedAt?: string | null;

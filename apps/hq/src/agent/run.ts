@@ -8,6 +8,12 @@ export interface RunWatcher {
   onQuestion(question: string | null): void;
 }
 
+interface OpenQuestion {
+  readonly text: string;
+  readonly askedAt: string;
+  readonly answer: (answer: string) => void;
+}
+
 /** A reply that is being played. */
 export interface Run {
   readonly runId: string;
@@ -17,8 +23,8 @@ export interface Run {
   step: AbortController;
   /** Changes with every steer. */
   segmentTurnId: string;
-  /** The questions that it waits for, with what takes the answer. */
-  readonly questions: Map<string, (answer: string) => void>;
+  /** Those that it waits for, by their id. */
+  readonly questions: Map<string, OpenQuestion>;
   /** Messages of other senders that wait for its end. */
   arrivals: readonly Turn[];
   readonly watcher: RunWatcher | undefined;

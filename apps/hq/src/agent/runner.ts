@@ -116,13 +116,18 @@ export function createRunner(dependencies: StageDependencies & { readonly script
     },
     stopStep: (runId: string) => runs.get(runId)?.step.abort(),
     answer: (runId: string, questionId: string, answer: string) =>
-      runs.get(runId)?.questions.get(questionId)?.(answer),
+      runs.get(runId)?.questions.get(questionId)?.answer(answer),
     /** Answers whatever the conversation's run asks at the moment. */
     answerQuestion(conversationId: string, answer: string): boolean {
-      const [resolve] = runIn(conversationId)?.questions.values() ?? [];
-      resolve?.(answer);
-      return resolve !== undefined;
+      const [question] = runIn(conversationId)?.questions.values() ?? [];
+      question?.answer(answer);
+      return question !== undefined;
     },
+    /** What runs wait for at the moment. */
+    openQuestions: () =>
+      [...runs.values()].flatMap(({ conversationId, questions }) =>
+        Array.from(questions, ([id, { text, askedAt }]) => ({ id, conversationId, text, askedAt })),
+      ),
     activeRuns: () => runs.size,
     /** Leaves every run as it is; the next start of the HQ finds them interrupted. */
     abandon() {

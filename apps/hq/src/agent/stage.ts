@@ -36,6 +36,8 @@ export interface StageDependencies {
   readonly browsers: BrowserSessions;
   readonly subagent: (parent: Run, task: SubagentTask) => Promise<void>;
   readonly closeSockets: (conversationId: string, code: number, reason: string) => void;
+  /** A run has begun or ceased to wait for an answer. */
+  readonly onQuestions: () => void;
   /** How many times faster than life the script plays. */
   readonly speed: () => number;
 }
@@ -65,11 +67,16 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
     },
     async answer(questionId, question) {
       run.watcher?.onQuestion(question);
-      const answer = await new Promise<string>((resolve, reject) => {
-        run.questions.set(questionId, resolve);
+      const askedAt = new Date().toISOString();
+      const answered = new Promise<string>((resolve, reject) => {
+        run.questions.set(questionId, { text: question, askedAt, answer: resolve });
         signal.addEventListener("abort", () => reject(signal.reason), { once: true });
       });
-      run.questions.delete(questionId);
+      dependencies.onQuestions();
+      const answer = await answered.finally(() => {
+        run.questions.delete(questionId);
+        dependencies.onQuestions();
+      });
       run.watcher?.onQuestion(null);
       return answer;
     },

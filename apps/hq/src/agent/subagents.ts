@@ -86,6 +86,13 @@ export function createSubagents(dependencies: {
     };
   };
 
+  /** The chat's row tells of those that work on after its reply. */
+  const noteBackground = (conversationId: string, change: 1 | -1) =>
+    log.change(conversationId, (draft) => {
+      draft.patch({ backgroundAgents: (draft.summary.backgroundAgents ?? 0) + change });
+      draft.announce();
+    });
+
   /** Tells a chat of a background sub-agent's end, as soon as no reply runs there. */
   async function notify(conversationId: string, name: string, event: MobileAgentEvent) {
     const summary = `The sub-agent “${name}” has ended`;
@@ -152,8 +159,13 @@ export function createSubagents(dependencies: {
           return { type: "subagent_finished", ...card, ...result, toolCallCount, startedAt };
         });
       if (background) {
+        const { conversationId } = parent;
+        noteBackground(conversationId, 1);
         finishing
-          .then((event) => notify(parent.conversationId, task.name, event))
+          .then((event) => {
+            noteBackground(conversationId, -1);
+            return notify(conversationId, task.name, event);
+          })
           // Its chat was deleted meanwhile, or the HQ has ended: nobody is left to tell.
           .catch(() => {});
         return;

@@ -27,33 +27,53 @@ const ASK_FOR_THE_TONE: readonly Step[] = [
   },
 ];
 
-/** A question card waits until the user's next message in its chat. */
 export const openQuestions = (core: HqCore): Area => ({
-  needsYou: () =>
-    core.store.questions().flatMap(({ agentId, message }) => {
-      const { conversationId, content, updatedAt } = message;
-      const { name } = core.agents.find(agentId) ?? { name: "" };
-      return (content.type === "assistant" ? content.events : [])
-        .filter((event) => event.type === "tool_use_start" && event.name === QUESTION_TOOL)
-        .map(({ id, input }): NeedsYouItem => {
-          const toolCallId = String(id);
-          return {
-            id: `question:${conversationId}:${toolCallId}`,
-            kind: "question",
-            agentId,
-            agentName: name,
-            conversationId,
-            title: titleOf(name, input),
-            createdAt: updatedAt,
-            ref: { toolCallId },
-          };
-        });
-    }),
+  needsYou: () => [...askedOnCards(core), ...askedInReplies(core)],
   furnish([, , , pablo]) {
     const chat = openTitledChat(core, pablo.id, "The spring newsletter");
     core.startRun(chat, { text: "Draft the spring newsletter." }, ASK_FOR_THE_TONE);
   },
 });
+
+/** A question card waits until the user's next message in its chat. */
+const askedOnCards = (core: HqCore): NeedsYouItem[] =>
+  core.store.questions().flatMap(({ agentId, message }) => {
+    const { conversationId, content, updatedAt } = message;
+    const { name } = core.agents.find(agentId) ?? { name: "" };
+    return (content.type === "assistant" ? content.events : [])
+      .filter((event) => event.type === "tool_use_start" && event.name === QUESTION_TOOL)
+      .map(({ id, input }): NeedsYouItem => {
+        const toolCallId = String(id);
+        return {
+          id: `question:${conversationId}:${toolCallId}`,
+          kind: "question",
+          agentId,
+          agentName: name,
+          conversationId,
+          title: titleOf(name, input),
+          createdAt: updatedAt,
+          ref: { toolCallId },
+        };
+      });
+  });
+
+/** These are answered in the chat, where the reply goes on at once. A sub-agent's belongs to its parent's. */
+const askedInReplies = ({ runner, store, agents }: HqCore): NeedsYouItem[] =>
+  runner.openQuestions().flatMap(({ id, conversationId, text, askedAt }) => {
+    const chat = store.summary(conversationId);
+    const agent = chat && agents.find(chat.agentId);
+    if (!agent) return [];
+    return {
+      id: `question:${conversationId}:${id}`,
+      kind: "question",
+      agentId: agent.id,
+      agentName: agent.name,
+      conversationId: chat.parentConversationId ?? conversationId,
+      title: `${agent.name} asks: ${text}`,
+      createdAt: askedAt,
+      ref: {},
+    };
+  });
 
 function titleOf(agentName: string, input: unknown): string {
   const count = isRecord(input) && Array.isArray(input.questions) ? input.questions.length : 1;

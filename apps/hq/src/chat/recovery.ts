@@ -10,7 +10,7 @@ export function endInterruptedRuns(dependencies: {
   readonly queue: InputQueue;
 }): void {
   const { store, log, queue } = dependencies;
-  for (const { id, activeTurnId, subagent } of store.running()) {
+  for (const { id, activeTurnId, subagent, parentConversationId } of store.running()) {
     log.change(id, (draft) => {
       endRun(store, draft, { outcome: "interrupted" });
       if (activeTurnId) queue.failSteers(draft, activeTurnId);
@@ -20,5 +20,8 @@ export function endInterruptedRuns(dependencies: {
         draft.patch({ subagent: { ...subagent, status: "interrupted", endedAt } });
       }
     });
+    if (parentConversationId) {
+      log.change(parentConversationId, (draft) => draft.patch({ backgroundAgents: 0 }));
+    }
   }
 }

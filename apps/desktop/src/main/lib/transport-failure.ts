@@ -1,4 +1,4 @@
-export const HQ_UNREACHABLE = "HQ is not reachable. Check that HQ runs, then try again.";
+import { HQ_UNREACHABLE } from "../../shared/hq-away.ts";
 
 /** Nothing reached an HQ, so nothing can have changed there. */
 export class HqUnreachableError extends Error {

@@ -54,7 +54,8 @@ export function buildTrayMenuTemplate(
 function stateLine({ status, agents, phones }: TrayState): string {
   switch (status) {
     case "running":
-      return `Running · ${plural(agents, "agent")}${phones === null ? "" : ` · ${plural(phones, "phone")}`}`;
+      // One that has just been allowed counts only once it has opened the HQ.
+      return `Running · ${plural(agents, "agent")}${phones ? ` · ${plural(phones, "phone")}` : ""}`;
     case "starting":
       return "Starting · Open orvanta Desktop to see progress";
     case "stopped":

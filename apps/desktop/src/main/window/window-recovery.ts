@@ -24,7 +24,7 @@ const HANGS: Question = {
   title: "The orvanta window does not respond",
   detail:
     "You can wait, or reload the window. Your HQ and your agents continue to run. " +
-    "A reload deletes text that you did not send.",
+    "A reload keeps what you wrote, except keys and passwords.",
   buttons: ["Wait", RELOAD],
 };
 

@@ -1,13 +1,22 @@
+import { useEffect } from "react";
+import type { AgentRecord } from "../../shared/agents.ts";
+import { useChannelsStore } from "../hq-state/channels-store.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { actionFailure } from "./agent-status.ts";
 
 interface RemoveAgentDialogProps {
-  name: string;
+  agent: AgentRecord;
   onRemove: () => Promise<void>;
   onClose: () => void;
 }
 
-export function RemoveAgentDialog({ name, onRemove, onClose }: RemoveAgentDialogProps) {
+export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialogProps) {
+  const { id, name } = agent;
+  const channels = useChannelsStore((state) => state.channels);
+  useEffect(() => void useChannelsStore.getState().refreshChannels(), []);
+  const answersAt = channels.filter(({ routing }) => routing.some(({ agentId }) => agentId === id));
+  const apps = answersAt.map((channel) => `“${channel.name}”`);
+
   return (
     <ConfirmDialog
       what={`${name} could not be removed`}
@@ -17,6 +26,17 @@ export function RemoveAgentDialog({ name, onRemove, onClose }: RemoveAgentDialog
       failureText={(failure) => actionFailure("remove", failure)}
       onConfirm={onRemove}
       onClose={onClose}
-    />
+    >
+      <p className="text-ink-muted">
+        Its routines, memories, skills and browser profiles go with it, and what still waits for
+        your yes is not done. Its chats stay, archived.
+      </p>
+      {apps.length > 0 && (
+        <p className="wrap-anywhere text-warn">
+          {name} answers in {new Intl.ListFormat("en").format(apps)}. Nobody does after this, until
+          you choose another agent there.
+        </p>
+      )}
+    </ConfirmDialog>
   );
 }

@@ -2,24 +2,54 @@ import type { ConversationSummary } from "../../shared/conversations.ts";
 
 export const STOP_THE_REPLY_FIRST = "Stop the reply first.";
 
-const REASON_SENTENCES = {
-  running: STOP_THE_REPLY_FIRST,
-  goal: "Pause or clear the goal first.",
-  wake_up: "Cancel the wake-up first (agent page → Work).",
-  agent_removed: "This agent was removed. Its chats stay archived.",
-};
+interface Surroundings {
+  readonly hasPendingWakeUp: boolean;
+}
+
+interface Obstacle {
+  readonly reason: string;
+  readonly sentence: string;
+  readonly isThere: (chat: ConversationSummary, around: Surroundings) => boolean;
+}
+
+/** What keeps a chat from being changed for as long as it lasts. */
+const OBSTACLES: readonly Obstacle[] = [
+  {
+    reason: "running",
+    sentence: STOP_THE_REPLY_FIRST,
+    isThere: ({ status, activeTurnId }) => status === "running" || Boolean(activeTurnId),
+  },
+  {
+    reason: "goal",
+    sentence: "Pause or clear the goal first.",
+    isThere: ({ goal }) => goal?.status === "active" || goal?.status === "waiting",
+  },
+  {
+    reason: "wake_up",
+    sentence: "Cancel the wake-up first (agent page → Work).",
+    isThere: (_chat, { hasPendingWakeUp }) => hasPendingWakeUp,
+  },
+];
 
 export const archiveRefusalSentence = (reason: string | null): string | null =>
-  new Map(Object.entries(REASON_SENTENCES)).get(reason ?? "") ?? null;
+  reason === "agent_removed"
+    ? "This agent was removed. Its chats stay archived."
+    : (OBSTACLES.find((obstacle) => obstacle.reason === reason)?.sentence ?? null);
 
 /** Why archiving the conversation would be refused, as far as the page can tell. */
-export function archiveBlockReason(
-  { status, activeTurnId, goal }: ConversationSummary,
-  { hasPendingWakeUp }: { readonly hasPendingWakeUp: boolean },
-): string | null {
-  if (status === "running" || activeTurnId) return REASON_SENTENCES.running;
-  if (goal?.status === "active" || goal?.status === "waiting") return REASON_SENTENCES.goal;
-  return hasPendingWakeUp ? REASON_SENTENCES.wake_up : null;
+export const archiveBlockReason = (
+  chat: ConversationSummary,
+  around: Surroundings,
+): string | null => OBSTACLES.find(({ isThere }) => isThere(chat, around))?.sentence ?? null;
+
+/** Whether what a refusal gives as its reason has ended since. */
+export function isObstacleGone(
+  refusal: string,
+  chat: ConversationSummary,
+  around: Surroundings,
+): boolean {
+  const obstacle = OBSTACLES.find(({ sentence }) => refusal.includes(sentence));
+  return obstacle !== undefined && !obstacle.isThere(chat, around);
 }
 
 export const canRestore = ({

@@ -1,6 +1,7 @@
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { STOP_THE_REPLY_FIRST } from "./archive.ts";
 
 /** The HQ's own error record: carried by a failure, or given bare. */
 export function mobileError(error: unknown): MobileApiError | null {
@@ -13,10 +14,14 @@ const hasCode = (value: unknown): value is MobileApiError =>
 
 /** It repeats the name, since the field in which that was typed has closed. */
 export const renameFailure = (title: string, error: unknown): string =>
-  `Could not rename the chat to "${title}". ${ipcErrorMessage(error)}`;
+  `Could not rename the chat to "${title}". ${changeFailure(error)}`;
 
 export const deleteFailure = (error: unknown): string =>
-  `Could not delete the chat. ${ipcErrorMessage(error)}`;
+  `Could not delete the chat. ${changeFailure(error)}`;
+
+/** The page may hear of a reply only after the HQ has refused for it. */
+const changeFailure = (error: unknown): string =>
+  isBusy(error) ? STOP_THE_REPLY_FIRST : ipcErrorMessage(error);
 
 export const olderChatsFailure = (error: unknown): string =>
   `Could not load older chats. ${ipcErrorMessage(error)}`;

@@ -31,6 +31,10 @@ export function splitArchived(chats: Chats): { active: Chats; archived: Chats } 
 
 export const isRunning = (chat: ConversationSummary): boolean => !isIdle(chat);
 
+/** Itself, or a sub-agent that it has left to work in the background. */
+export const isAtWork = (chat: ConversationSummary): boolean =>
+  isRunning(chat) || (chat.backgroundAgents ?? 0) > 0;
+
 /** What another agent wrote comes wrapped in marks of the HQ. */
 const HQ_MARKS = /<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g;
 

@@ -16,6 +16,7 @@ export interface GoalStore {
   readonly missing: PerConversation<true>;
   readonly errors: PerConversation<string | null>;
   readonly pending: PerConversation<GoalOperation["type"] | undefined>;
+  /** Whose details the user has opened, or closed; those of a blocked goal open by themselves. */
   readonly expanded: PerConversation<boolean>;
   /** The goal whose band the user has put away. */
   readonly dismissed: PerConversation<string>;
@@ -36,14 +37,17 @@ export const createGoalStore = () =>
       set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
 
     const apply = (id: string, snapshot: GoalSnapshot) =>
-      set(({ snapshots, missing, errors }) => {
+      set(({ snapshots, missing, errors, expanded }) => {
         const held = snapshots[id];
         if (held && held.cursor > snapshot.cursor) return {};
+        const hasMovedOn = held?.goal?.status !== snapshot.goal?.status;
         return {
           snapshots: { ...snapshots, [id]: snapshot },
           missing: withoutKey(missing, id),
           // What was refused of one goal says nothing of the next.
           ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
+          // Whoever closed them had read why the goal was blocked then.
+          ...(hasMovedOn && !expanded[id] && { expanded: withoutKey(expanded, id) }),
         };
       });
 
@@ -128,7 +132,7 @@ export const createGoalStore = () =>
         for (const id of [...held.map(([id]) => id), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
-        set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));
+        set((state) => ({ expanded: { ...state.expanded, [id]: !isExpanded(state, id) } }));
       },
       dismiss(id, goalId) {
         set(({ dismissed }) => ({ dismissed: { ...dismissed, [id]: goalId } }));
@@ -137,6 +141,11 @@ export const createGoalStore = () =>
   });
 
 export const useGoalStore = createGoalStore();
+
+export const isExpanded = (
+  { expanded, snapshots }: Pick<GoalStore, "expanded" | "snapshots">,
+  conversationId: string,
+): boolean => expanded[conversationId] ?? snapshots[conversationId]?.goal?.status === "blocked";
 
 const STATUS_AFTER: Partial<Record<GoalOperation["type"], GoalStatus>> = {
   pause: "paused",

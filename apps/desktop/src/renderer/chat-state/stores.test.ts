@@ -182,10 +182,9 @@ it("say of a goal and a thread what became of a change whose answer was lost for
       Object.values(pending),
     ]);
   await vi.advanceTimersByTimeAsync(5000);
-  const checking = ["HQ did not answer. We are checking whether this was done."];
   expect(said()).toEqual([
-    [checking, ["pause"]],
-    [checking, ["pause"]],
+    [["HQ did not answer. This is sent again until it does."], ["pause"]],
+    [["HQ did not answer. We are checking whether this was done."], ["pause"]],
   ]);
   const thread = { id: "t1", state: "paused", participants: [] };
   installFakeBridge({

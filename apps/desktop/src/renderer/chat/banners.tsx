@@ -5,6 +5,7 @@ import {
   concerns,
 } from "../chat-state/chat-store/reopening.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { useWhileTrue } from "../lib/once-untrue.ts";
 import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
@@ -26,7 +27,7 @@ export function Banners({ chat }: BannersProps) {
 }
 
 function SelectionFailure() {
-  const failure = useChatStore((state) => state.selectionFailure);
+  const failure = useWhileTrue(useChatStore((state) => state.selectionFailure));
   if (!failure) return null;
   return (
     <Banner

@@ -270,7 +270,9 @@ test("a name that is refused once its field has gone is told all the same", asyn
   await press("Enter");
   expect(screen.queryByRole("dialog")).toBeNull();
   await answer("conversation_busy");
-  expect(screen.getByText('Could not rename the chat to "Ours". Not now.')).toBeTruthy();
+  expect(
+    screen.getByText('Could not rename the chat to "Ours". Stop the reply first.'),
+  ).toBeTruthy();
 });
 
 test("a name that comes while the field is open isn't undone by leaving it", async () => {

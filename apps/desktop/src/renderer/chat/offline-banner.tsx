@@ -1,3 +1,4 @@
+import { HQ_OFFLINE } from "../../shared/hq-away.ts";
 import { useGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
 import { useWrite } from "../lib/use-write.ts";
@@ -11,7 +12,7 @@ interface OfflineBannerProps {
   reason?: string | undefined;
 }
 
-const OFFLINE = "HQ offline — cached conversations are read-only.";
+const OFFLINE = `${HQ_OFFLINE}.`;
 
 /** Says that the HQ is gone, and offers to start it once nothing else will. */
 export function OfflineBanner({ isOffline, reason = OFFLINE }: OfflineBannerProps) {

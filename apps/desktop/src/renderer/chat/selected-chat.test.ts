@@ -5,6 +5,7 @@ import { initialChatState } from "../chat-state/chat-store/state.ts";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
 import { bootstrap, c1, storedRun, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { type SelectedChat, selectedChat } from "./selected-chat.ts";
 
 const running = { status: "running", activeTurnId: "run" } as const;
@@ -50,9 +51,17 @@ test("a reply is remote when a user began it elsewhere", () => {
   expect(isRemote({})).toBe(false);
 });
 
-test("a run stays the window's own when the page loads anew", async () => {
+test("a run stays the window's own when the application starts anew", async () => {
+  const drafts: Record<string, unknown> = {};
+  installFakeBridge({ draftsWrite: (entries) => void Object.assign(drafts, entries) });
+  const start = async () => {
+    const { openDrafts } = await import("../hq-state/drafts.ts");
+    await openDrafts(Promise.resolve({ hq: "one", drafts }));
+  };
+  await start();
   useChatStore.setState({ localTurnIds: { "gateway:c1": "mine" } });
   vi.resetModules();
+  await start();
   const { isOwnRun } = await import("./own-runs.ts");
   expect([isOwnRun("mine"), isOwnRun("theirs")]).toEqual([true, false]);
 });

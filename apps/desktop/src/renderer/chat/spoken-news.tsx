@@ -1,7 +1,9 @@
 import { useState } from "react";
+import type { HeldAction } from "../../shared/connected-accounts.ts";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
 import { newestSegment } from "../chat-state/projection/segments.ts";
 import { ASK_USER_QUESTION_TOOL } from "../chat-state/question-card.ts";
+import { useHeldActions } from "../integrations/account-call.tsx";
 
 interface SpokenNewsProps {
   projection: ConversationProjection;
@@ -15,7 +17,9 @@ interface SpokenNewsProps {
 export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
   const reply = newestSegment(projection);
   const turn = reply?.segmentTurnId;
-  const news = reply && newsOf(reply);
+  const held = useHeldActions(projection.conversation.id);
+  const asked = reply?.events.flatMap(({ id }) => held?.get(String(id)) ?? []);
+  const news = reply && (asked?.length ? askFor(asked) : newsOf(reply));
   const [before] = useState({ turn, news });
   const isNew = turn !== before.turn || news !== before.news;
   return (
@@ -23,6 +27,12 @@ export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
       {isNew && news && `${agentName} ${news}`}
     </p>
   );
+}
+
+/** What became of an answer speaks for itself. */
+function askFor(actions: readonly HeldAction[]): string | null {
+  const waiting = actions.find(({ status }) => status === "pending");
+  return waiting ? `needs your yes: ${waiting.title}.` : null;
 }
 
 /** Failures speak for themselves. */

@@ -1,6 +1,7 @@
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+import { onceSeenFor } from "../lib/while-seen.ts";
 import { cx } from "../ui/cx.ts";
 import { toastClass } from "../ui/toast.ts";
 
@@ -16,12 +17,12 @@ type Slot = "compaction" | "change";
 
 const useToasts = createHqStore<Partial<Record<Slot, Toast | null>>>(() => ({}));
 
-/** Says something for a moment; it takes the place of what its slot says already. */
+/** Says something for a moment, while the window can be seen; it takes the place of what its slot says already. */
 export function showToast(slot: Slot, toast: Toast): void {
   useToasts.setState({ [slot]: toast });
-  setTimeout(() => {
+  onceSeenFor(TOAST_MS, () => {
     if (useToasts.getState()[slot] === toast) useToasts.setState({ [slot]: null });
-  }, TOAST_MS);
+  });
 }
 
 /** On another screen, where these toasts don't stand, the window's own one tells. */

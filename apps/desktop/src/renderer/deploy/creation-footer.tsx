@@ -1,6 +1,7 @@
 import { useStore } from "zustand";
 import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
+import { useWhileTrue } from "../lib/once-untrue.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice, type Tone } from "../ui/notice.tsx";
 import { SectionHeading } from "../ui/section-heading.tsx";
@@ -15,7 +16,8 @@ interface Props {
 
 /** What became of the draft and what to do next, in sight however far the form is scrolled. */
 export function CreationFooter({ creation }: Props) {
-  const { phase, error, createdId } = useCreationDraft();
+  const { phase, error: told, createdId } = useCreationDraft();
+  const error = useWhileTrue(told);
   return (
     <footer className="@container shrink-0 overflow-hidden border-line border-t [scrollbar-gutter:stable]">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 @2xl:px-8 px-5 py-3">

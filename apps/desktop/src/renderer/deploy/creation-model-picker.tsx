@@ -91,7 +91,9 @@ export function CreationModelPicker({
             </span>
           </button>
         ))}
-        {listed.length === 0 && <p className="px-3 py-1.5 text-ink-muted">No models found.</p>}
+        <p role="status" className="px-3 py-1.5 text-ink-muted empty:p-0">
+          {listed.length === 0 && "No models found."}
+        </p>
       </div>
       <div className="flex gap-1 border-line border-t pt-2">
         <Button look="quiet" size="small" disabled={checking} onClick={onRefresh}>

@@ -187,6 +187,19 @@ test("a yes whose answer is lost for long is said to be unknown, and then judged
   expect(new Set(send.mock.calls.map(([{ requestId }]) => requestId)).size).toBe(1);
 });
 
+test("a yes that the HQ hasn't answered can be withdrawn, and goes out no more", async () => {
+  const connectedAccountsCommand = vi.fn(() => Promise.reject(answerLost()));
+  installFakeBridge({ connectedAccountsCommand });
+  const answer = store().answer({ type: "confirm_action", actionId: "a", digest: "d" }, () => {});
+  await vi.advanceTimersByTimeAsync(10_000);
+  store().withdrawAnswer("a");
+  expect(await answer).toEqual({ failed: expect.stringContaining("no longer sent") });
+  expect(store().answering).toEqual({});
+  const sent = connectedAccountsCommand.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(connectedAccountsCommand).toHaveBeenCalledTimes(sent);
+});
+
 test("one account command runs at a time, and its refusal stands at its row", async () => {
   const { calls } = installFakeBridge({
     connectedAccountsCommand: async () => refusal("not_allowed"),

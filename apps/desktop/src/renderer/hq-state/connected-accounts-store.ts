@@ -51,6 +51,8 @@ interface ConnectedAccountsStore {
     operation: ActionAnswer,
     say: (reason: string) => void,
   ): Promise<"done" | "text_changed" | { failed: string }>;
+  /** An HQ that is away doesn't get it any more; one that has it already may do it. */
+  withdrawAnswer(actionId: string): void;
 }
 
 const POLL_MS = 2000;
@@ -61,6 +63,7 @@ const openSignInKey = () => draftKey("hq", "account sign-in");
 export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
   const latest = createLatest();
+  const withdrawals = new Map<string, () => void>();
 
   function take(snapshot: ConnectedAccountsSnapshot | null | undefined) {
     const held = get().snapshot;
@@ -86,10 +89,14 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     operation: AccountOperation,
     say: (reason: string) => void,
     requestId: string = crypto.randomUUID(),
+    withdrawal?: AbortSignal,
   ): Promise<AccountCommandAnswer> {
     try {
       // The HQ does a request once, and answers as often as it is asked.
-      const request = () => api().connectedAccountsCommand({ requestId, operation });
+      const request = async () => {
+        withdrawal?.throwIfAborted();
+        return api().connectedAccountsCommand({ requestId, operation });
+      };
       const answer = await untilKnown(settleBySending(request), say);
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
@@ -201,7 +208,18 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     async answer(operation, say) {
       const { actionId, type } = operation;
       set(({ answering }) => ({ answering: { ...answering, [actionId]: type } }));
-      const answer = await send(operation, say);
+      const withdrawal = new AbortController();
+      const withdrawn = new Promise<AccountRefusal>((resolve) => {
+        withdrawals.set(actionId, () => {
+          withdrawal.abort();
+          resolve({ ok: false, status: 0, error: null, message: WITHDRAWN });
+        });
+      });
+      const answer = await Promise.race([
+        send(operation, say, crypto.randomUUID(), withdrawal.signal),
+        withdrawn,
+      ]);
+      withdrawals.delete(actionId);
       if (!answer.ok) await catchUp(answer);
       set(({ answering }) => ({ answering: withoutKey(answering, actionId) }));
       if (answer.ok || isClosed(answer)) return "done";
@@ -209,6 +227,8 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       if (reason === "digest_mismatch") return "text_changed";
       return { failed: reason === "not_allowed" ? NO_TOKEN : answer.message };
     },
+
+    withdrawAnswer: (actionId) => withdrawals.get(actionId)?.(),
   };
 });
 
@@ -218,6 +238,8 @@ export const useSignInBusy = (): boolean =>
     ({ signIn }) => signIn?.phase === "sending" || signIn?.phase === "open",
   );
 
+const WITHDRAWN =
+  "HQ is not reachable. Your answer is no longer sent. If HQ had it already, you see here what became of it.";
 const NO_TOKEN = "This HQ cannot take a yes, because it has no sign-in token.";
 
 /** An HQ that came back without its last changes counts on from where it stands; its clock goes on. */

@@ -20,6 +20,7 @@ export async function settle<Answer, Value>(
   look: () => Promise<Found<Value>>,
   /** Whether a look that failed says it all. */
   isFinal: (failure: unknown) => boolean = () => false,
+  isSentAgain = false,
 ): Promise<Answer | Value> {
   const isSameHq = holdHq();
   try {
@@ -28,7 +29,7 @@ export async function settle<Answer, Value>(
     if (!isAnswerLost(failure)) throw failure;
     const outcome = findOut(look, isFinal, isSameHq, ipcErrorMessage(failure));
     const patience = pause(PATIENCE_MS).then(() => {
-      throw new OutcomeUnknownError(outcome);
+      throw new OutcomeUnknownError(outcome, isSentAgain);
     });
     return Promise.race([outcome, patience]);
   }
@@ -39,7 +40,7 @@ export async function settle<Answer, Value>(
  * it, and the answer is that of the last try.
  */
 export const settleBySending = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
-  settle(send, async () => (await send()) ?? true, isHeard) as Promise<Answer>;
+  settle(send, async () => (await send()) ?? true, isHeard, true) as Promise<Answer>;
 
 /** What is gone counts as removed, whoever did it: trying again could never succeed. */
 export async function removeUnlessGone(

@@ -7,6 +7,7 @@ import {
 import { onHqSwitch } from "../hq-state/hq-store.ts";
 import { onAimedClick } from "../lib/first-click.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
+import { useWhileTrue } from "../lib/once-untrue.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
@@ -31,7 +32,8 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const { id: actionId, title, effect } = action;
   const [detail, reload] = useActionDetail(actionId);
   const sending = useConnectedAccountsStore(({ answering }) => answering[actionId]);
-  const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
+  const [refusal, setProblem] = useRefusal(`Your answer to “${title}”`);
+  const problem = useWhileTrue(refusal);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
   const { yes, no } = ANSWER_TEXT[effect];
@@ -54,6 +56,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const confirm = onAimedClick(
     () => digest !== null && answer({ type: "confirm_action", actionId, digest }),
   );
+  const withdraw = () => useConnectedAccountsStore.getState().withdrawAnswer(actionId);
   const deny = onAimedClick(() => answer({ type: "deny_action", actionId }));
 
   return (
@@ -86,7 +89,18 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
       </div>
       {problem && (
         <div ref={problemLine} role="alert" tabIndex={-1} className="outline-none">
-          <Notice tone={problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}>{problem}</Notice>
+          <Notice
+            tone={sending || problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
+            action={
+              sending && (
+                <Button size="small" onClick={withdraw}>
+                  Stop sending
+                </Button>
+              )
+            }
+          >
+            {problem}
+          </Notice>
         </div>
       )}
     </>

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "./ipc-error.ts";
 import { onLateChange } from "./late-changes.ts";
+import { useOnceHqIsBack } from "./once-untrue.ts";
 
 interface ReadState<Value> {
   /** The last answer, which outlasts a failed read; none before the first. */
@@ -63,5 +64,6 @@ export function useRead<Value>(read: () => Promise<Value>): Read<Value> {
     };
   }, [reload, latest]);
 
+  useOnceHqIsBack(state.failure, refresh);
   return { ...state, reload, refresh, put };
 }

@@ -74,7 +74,7 @@ test("a key of which the HQ tells late that it is saved connects all the same", 
   fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
   await press("Save the key");
   await act(() => vi.advanceTimersByTimeAsync(5000));
-  expect(screen.getByRole("alert").textContent).toContain("We are checking");
+  expect(screen.getByRole("alert").textContent).toContain("This is sent again");
   expect(onConnected).not.toHaveBeenCalled();
   await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(onConnected).toHaveBeenCalledOnce();

@@ -1,4 +1,5 @@
 import { Check, Copy } from "lucide-react";
+import { truncateText } from "../lib/truncate-text.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { useCopy } from "./use-copy.ts";
 
@@ -7,10 +8,12 @@ export function CopyButton({ text }: { text: string }) {
   const [state, copy] = useCopy(text);
   return (
     <IconButton
-      label="Copy message"
-      title="Copy message"
-      // The title names it. Beside a label, it would be read out once more.
-      aria-label={undefined}
+      // Who only hears them tells one from another by this.
+      label={`Copy message “${truncateText(text.trim(), 40)}”`}
+      // Any sooner, it would be read out after the name.
+      onPointerEnter={({ currentTarget }) => {
+        currentTarget.title = "Copy message";
+      }}
       tooltip={null}
       size="small"
       onClick={copy}

@@ -1,12 +1,14 @@
 import type { ReactNode } from "react";
+import { useWhileTrue } from "../lib/once-untrue.ts";
 import { Notice } from "./notice.tsx";
 
 /** Like a `FailureLine`, for what isn't about one control. */
 export function FailureNotice({ children }: { children: ReactNode }) {
-  if (!children) return null;
+  const sentence = useWhileTrue(children);
+  if (!sentence) return null;
   return (
     <Notice tone="bad" role="alert" className="whitespace-pre-line">
-      {children}
+      {sentence}
     </Notice>
   );
 }

@@ -116,7 +116,8 @@ export function openAccounts(core: HqCore): Area {
     },
     ...accountScenarios(core, book),
     needsYou: upToDate(() => [...expiredAccounts(), ...waitingActions()]),
-    forgetAgent: (id) => held.forget(({ agentId }) => agentId === id),
+    // Its chats stay, and go on telling what it has sent.
+    forgetAgent: (id) => held.cancel(({ agentId }) => agentId === id),
     forgetConversation: (id) => held.forget(({ conversationId }) => conversationId === id),
     close: held.close,
   };

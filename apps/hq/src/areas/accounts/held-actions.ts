@@ -19,6 +19,12 @@ export function createHeldActions({ actions, refusal }: AccountBook, timers: Scr
     return action;
   }
 
+  /** Those that still wait for a yes. */
+  function cancel(isOver: (action: Action) => boolean): void {
+    const waiting = actions.all().filter(({ status }) => status === "pending");
+    for (const action of waiting.filter(isOver)) actions.put({ ...action, status: "cancelled" });
+  }
+
   return {
     detail(actionId: string): HeldActionDetail {
       const action = pending(actionId);
@@ -37,12 +43,8 @@ export function createHeldActions({ actions, refusal }: AccountBook, timers: Scr
 
     deny: (actionId: string) => void actions.put({ ...pending(actionId), status: "denied" }),
 
-    expire() {
-      for (const action of actions.all()) {
-        const hasLapsed = action.status === "pending" && isPast(action.expiresAt);
-        if (hasLapsed) actions.put({ ...action, status: "cancelled" });
-      }
-    },
+    cancel,
+    expire: () => cancel(({ expiresAt }) => isPast(expiresAt)),
 
     forget(isGone: (action: Action) => boolean) {
       for (const action of actions.all().filter(isGone)) actions.remove(action);

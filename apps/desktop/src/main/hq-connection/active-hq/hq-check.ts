@@ -1,6 +1,7 @@
 import { MOBILE_CONTRACT_VERSION } from "../../../shared/chat-frames.ts";
 import type { ConnectionIssue } from "../../../shared/conversations.ts";
 import type { HqIdentity } from "../../../shared/hq.ts";
+import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
@@ -98,7 +99,7 @@ const UNAUTHORIZED: HqFailure = {
 
 const OFFLINE: HqFailure = {
   kind: "gateway_offline",
-  message: "HQ offline — cached conversations are read-only.",
+  message: `${HQ_OFFLINE}.`,
   retryable: true,
 };
 

@@ -5,6 +5,7 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
+import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
@@ -37,7 +38,7 @@ export class ConversationRepositoryOfflineError extends Error {
   override readonly name = "ConversationRepositoryOfflineError";
 
   constructor() {
-    super("HQ offline — cached conversations are read-only");
+    super(HQ_OFFLINE);
   }
 }
 

@@ -1,10 +1,10 @@
+import { HQ_UNREACHABLE } from "../../../shared/hq-away.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import {
-  HQ_UNREACHABLE,
   HqAnswerLostError,
   HqRefusedError,
   HqUnreachableError,

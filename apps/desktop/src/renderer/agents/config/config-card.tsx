@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -31,9 +32,10 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
     wasOpen.current = open;
   }, [open]);
 
-  const missed = error && !open && (
+  const failure = useWhileTrue(error);
+  const missed = failure && !open && (
     <span role="alert" className="text-bad">
-      {error}
+      {failure}
     </span>
   );
   return (

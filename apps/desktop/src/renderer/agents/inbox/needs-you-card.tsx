@@ -32,6 +32,7 @@ import { dotted } from "../../lib/dotted.ts";
 import { ago } from "../../lib/times.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useRead } from "../../lib/use-read.ts";
+import { onceSeenFor } from "../../lib/while-seen.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
 import { CardActions } from "./card-actions.tsx";
@@ -160,9 +161,7 @@ function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) 
   const status = action?.status ?? "pending";
   const tellShown = useEffectEvent(onOutcomeShown);
   useEffect(() => {
-    if (!PLAIN_OUTCOMES.includes(status)) return;
-    const timer = setTimeout(() => tellShown(), OUTCOME_SHOWN_MS);
-    return () => clearTimeout(timer);
+    if (PLAIN_OUTCOMES.includes(status)) return onceSeenFor(OUTCOME_SHOWN_MS, () => tellShown());
   }, [status]);
   return action;
 }

@@ -29,7 +29,7 @@ export function NeedsYouPage() {
       title="Needs you"
       description={
         waiting > 0
-          ? `${plural(waiting, "item")}. Oldest first. Everything else runs on its own.`
+          ? `${plural(waiting, "item")}. Oldest first.${error === null ? " Everything else runs on its own." : ""}`
           : items.length > 0 && NOTHING_WAITS
       }
     >

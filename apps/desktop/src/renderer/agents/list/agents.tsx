@@ -73,7 +73,7 @@ export function Agents() {
       )}
       {removeTarget && (
         <RemoveAgentDialog
-          name={removeTarget.name}
+          agent={removeTarget}
           onRemove={() => remove(removeTarget)}
           onClose={() => setRemoveTarget(null)}
         />

@@ -56,7 +56,7 @@ export function AgentActions({ agent, action, onRemove }: AgentActionsProps) {
         </>
       )}
       {isAsking && (
-        <RemoveAgentDialog name={agent.name} onRemove={onRemove} onClose={() => setAsking(false)} />
+        <RemoveAgentDialog agent={agent} onRemove={onRemove} onClose={() => setAsking(false)} />
       )}
     </>
   );

@@ -4,12 +4,12 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
+import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
-import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
 import { assertWritable } from "./writable.ts";
@@ -35,7 +35,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
   }
 
   /** Every failed one may tell that the HQ is gone, or hold its newer copy. */
-  const change = (ref: ConversationRef, command: () => Promise<void>): Promise<void> =>
+  const change = <Answer>(ref: ConversationRef, command: () => Promise<Answer>): Promise<Answer> =>
     inTurn(ref, () =>
       command().catch((error) => {
         inner.adoptConflict(ref, error);
@@ -49,7 +49,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     ref: ConversationRef,
     send: (ref: ConversationRef) => Promise<ArchiveResult>,
   ): Promise<ArchiveResult> =>
-    inTurn(ref, async () => {
+    change(ref, async () => {
       const answer = await send(ref);
       if (answer.ok) inner.reconcile(answer.conversation);
       return answer;
@@ -96,7 +96,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE);
     return unusedChat(agentId) ?? createOnce(agentId);
   }
 

@@ -1,10 +1,9 @@
+import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
-
-export const HQ_OFFLINE_MESSAGE = "HQ offline — cached conversations are read-only";
 
 /** There is an HQ, and it didn't answer. */
 export const isOffline = ({ gatewayOnline, conversationAuthority }: ChatState): boolean =>
@@ -39,7 +38,7 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     attempt += 1;
   }
 
-  function markOffline(message = HQ_OFFLINE_MESSAGE): void {
+  function markOffline(message = HQ_OFFLINE): void {
     set(({ conversations }) => ({
       gatewayOnline: false,
       conversations: conversations.map((row) =>

@@ -2,6 +2,7 @@ import { useStore } from "zustand";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -20,6 +21,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   const refusal = useChatStore(
     (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
   );
+  const problem = useWhileTrue(refusal ?? failure);
   const dismiss = () => {
     if (refusal === undefined) draft.setState({ failure: null });
     else useChatStore.getState().clearCommandIssue(conversationRefFromKey(conversationKey));
@@ -27,7 +29,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   return (
     <>
       <ImageProblem draft={draft} maxImages={maxImages} />
-      {(refusal ?? failure) && (
+      {problem && (
         <Notice
           tone="bad"
           role="alert"
@@ -38,7 +40,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
           }
         >
           {/* An HQ may tell a provider's whole answer, which must leave room for the message box. */}
-          <span className="wrap-anywhere block max-h-40 overflow-y-auto">{refusal ?? failure}</span>
+          <span className="wrap-anywhere block max-h-40 overflow-y-auto">{problem}</span>
         </Notice>
       )}
     </>

@@ -12,6 +12,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -34,7 +35,8 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
   const [open, setOpen] = useState<{ key: ConversationKey; what: "rename" | "delete" } | null>(
     null,
   );
-  const [failure, setFailure] = useState<string | null>(null);
+  const [refusal, setFailure] = useState<string | null>(null);
+  const failure = useWhileTrue(refusal);
   /** What ends a search; it goes on whatever else fails here. */
   const [searchFailure, setSearchFailure] = useState<string | null>(null);
 

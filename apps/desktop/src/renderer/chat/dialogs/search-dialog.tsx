@@ -178,7 +178,10 @@ export function SearchDialog({
                 onChoose={(click) => choose(isSlidUnder(click) ? selected : index)}
               />
             ))}
-            {shown.length === 0 && <p className="px-3 py-4 text-ink-muted">{emptyText}</p>}
+            {/* There from the start: what comes together with its text isn't read out. */}
+            <p role="status" className="px-3 py-4 text-ink-muted empty:p-0">
+              {shown.length === 0 && emptyText}
+            </p>
             {children}
           </div>
         </Dialog.Content>

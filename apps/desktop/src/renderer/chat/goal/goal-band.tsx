@@ -3,11 +3,12 @@ import { ChevronUp, X } from "lucide-react";
 import { useEffect, useId, useRef } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
 import type { GoalOperation } from "../../../shared/work.ts";
-import { useGoalStore } from "../../chat-state/goal-store.ts";
+import { isExpanded, useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
+import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { plural } from "../../lib/plural.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
@@ -38,8 +39,8 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
     return read?.id === goal.id ? read : null;
   });
   const pending = useGoalStore((state) => state.pending[id]);
-  const error = useGoalStore(({ errors }) => errors[id]);
-  const isExpanded = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
+  const error = useWhileTrue(useGoalStore(({ errors }) => errors[id]));
+  const showsDetails = useGoalStore((state) => isExpanded(state, id)) && record !== null;
   const isMissing = useGoalStore(({ missing }) => id in missing);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
   const sayIfLeft = useToastIfLeft();
@@ -116,12 +117,12 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
           label="Show goal details"
           tooltip={isMissing ? "Details need a newer HQ" : "Show goal details"}
           size="small"
-          aria-expanded={isExpanded}
-          aria-controls={isExpanded ? detailsId : undefined}
+          aria-expanded={showsDetails}
+          aria-controls={showsDetails ? detailsId : undefined}
           aria-disabled={!record}
           onClick={() => record && toggleExpanded(id)}
         >
-          <ChevronUp className={cx("transition-transform", isExpanded && "rotate-180")} />
+          <ChevronUp className={cx("transition-transform", showsDetails && "rotate-180")} />
         </IconButton>
         {dismissible && (
           <IconButton label="Dismiss goal" size="small" onClick={() => dismiss(id, goal.id)}>
@@ -140,7 +141,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
           </LinkButton>
         </p>
       )}
-      {isExpanded && record && (
+      {showsDetails && record && (
         <div
           id={detailsId}
           className="flex max-h-[min(26rem,45vh)] min-h-0 flex-col overflow-y-auto border-line border-t"

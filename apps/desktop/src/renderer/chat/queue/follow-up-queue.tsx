@@ -4,6 +4,7 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
@@ -40,7 +41,8 @@ interface QueueProps {
 
 function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
-  const [failure, say] = useRefusal("Changing a Follow Up");
+  const [refusal, say] = useRefusal("Changing a Follow Up");
+  const failure = useWhileTrue(refusal);
 
   const report = (error: unknown) =>
     say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");

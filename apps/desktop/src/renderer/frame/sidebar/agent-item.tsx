@@ -4,7 +4,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
-import { isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
+import { isAtWork, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isActiveAgent } from "../../hq-state/agents-store.ts";
@@ -16,6 +16,7 @@ import { AgentChats } from "./agent-chats.tsx";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { Chevron } from "./chevron.tsx";
 import { useFocusWhenAsked } from "./focus-next.ts";
+import { UnreadDot, useHasUnread } from "./unread-dot.tsx";
 import { useOpenChat } from "./use-open-chat.ts";
 
 interface AgentItemProps {
@@ -47,7 +48,9 @@ export const AgentItem = memo(function AgentItem({
   const line = useWorkStore(({ byAgent }) =>
     isOn ? agentWorkLine(active, byAgent[agent.id]) : null,
   );
-  const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
+  // Its chats say it themselves where they can be seen.
+  const hidesUnread = useHasUnread(active) && !open;
+  const showsWorking = active.some(isAtWork) && !line?.startsWith("Working");
 
   return (
     <>
@@ -68,7 +71,10 @@ export const AgentItem = memo(function AgentItem({
           <Chevron open={open} />
           <AgentDot agent={agent} />
           <span className="min-w-0 flex-1">
-            <span className="block truncate font-medium" title={agent.name}>
+            <span
+              className={cx("block truncate", hidesUnread ? "font-semibold" : "font-medium")}
+              title={agent.name}
+            >
               {agent.name}
             </span>
             {line && <span className="block truncate text-ink-faint text-small">{line}</span>}
@@ -80,6 +86,7 @@ export const AgentItem = memo(function AgentItem({
               Working
             </span>
           )}
+          {hidesUnread && <UnreadDot />}
         </button>
         {visited && canStart && (
           <IconButton

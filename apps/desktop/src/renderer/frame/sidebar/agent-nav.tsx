@@ -63,7 +63,11 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
           // It outlives a change between the two forms, so that the list and the focus keep their place.
           <li key={agent.id}>
             {collapsed ? (
-              <AgentInitial agent={agent} selected={agent.id === selectedAgent} />
+              <AgentInitial
+                agent={agent}
+                chats={chats.get(agent.id) ?? noChats}
+                selected={agent.id === selectedAgent}
+              />
             ) : (
               <AgentItem
                 agent={agent}

@@ -1,7 +1,7 @@
 import { Target } from "lucide-react";
 import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { archivedLine, isRunning, previewOf } from "../../chat-state/chats-by-agent.ts";
+import { archivedLine, isAtWork, previewOf } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -12,6 +12,7 @@ import { useChatRows } from "./chat-rows.ts";
 import { useFocusWhenAsked } from "./focus-next.ts";
 import { RenameField } from "./rename-field.tsx";
 import { RowStrips } from "./row-strips.tsx";
+import { UnreadDot } from "./unread-dot.tsx";
 import { useOpenChat } from "./use-open-chat.ts";
 import { useScrollIntoView } from "./use-scroll-into-view.ts";
 
@@ -86,16 +87,12 @@ function ChatMarks({ chat, unread }: { chat: ConversationSummary; unread: boolea
           <span className="sr-only">Has a goal</span>
         </span>
       )}
-      {isRunning(chat) ? (
+      {isAtWork(chat) ? (
         <span className="size-1.5 animate-breathe rounded-full bg-accent">
           <span className="sr-only">Working</span>
         </span>
       ) : (
-        unread && (
-          <span className="size-1.5 rounded-full bg-ink">
-            <span className="sr-only">Unread</span>
-          </span>
-        )
+        unread && <UnreadDot />
       )}
     </span>
   );

@@ -1,15 +1,22 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { saysHqIsAway } from "../../../shared/hq-away.ts";
+import { isObstacleGone } from "../../chat-state/archive.ts";
 import { deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
+import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
   conversationKey,
+  draftOwner,
   refFor,
 } from "../../chat-state/conversation-keys.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { createHqStore, holdHq } from "../../hq-state/hq-store.ts";
+import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { onceUntrue } from "../../lib/once-untrue.ts";
 
 interface ChatRows {
   /** The one row whose name field is open. */
@@ -46,16 +53,22 @@ export const closeNameField = (): void => useChatRows.setState({ renaming: null 
 
 export const askToDelete = (chat: ConversationSummary): void =>
   useChatRows.setState({ deleting: conversationKey(chat) });
+export const dismissFailure = (chat: ConversationSummary): void => setFailure(chat, null);
 export const keepChat = (): void => useChatRows.setState({ deleting: null });
 
 export function renameChat(chat: ConversationSummary, typed: string): void {
   closeNameField();
   const title = typed.trim();
   if (!title || title === chat.title) return;
+  const field = draftKey(draftOwner(conversationKey(chat)), "name");
   const rename = (store: ChatStore) =>
     store.renameConversation(refFor(chat), title).then(
       () => null,
-      (error) => renameFailure(title, error),
+      (error) => {
+        // For the next try: the field in which it was typed has closed.
+        keepDraft(field, title);
+        return renameFailure(title, error);
+      },
     );
   void attempt(chat, rename, (now) => now.title === title);
 }
@@ -86,10 +99,30 @@ async function attempt(
 ): Promise<boolean> {
   const sentence = await run(useChatStore.getState()).catch(ipcErrorMessage);
   const failure = sentence === null ? null : { sentence, isMade };
+  setFailure(chat, failure);
+  if (!failure) return true;
+  // The reason may be one that the page hasn't heard of.
+  void useWorkStore.getState().refresh(chat.agentId);
+  const isSaid = () => useChatRows.getState().failures[conversationKey(chat)] === failure;
+  onceUntrue(
+    () => isSaid() && !isReasonGone(chat, failure),
+    () => isSaid() && setFailure(chat, null),
+  );
+  return false;
+}
+
+const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void =>
   useChatRows.setState(({ failures }) => ({
     failures: { ...failures, [conversationKey(chat)]: failure },
   }));
-  return failure === null;
+
+function isReasonGone(chat: ConversationSummary, { sentence }: RowFailure): boolean {
+  const chats = useChatStore.getState();
+  const now = rowOf(chats, chat) ?? chat;
+  const work = useWorkStore.getState();
+  const isUnread = !(chat.agentId in work.byAgent);
+  const around = { hasPendingWakeUp: isUnread || hasPendingWakeUp(work, now) };
+  return saysHqIsAway(sentence) ? chats.gatewayOnline : isObstacleGone(sentence, now, around);
 }
 
 const isArchived = ({ status }: ConversationSummary): boolean => status === "archived";

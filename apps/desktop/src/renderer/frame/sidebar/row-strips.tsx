@@ -1,8 +1,10 @@
+import { X } from "lucide-react";
 import type { RefObject } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
-import { deleteChat, failureOf, keepChat, useChatRows } from "./chat-rows.ts";
+import { deleteChat, dismissFailure, failureOf, keepChat, useChatRows } from "./chat-rows.ts";
 
 interface RowStripsProps {
   chat: ConversationSummary;
@@ -28,9 +30,19 @@ export function RowStrips({ chat, row }: RowStripsProps) {
         </Question>
       )}
       {error && (
-        <p role="alert" className="px-2 pt-0.5 pb-1.5 text-bad text-small">
-          {error}
-        </p>
+        <div className="flex items-start gap-1 pb-1 pl-2">
+          <p role="alert" className="wrap-anywhere min-w-0 flex-1 pt-0.5 text-bad text-small">
+            {error}
+          </p>
+          <IconButton
+            label={`Dismiss: ${error}`}
+            tooltip="Dismiss"
+            size="small"
+            onClick={() => dismissFailure(chat)}
+          >
+            <X />
+          </IconButton>
+        </div>
       )}
     </>
   );

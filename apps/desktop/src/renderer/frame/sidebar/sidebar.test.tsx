@@ -282,6 +282,32 @@ test("a refusal stands under the chat's row", async () => {
   expect(screen.getByRole("alert").textContent).toBe("Pause or clear the goal first.");
 });
 
+test("a refusal goes with its reason, once it could be read", async () => {
+  const goal = (status: string) =>
+    act(() => {
+      const chat = { ...plans, goal: { status } } as typeof plans;
+      useChatStore.setState({ conversations: [chat] });
+    });
+  await openSidebar({
+    chatArchiveConversation: async () => ({ ok: false, reason: "goal", message: "HQ refused." }),
+  });
+  await choose(/Archive chat/);
+  goal("active");
+  await after(60_000);
+  expect(screen.getByRole("alert")).toBeTruthy();
+  goal("paused");
+  await after(4000);
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("an agent is marked for its unread chats while these are folded away", async () => {
+  await openSidebar();
+  act(() => useChatStore.setState({ unreadConversations: new Set(["gateway:c1"]) }));
+  expect(screen.getAllByText("Unread")).toHaveLength(1);
+  click(/^Ada/);
+  expect(button(/^Ada/).textContent).toContain("Unread");
+});
+
 test("the list follows to the selected chat, and stays where its agent is unfolded", async () => {
   const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
   onTestFinished(() => void scroll.mockRestore());

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { screenTitle } from "../../lib/screen-title.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { onceSeenFor } from "../../lib/while-seen.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { toastClass } from "../../ui/toast.ts";
@@ -18,19 +19,8 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
   const dismiss = useUndoToastStore((state) => state.dismiss);
 
   useEffect(() => {
-    if (!toast) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
     // It may tell why a change failed to someone who has hidden the window meanwhile.
-    const countWhileSeen = () => {
-      clearTimeout(timer);
-      if (!document.hidden) timer = setTimeout(() => dismiss(toast.id), UNDO_TOAST_MS);
-    };
-    countWhileSeen();
-    document.addEventListener("visibilitychange", countWhileSeen);
-    return () => {
-      clearTimeout(timer);
-      document.removeEventListener("visibilitychange", countWhileSeen);
-    };
+    if (toast) return onceSeenFor(UNDO_TOAST_MS, () => dismiss(toast.id));
   }, [toast, dismiss]);
 
   const undo = () => {

@@ -1,5 +1,11 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
+
+let isFirst = true;
+onHqSwitch(() => {
+  isFirst = true;
+});
 
 /** Brings a row into sight whenever it becomes the selected one. */
 export function useScrollIntoView<T extends Element>(selected: boolean): RefObject<T | null> {
@@ -7,9 +13,37 @@ export function useScrollIntoView<T extends Element>(selected: boolean): RefObje
   useEffect(() => {
     // Whoever has just unfolded its list would lose what was pressed from sight.
     const unfolded = document.activeElement?.closest("[aria-expanded=true]")?.closest("li");
-    if (!selected || unfolded?.contains(row.current)) return;
+    if (!selected || !row.current || unfolded?.contains(row.current)) return;
+    if (isFirst) {
+      isFirst = false;
+      return keepInSight(row.current);
+    }
     const behavior = prefersReducedMotion() ? "instant" : "smooth";
-    row.current?.scrollIntoView({ block: "nearest", behavior });
+    row.current.scrollIntoView({ block: "nearest", behavior });
   }, [selected]);
   return row;
+}
+
+const TOUCHES = ["wheel", "pointerdown", "keydown"];
+
+/**
+ * After a start the rows above grow, as each agent tells what it is at. Until the user does something
+ * the row stays in sight all the same.
+ */
+function keepInSight(row: Element): () => void {
+  const show = () => row.scrollIntoView({ block: "nearest", behavior: "instant" });
+  const watch = new IntersectionObserver(
+    (sights) => {
+      if (sights.at(-1)?.intersectionRatio !== 1) show();
+    },
+    { threshold: 1 },
+  );
+  const end = () => {
+    watch.disconnect();
+    for (const touch of TOUCHES) document.removeEventListener(touch, end, true);
+  };
+  show();
+  watch.observe(row);
+  for (const touch of TOUCHES) document.addEventListener(touch, end, true);
+  return end;
 }

@@ -59,6 +59,8 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["HQ offline", undefined, { ...running, gatewayOnline: false }],
   ["HQ offline", undefined, { ...needs("question"), gatewayStatus: "unhealthy" }],
   ["Disabled", undefined, { ...needs("question"), agents: [agent("a1", "disabled")] }],
+  ["Working", undefined, { ...running, agents: [agent("a1", "disabled")] }],
+  ["Waiting on a sub-agent", undefined, { conversations: [chat({ backgroundAgents: 1 })] }],
   ["Needs you: question, also working", "Which one?", { ...running, ...needs("question") }],
   ["Needs you: confirm action", undefined, needs("confirm_action")],
   ["Asking you, also working", undefined, { ...running, live: { c1: { phase: "asking" } } }],

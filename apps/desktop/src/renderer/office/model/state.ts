@@ -2,7 +2,7 @@ import { compareText } from "../../../shared/compare.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
-import { isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
+import { isAtWork, isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import type {
   CharacterState,
   LiveDetail,
@@ -72,7 +72,9 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   });
 
   if (isOffline(input)) return state("offline", "gateway");
-  if (agent.status === "disabled") return state("disabled", "agent");
+  const working = active.find(isAtWork);
+  // What it was at when it was disabled goes on to its end.
+  if (agent.status === "disabled" && !working) return state("disabled", "agent");
 
   const [need] = needs.toSorted((a, b) => compareText(a.createdAt, b.createdAt));
   if (need) {
@@ -104,6 +106,13 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
     return state("working", "conversation", {
       ...(live && { live, label: liveLabel(live) }),
       ...(isPursuing && { workLine }),
+    });
+  }
+
+  if (working) {
+    return state("working", "conversation", {
+      label: LIVE_LABEL.child,
+      conversationId: working.id,
     });
   }
 

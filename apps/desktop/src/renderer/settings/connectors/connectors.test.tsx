@@ -9,6 +9,8 @@ import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-li
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
+import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
@@ -164,6 +166,18 @@ describe("an authorization", () => {
     const flows = open({ mcpReconnectConnector: async () => record(fields) });
     await act(() => flows().connect("mail", "reconnectConnector"));
     expect(flows()).toMatchObject({ dialog: null, busyAction: null, actionError });
+  });
+
+  test("is no longer called off once it has connected by itself", async () => {
+    onTestFinished(resetHqStores);
+    const flows = open({ mcpReconnectConnector: async () => record({ status: "error" }) });
+    const tell = (status: ConnectorRecord["status"]) =>
+      act(() => useConnectorsStore.setState({ connectors: [record({ status })] }));
+    await tell("error");
+    await act(() => flows().connect("mail", "reconnectConnector"));
+    expect(flows().actionError).toMatch(/^The connector did not connect/);
+    await tell("connected");
+    expect(flows().actionError).toBeNull();
   });
 });
 

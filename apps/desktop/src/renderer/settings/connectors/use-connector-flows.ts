@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { ConnectorConfig, ConnectorRecord } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
@@ -14,9 +14,16 @@ interface PageState {
   readonly dialog: "new" | "existing" | null;
   readonly busyAction: "connect" | "cancel" | null;
   readonly actionError: string | null;
+  /** The connector that did not connect, for which the error stands. */
+  readonly unconnected: string | null;
 }
 
-const AT_REST: PageState = { dialog: null, busyAction: null, actionError: null };
+const AT_REST: PageState = {
+  dialog: null,
+  busyAction: null,
+  actionError: null,
+  unconnected: null,
+};
 
 const NO_LINK_AFTER_ADD =
   "The connector was added, but its authorization link is unavailable. Close this dialog and check its status; cancel a pending request before re-authorizing.";
@@ -74,11 +81,12 @@ export function useConnectorFlows() {
       const { status, authUrl } = await untilKnown(store()[how](name), tell(isCurrent));
       if (!isCurrent()) return;
       if (status === "connected" || status === "reconnecting") close();
-      else if (status !== "awaiting_authorization") step({ actionError: NOT_CONNECTED });
+      else if (status !== "awaiting_authorization")
+        step({ actionError: NOT_CONNECTED, unconnected: name });
       else if (authUrl) showAuthorization(name, authUrl, "existing");
       else step({ actionError: NO_LINK });
     } catch (failure) {
-      if (isCurrent()) step({ actionError: ipcErrorMessage(failure) });
+      if (isCurrent()) step({ actionError: ipcErrorMessage(failure), unconnected: name });
     }
   }
 
@@ -103,6 +111,17 @@ export function useConnectorFlows() {
   }
 
   const clearError = () => setState((current) => ({ ...current, actionError: null }));
+
+  // It may come back by itself, once its server does.
+  const { unconnected } = state;
+  const onConnected = useEffectEvent(clearError);
+  useEffect(() => {
+    const isConnected = ({ connectors }: Pick<ReturnType<typeof store>, "connectors">) =>
+      connectors.some(({ name, status }) => name === unconnected && status === "connected");
+    return useConnectorsStore.subscribe((now, before) => {
+      if (isConnected(now) && !isConnected(before)) onConnected();
+    });
+  }, [unconnected]);
 
   return {
     ...state,

@@ -100,7 +100,7 @@ test.each(["pending", "gone"] as const)(
     expect(screen.getByRole("alert").textContent).toBe("offline");
     await pass(500);
     screen.getByText("The approval code expired. Select Show QR code to try again.");
-    screen.getByText("No devices paired yet.");
+    screen.getByText(/^No devices paired yet\./);
     await pass(10_000);
     expect(pairingClaim).toHaveBeenCalledTimes(2);
   },
@@ -128,7 +128,7 @@ test("a phone that finds the HQ through the account appears while one watches", 
   devicesList.mockResolvedValueOnce([]).mockRejectedValueOnce(offline);
   await open({ devicesList });
   await pass(10_000);
-  screen.getByText("No devices paired yet.");
+  screen.getByText(/^No devices paired yet\./);
   await pass(10_000);
   screen.getByRole("button", { name: "Revoke Ada’s iPhone" });
 });
@@ -147,7 +147,7 @@ test("a refused revoke keeps the row; one that works ends the pairing, whatever 
   late.resolve({ kind: "pending" });
   await pass(0);
   screen.getByRole("button", { name: "Show QR code" });
-  screen.getByText("No devices paired yet.");
+  screen.getByText(/^No devices paired yet\./);
 });
 
 test("with a remote HQ in use every phone waits for the local one", async () => {

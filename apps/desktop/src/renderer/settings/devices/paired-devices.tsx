@@ -1,6 +1,7 @@
 import { Globe, Smartphone } from "lucide-react";
 import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
+import { useTrustedPhone } from "../../connection/trusted-phone.tsx";
 import { api } from "../../lib/bridge.ts";
 import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
@@ -23,6 +24,7 @@ const readDevices = () => api().devicesList();
 
 export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload, refresh } = useRead(readDevices);
+  const trusted = useTrustedPhone();
   // The rest happens on the phone, and meanwhile somebody may be watching here.
   useKeptFresh(refresh);
   // A list that is there outlives a missed read: the next one comes by itself.
@@ -50,7 +52,13 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
       </h4>
       {hasFailed && <ReadFailure onRetry={reload}>Could not load the paired devices.</ReadFailure>}
       {!hasFailed && !listed && <Reading>Loading devices…</Reading>}
-      {listed && devices.length === 0 && <p className="text-ink-muted">No devices paired yet.</p>}
+      {listed && devices.length === 0 && (
+        <p className="text-ink-muted">
+          No devices paired yet.
+          {trusted.state === "some" &&
+            " Your trusted phone finds this HQ through your account, and is listed here once it has opened it."}
+        </p>
+      )}
       {devices.length > 0 && (
         <ul className="flex flex-col gap-3">
           {devices.map((device) => (

@@ -30,7 +30,10 @@ export function Reply({ events, status, runId }: ReplyProps) {
   if (blocks.length === 0 && !stopped && !failsSilently) return null;
 
   return (
-    <div className="group [&:nth-last-child(-n+12)]:[--last-bunch:visible] [&>*+*]:mt-3">
+    <article
+      aria-label="Agent's reply"
+      className="group [&:nth-last-child(-n+12)]:[--last-bunch:visible] [&>*+*]:mt-3"
+    >
       <FailedRunContext value={status === "failed" ? runId : undefined}>
         {Array.from({ length: Math.ceil(blocks.length / STRETCH_SIZE) }, (_, index) => (
           <Stretch
@@ -51,7 +54,7 @@ export function Reply({ events, status, runId }: ReplyProps) {
         </p>
       )}
       {isLive ? <Working blocks={blocks} /> : <Footer events={events} />}
-    </div>
+    </article>
   );
 }
 

@@ -77,6 +77,7 @@ export const conversation = record<HqConversationSummary>({
   parentConversationId: optional(text),
   parentTurnId: optional(text),
   subagent: optional(anyRecord),
+  backgroundAgents: optional(number),
   effort: optional(orNull(text)),
   goal: optional(orNull(goalSummary)),
   archivedAt: optional(orNull(text)),
