@@ -69,6 +69,7 @@ import type {
   GatewayStatus,
   HqVersionContext,
   MessageRoutingView,
+  OtherHq,
   VpsDeployRequest,
 } from "./hq.ts";
 import type {
@@ -400,6 +401,15 @@ export const bridge = {
   hqRename: request<[displayName: string], void>("hq:rename"),
   hqReset: request<[], boolean>("hq:reset"),
   hqUseNewHq: request<[], void>("hq:useNewHq"),
+  /** Goes to the HQ that the account has on this computer, if any; the application then begins anew. */
+  hqReturn: request<[], boolean>("hq:return"),
+  /** What the user can change to without typing anything. */
+  hqOthers: request<[], OtherHq[]>("hq:others"),
+  /** Those that work on here, though another HQ is in use. */
+  hqOthersRunning: request<[], OtherHq[]>("hq:othersRunning"),
+  /** Null also when the application begins anew with it. */
+  hqUseOther: request<[id: string], GatewayConnectionStatus | null>("hq:useOther"),
+  hqStopOther: request<[id: string], void>("hq:stopOther"),
   devicesList: request<[], PairedDevice[]>("devices:list"),
   devicesRevoke: request<[deviceId: string], void>("devices:revoke"),
 
