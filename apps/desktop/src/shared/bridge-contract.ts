@@ -22,7 +22,7 @@ import type {
   SkillRecord,
   SkillsConfig,
 } from "./agents.ts";
-import type { BuildInfo, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
+import type { BuildInfo, Leaving, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
 import { chatRequest, event, oneWay, request } from "./bridge-kinds.ts";
 import type {
   AcceptedFrame,
@@ -505,7 +505,7 @@ export const bridge = {
   appSetCloseSheetSeen: request<[seen: boolean], void>("app:closeSheetSeen"),
   appCloseAck: oneWay<[]>("app:close-ack"),
   /** Once that time has passed, the window has gone to the tray without an answer. */
-  onCloseRequested: event<[until: number]>("app:close-requested"),
+  onCloseRequested: event<[until: number, leaving: Leaving]>("app:close-requested"),
   onHqStopping: event<[]>("app:hq-stopping"),
 
   // Logs

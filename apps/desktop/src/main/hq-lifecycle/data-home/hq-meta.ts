@@ -14,6 +14,8 @@ export interface HqMeta {
   readonly legacyIssuedChecked?: true;
   /** This HQ never takes over the bearers that an older version kept for its only HQ. */
   readonly skipLegacyBearers?: true;
+  /** The account has yet to hear of the name. */
+  readonly isNameUnsent?: true;
 }
 
 export const readHqMeta = (dir: string): Promise<HqMeta | null> =>
@@ -31,6 +33,7 @@ async function readRecord(dir: string): Promise<HqMeta | null> {
     createdAt: typeof createdAt === "string" ? createdAt : "",
     ...(value.legacyIssuedChecked === true ? { legacyIssuedChecked: true } : {}),
     ...(value.skipLegacyBearers === true ? { skipLegacyBearers: true } : {}),
+    ...(value.isNameUnsent === true ? { isNameUnsent: true } : {}),
   };
 }
 
