@@ -116,15 +116,12 @@ test("an HQ that was left works on until it is told to stop", async () => {
   await left.waitFor({ state: "detached" });
   await button(card(page, "HQ connection"), "Use this computer").click();
   await inUse(page, "This computer");
-  await page
-    .getByRole("list", { name: "Chats with Robin" })
-    .getByRole("button", { name: /^Brief/ })
-    .waitFor(patience);
+  const titles = async () => (await api.chatListConversations()).items.map(({ title }) => title);
+  await expect.poll(titles, patience).toEqual([expect.stringMatching(/^Brief/)]);
 
   await change();
   await button(page, /^Ada's place/).click();
   await left.waitFor();
-  await page.screenshot({ path: "/tmp/way-back/left.png" });
   await button(left, "Stop it").click();
   await left.waitFor({ state: "detached" });
   expect(runningHqs(home.data)).toEqual([]);

@@ -1,7 +1,7 @@
 import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
-import { quietTimeout } from "../lib/timers.ts";
+import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
 
@@ -14,6 +14,8 @@ export interface AccountHqsDeps extends ThisMacDeps {
   readonly readUnsentName: () => Promise<string | null>;
 }
 
+/** Nobody has to wait for the account in order to go on. */
+const PATIENCE_MS = 3000;
 const SEND_NAME_AGAIN_MS = 30_000;
 
 export type AccountHqs = ReturnType<typeof createAccountHqs>;
@@ -57,13 +59,14 @@ export function createAccountHqs(deps: AccountHqsDeps) {
   async function sendName(displayName: string): Promise<void> {
     const issued = await deps.getIssuedGateway();
     if (!issued) throw new Error("Enrol this HQ first.");
-    const isSent = await client.updateGatewayDisplayName(issued.gatewayId, displayName).then(
+    const sending = client.updateGatewayDisplayName(issued.gatewayId, displayName).then(
       () => true,
       (error: unknown) => {
         if (!isAccountAway(error)) throw error;
         return false;
       },
     );
+    const isSent = await Promise.race([sending, quietDelay(PATIENCE_MS).then(() => false)]);
     await deps.saveLocalName(displayName, { isSent });
     if (!isSent) quietTimeout(sendKeptName, SEND_NAME_AGAIN_MS);
   }

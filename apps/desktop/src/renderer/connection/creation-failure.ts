@@ -6,7 +6,7 @@ const DATA_UNREADABLE = "The HQ can't read its data.";
 const FOLDER_GONE = "The HQ's folder is gone.";
 
 const IF_AGAIN = "If it fails again, send us the log.";
-const STOP_HQ = "If it fails again, quit orvanta with the HQ. Then open orvanta again.";
+const STOP_HQ = "If it fails again, quit and stop the HQ, then open orvanta again.";
 
 /** An HQ that hangs, or has a key that nobody knows any more. A quit of orvanta alone leaves it as it is. */
 const STUCK_HQ = [

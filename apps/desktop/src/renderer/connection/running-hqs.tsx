@@ -62,7 +62,8 @@ function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
         </>
       }
     >
-      {hq.name} works on in the background on this computer, with its routines and messaging apps.
+      The HQ “{hq.name}” works on in the background on this computer, with its routines and messaging
+      apps.
       {failure !== null && ` ${failure}`}
     </Banner>
   );
