@@ -390,6 +390,8 @@ export const bridge = {
   settingsGet: request<[], DesktopSettings>("settings:get"),
   settingsSet: request<[patch: DefaultChainPatch], void>("settings:set"),
   draftsRead: request<[], KeptDrafts>("drafts:read"),
+  /** The name of the active HQ alone, for a page that has read the drafts: no disk holds it up. */
+  draftsHq: request<[], string>("drafts:hq"),
   /** A draft that is null goes. */
   draftsWrite: oneWay<[changes: Drafts]>("drafts:write"),
   controlPlaneStatus: request<[], ControlPlaneStatus>("controlPlane:status"),

@@ -62,8 +62,8 @@ function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
         </>
       }
     >
-      The HQ “{hq.name}” works on in the background on this computer, with its routines and messaging
-      apps.
+      The HQ “{hq.name}” works on in the background on this computer, with its routines and
+      messaging apps.
       {failure !== null && ` ${failure}`}
     </Banner>
   );

@@ -1,7 +1,7 @@
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { bringBackChats } from "../chat-state/last-chats.ts";
-import { openDrafts } from "../hq-state/drafts.ts";
+import { openNextDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
@@ -25,7 +25,7 @@ export function useHqSwitch(): number {
       resetHqStores();
       useUndoToastStore.getState().dismiss();
       useShortcutStore.getState().clear();
-      await openDrafts();
+      await openNextDrafts();
       bringBackChats();
       // These addresses name a chat, an agent or a messaging app of the last HQ.
       const { pathname } = router.latestLocation;
