@@ -35,6 +35,8 @@ export interface GatewayConnectionProfile {
   readonly capabilities?: readonly string[];
   /** Under which the keychain holds its tokens. Older versions had room for one HQ, and no such id. */
   readonly keysId?: string;
+  /** The server on which the application has installed it, as `ssh` knows it. */
+  readonly server?: string;
 }
 
 /** An HQ that lies on this computer, or was used from it, besides the one in use. */

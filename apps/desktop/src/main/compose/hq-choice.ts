@@ -34,19 +34,15 @@ export function createHqChoiceServices(
   // Every end of the application comes by here, also one that skips the quit.
   process.once("exit", deployer.stop);
 
-  /** An older version has kept the tokens of its HQ, but not the address for whoever leaves it. */
-  async function keepOlder(): Promise<void> {
-    const profile = await activeHq.profile();
-    if (profile.mode === "local" || profile.keysId) return;
-    const secrets = await remoteHqs.secrets(profile);
-    if (secrets) await keep({ profile, secrets });
-  }
   const choose: typeof choice.choose = (getReady) =>
     choice.choose(async () => {
       const next = await getReady();
-      await keepOlder().catch((error: unknown) =>
-        console.warn("[hq] could not keep the way back to an HQ:", error),
-      );
+      const inUse = await activeHq.profile();
+      await remoteHqs
+        .keepOlder(inUse)
+        .catch((error: unknown) =>
+          console.warn("[hq] could not keep the way back to an HQ:", error),
+        );
       return next;
     });
 

@@ -43,7 +43,7 @@ export function createOwnHqServices(
     startAnew();
   };
 
-  const startOver = (options: { namesake?: string }, giveUpOldHq?: () => Promise<void>) =>
+  const startOver = (options: { resetDir?: string }, giveUpOldHq?: () => Promise<void>) =>
     switchToNewHq(
       {
         ...options,
@@ -134,7 +134,7 @@ export function createOwnHqServices(
           const detail = [question.detail, ...(await losses())].join("\n\n");
           return deps.mainWindow.ask({ ...question, detail });
         },
-        switchToNewHq: (giveUpOldHq) => startOver({ namesake: folder.dir }, giveUpOldHq),
+        switchToNewHq: (giveUpOldHq) => startOver({ resetDir: folder.dir }, giveUpOldHq),
       }),
     ),
   };

@@ -158,7 +158,7 @@ test("a full disk or a locked keychain costs nobody the old HQ", async () => {
 });
 
 test("an HQ that was left is found again, with its own tokens", async () => {
-  const { list, keep, secrets, folder } = keptHqs();
+  const { list, keep, keepOlder, secrets, folder, keychain } = keptHqs();
   expect(await list()).toEqual([]);
   const dated = (name: string, updatedAt: string): RemoteHq => {
     const { profile, secrets } = hqAt(name);
@@ -172,4 +172,12 @@ test("an HQ that was left is found again, with its own tokens", async () => {
   const addresses = found.map(({ managementBaseUrl }) => managementBaseUrl);
   expect(addresses).toEqual(["https://ada.example", "https://bo.example"]);
   expect(await Promise.all(found.map(secrets))).toEqual([hqAt("ada").secrets, hqAt("bo").secrets]);
+
+  // Of an older version, which had room for one.
+  const { profile, secrets: oldTokens } = dated("old", "2026-01-04");
+  await keychain.setRemoteGatewaySecrets("", oldTokens);
+  await keepOlder(profile);
+  const [newest] = await list();
+  expect(newest).toMatchObject(profile);
+  expect(newest && (await secrets(newest))).toEqual(oldTokens);
 });

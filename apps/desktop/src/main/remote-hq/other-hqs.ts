@@ -5,6 +5,7 @@ import type { GatewayConnectionProfile, OtherHq } from "../../shared/hq.ts";
 import type { HqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { listHqs } from "../hq-lifecycle/data-home/hq-folders.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { getProcessIdentity } from "../hq-lifecycle/process/process-identity.ts";
 import { servingHq } from "../hq-lifecycle/process/running-files.ts";
 import { hqFolderHoldsData } from "../hq-lifecycle/secrets/store-facts.ts";
 import { bounded } from "../lib/bounded.ts";
@@ -25,7 +26,7 @@ export interface OtherHqs {
   running(): Promise<OtherHq[]>;
   /**
    * Where another HQ of this computer is registered with the account that is signed in. Fails when
-   * nobody can tell: whoever has one must not get an empty one instead.
+   * nobody can tell: whoever has one must not get an empty one instead, unless by a reset.
    */
   findOwn(): Promise<HqFolder | null>;
 }
@@ -86,7 +87,8 @@ export function createOtherHqs(deps: {
       const supervised = isSupervisedInUse ? [] : [{ ...folder, lastUsedAt: "" }];
       const found = await Promise.all(
         [...supervised, ...(await hqsHere())].map(async (hq) =>
-          (await servingHq(hq.dir)) ? [await described(hq)] : [],
+          // What is remembered for the next requests is the HQ in use.
+          (await servingHq(hq.dir, { identity: getProcessIdentity })) ? [await described(hq)] : [],
         ),
       );
       return found.flat();
@@ -94,7 +96,8 @@ export function createOtherHqs(deps: {
 
     async findOwn() {
       const here = await hqsHere();
-      if (here.length === 0) return null;
+      const isAskedFor = (await readHqMeta(folder.dir))?.followsReset;
+      if (here.length === 0 || isAskedFor) return null;
       const known = await accountHqs();
       if (!known) throw new Error("The account could not say which HQs it has.");
       const ids = await Promise.all(here.map(({ hqId }) => accountIdOf(hqId)));

@@ -20,6 +20,8 @@ export interface RemoteHqs {
   list(): Promise<GatewayConnectionProfile[]>;
   /** Answers with the profile under which its tokens are found. */
   keep(hq: RemoteHq): Promise<GatewayConnectionProfile>;
+  /** For an HQ of an older version, which kept its tokens but no address for whoever leaves it. */
+  keepOlder(profile: GatewayConnectionProfile): Promise<void>;
   /** Those of the given HQ; with this computer's in use, those of the HQ that was kept last. */
   secrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
 }
@@ -44,24 +46,31 @@ export function createRemoteHqs(deps: {
       .sort((a, b) => (b.updatedAt ?? "").localeCompare(a.updatedAt ?? ""));
   }
 
+  async function secretsOf(profile: GatewayConnectionProfile) {
+    const { keysId = "" } = profile.mode === "local" ? ((await list())[0] ?? {}) : profile;
+    return keychain.getRemoteGatewaySecrets(keysId);
+  }
+
+  async function keep({ profile, secrets }: RemoteHq): Promise<GatewayConnectionProfile> {
+    // Named after their address, tokens never get to another one, whatever a crash leaves half done.
+    const address = createHash("sha256").update(profile.managementBaseUrl ?? "");
+    const keysId = address.digest("hex").slice(0, 16);
+    const kept = { ...profile, keysId };
+    await keychain.setRemoteGatewaySecrets(keysId, secrets);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const text = JSON.stringify(kept, null, 2);
+    await replaceFile(join(folder, `${keysId}.json`), text, { mode: 0o600 });
+    return kept;
+  }
+
   return {
     list,
-
-    async keep({ profile, secrets }) {
-      // Named after their address, tokens never get to another one, whatever a crash leaves half done.
-      const address = createHash("sha256").update(profile.managementBaseUrl ?? "");
-      const keysId = address.digest("hex").slice(0, 16);
-      const kept = { ...profile, keysId };
-      await keychain.setRemoteGatewaySecrets(keysId, secrets);
-      await mkdir(folder, { recursive: true, mode: 0o700 });
-      const text = JSON.stringify(kept, null, 2);
-      await replaceFile(join(folder, `${keysId}.json`), text, { mode: 0o600 });
-      return kept;
-    },
-
-    async secrets(profile) {
-      const { keysId = "" } = profile.mode === "local" ? ((await list())[0] ?? {}) : profile;
-      return keychain.getRemoteGatewaySecrets(keysId);
+    keep,
+    secrets: secretsOf,
+    async keepOlder(profile) {
+      if (profile.mode === "local" || profile.keysId) return;
+      const secrets = await secretsOf(profile);
+      if (secrets) await keep({ profile, secrets });
     },
   };
 }

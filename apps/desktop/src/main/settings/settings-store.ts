@@ -20,6 +20,7 @@ export const connectionProfile = record<GatewayConnectionProfile>({
   apiVersion: optional(number),
   capabilities: optional(list(text)),
   keysId: optional(text),
+  server: optional(text),
 });
 
 const desktopSettings = record<DesktopSettings>({

@@ -17,11 +17,10 @@ const KEPT_KEY = "orvanta.left-hqs-kept";
 const readRunning = () => api().hqOthersRunning();
 
 /** The HQs that work on here, with their routines, bots and keys, though another one is in use. */
-function useRunningHqs(): readonly OtherHq[] | undefined {
+function useRunningHqs() {
   const { value, refresh } = useRead(readRunning);
   useEffect(() => api().onHqSwitched(refresh), [refresh]);
-  useKeptFresh(refresh);
-  return value;
+  return { running: value, refresh };
 }
 
 function useStop({ id, name }: OtherHq) {
@@ -32,7 +31,7 @@ function useStop({ id, name }: OtherHq) {
 
 /** Whoever has left an HQ hears that it works on, wherever that was done. */
 export function LeftHqBanners() {
-  const running = useRunningHqs();
+  const { running } = useRunningHqs();
   const [kept, setKept] = useState(readKept);
   // One that has stopped, or is in use again, is told of anew when it is left the next time.
   const stillKept = kept.filter((id) => running?.some((hq) => hq.id === id));
@@ -71,7 +70,8 @@ function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
 
 /** For the settings: all of them. */
 export function RunningHqList() {
-  const running = useRunningHqs();
+  const { running, refresh } = useRunningHqs();
+  useKeptFresh(refresh);
   if (!running?.length) return null;
   return (
     <ul aria-label="Also running on this computer" className="flex flex-col gap-2">

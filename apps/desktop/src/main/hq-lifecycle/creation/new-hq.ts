@@ -10,8 +10,8 @@ import { hqDir } from "../data-home/paths.ts";
  */
 export async function switchToNewHq(
   deps: {
-    /** Of the HQ whose name the new one takes over; none for somebody else's. */
-    readonly namesake?: string;
+    /** Of the HQ that is reset, whose name the new one takes over. Nobody gets another person's. */
+    readonly resetDir?: string;
     /** Fails where the choice of a folder could not be stored. */
     readonly assertChoiceCanBeStored: () => Promise<void>;
     /** Makes it the HQ in use, on disk, with its set-up yet to come. */
@@ -21,12 +21,13 @@ export async function switchToNewHq(
   /** It can't be taken back, so all that a full disk would refuse comes before. */
   giveUpOldHq: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const before = deps.namesake === undefined ? null : await readHqMeta(deps.namesake);
+  const isReset = deps.resetDir !== undefined;
+  const before = deps.resetDir === undefined ? null : await readHqMeta(deps.resetDir);
   const displayName = before?.displayName ?? (await thisMacHqLabel());
   const hqId = newHqId();
   const dir = hqDir(hqId);
   try {
-    await createHqFolder(dir, hqId, displayName);
+    await createHqFolder(dir, hqId, displayName, isReset ? { followsReset: true } : {});
     await deps.assertChoiceCanBeStored();
     await giveUpOldHq();
     await deps.chooseNewFolder(hqId);

@@ -78,7 +78,9 @@ export function createVpsDeployer(
     remember(deployment.name);
     try {
       await deployGatewayToVps(deployment, signal);
-      const hq = normalizeGatewayRelayInput(deployment);
+      const { profile, secrets } = normalizeGatewayRelayInput(deployment);
+      const { user, host } = deployment;
+      const hq = { profile: { ...profile, server: user ? `${user}@${host}` : host }, secrets };
       // Before it answers, which may take longer than anybody waits here: nobody has seen its tokens.
       await deps.keep(hq).then(
         () => {

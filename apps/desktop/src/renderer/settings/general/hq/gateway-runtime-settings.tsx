@@ -82,6 +82,15 @@ export function GatewayRuntimeSettings() {
       {remote && (
         <p className="text-ink-muted text-small">
           This HQ works on when you use another one. “Change HQ” leads back to it.
+          {remote.server && (
+            <>
+              {" "}
+              To stop it for good, run{" "}
+              <code data-selectable className="font-mono text-ink">
+                ssh {remote.server} systemctl --user disable --now zelk-gateway
+              </code>
+            </>
+          )}
         </p>
       )}
       <RunningHqList />
