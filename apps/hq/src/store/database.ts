@@ -1,5 +1,6 @@
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { assertNotNewer, recordVersion } from "./database-version.ts";
 
 const SQLITE_BUSY = 5;
 
@@ -119,10 +120,12 @@ export function openDatabase(path: string): Database {
     // log a commit survives that end too; only a power cut could take the last ones.
     sql.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
     sql.exec("PRAGMA synchronous = NORMAL;");
+    assertNotNewer(sql);
     sql.exec(SCHEMA);
     const isOlder = sql.prepare("SELECT 1 FROM pragma_table_info('commands') WHERE name = 'seq'");
     if (isOlder.get()) sql.exec(UPGRADE);
     sql.exec(INDEXES);
+    recordVersion(sql);
   } catch (error) {
     sql.close();
     throw isRecord(error) && error.errcode === SQLITE_BUSY ? new FolderInUse(path) : error;

@@ -7,7 +7,7 @@ import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners.tsx";
-import { comingChatKey } from "./composer/conversation-drafts.ts";
+import { comingChatKey } from "./coming-chat.ts";
 import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
@@ -33,8 +33,8 @@ import { useProviderRecovery } from "./use-provider-recovery.ts";
 export function Chat() {
   const selected = useSelectedChat();
   // What is typed is meant for the new chat, so the last one leaves as soon as that was asked for.
-  const isComing = useChatStore((state) => comingChatKey(state) !== null);
-  const chat = isComing ? null : selected;
+  const comingKey = useChatStore(comingChatKey);
+  const chat = comingKey ? null : selected;
   const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
   const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
   const recovery = useProviderRecovery(chat);
@@ -87,8 +87,8 @@ export function Chat() {
             <Toasts />
             {chat && <ChatStrip key={chat.key} chat={chat} />}
             <Banners chat={chat} />
-            {isComing ? (
-              <ComingChat />
+            {comingKey ? (
+              <ComingChat chatKey={comingKey} />
             ) : chat ? (
               <Transcript chat={chat} recovery={recovery.controls} />
             ) : (
