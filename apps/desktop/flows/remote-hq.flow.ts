@@ -106,8 +106,8 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await bo.relay.close();
   const again = await startApp({ home: app.home, env });
   await press(again.page, "Edit HQ connection");
-  await press(again.page, "Connect existing HQ");
-  await connect(again.page, ada.fields);
+  // Nobody has to type its address and tokens a second time.
+  await press(again.page, "Ada's place");
   await expectOnly(again.page, "Ada");
   expect(await again.api.gatewayGetStatus()).toBe("healthy");
 
@@ -158,6 +158,14 @@ test("a deployment with all defaults spares a folder in its way, and whoever has
   await connectedTo(page, "vps-1");
   await chatWith(app, "Robin", "Hello server");
   expect(server.read(".zelk/gateway/requests.jsonl")).toContain("Hello server");
+
+  await openSettings(page, "General");
+  await press(page, "Use this computer");
+  await connectedTo(page, "This computer");
+  await press(page, "Change HQ");
+  await press(page, "vps-1");
+  await connectedTo(page, "vps-1");
+  await button(page, "Hello server").waitFor();
 
   const secretsFile = ".config/zelk-gateway/hq.env";
   expect(statSync(join(server.home, secretsFile)).mode & 0o777).toBe(0o600);

@@ -2,11 +2,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { homeWithHq, startApp, startedAnew } from "./support/app.ts";
+import { AFTER_SETUP, homeWithHq, startApp, startedAnew } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
-import { playTrialIn } from "./support/hq-trial.ts";
+import { playTrial, playTrialIn } from "./support/hq-trial.ts";
 import { relayEnv as env, startRemoteHq } from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
 
@@ -41,12 +41,13 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
   await connection.getByRole("alert").waitFor(patience);
   await inUse(page, "Ada's place");
 
-  // Taken back while the HQ of this computer was starting.
+  // Taken back while the HQ of this computer was starting: it is not to run for nothing.
   playTrialIn(hqFolder, { process: { startDelayMs: 2000 } });
   await button(connection, "Change HQ").click();
   await button(connection, "Use this computer Local HQ").click();
   await button(connection, "Cancel").click();
-  await expect.poll(() => runningHqs(home.data), patience).toHaveLength(1);
+  await expect.poll(() => api.hqOthersRunning(), patience).toHaveLength(1);
+  await expect.poll(() => runningHqs(home.data), patience).toEqual([]);
 
   // A slow line, for two polls of its health.
   playTrialIn(ada.dataDir, { speed: 20, http: [{ route: "GET /health", delayMs: 2600 }] });
@@ -80,4 +81,49 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
   await next.api.credentialsSet("anthropic-api-key:default", "secret");
   expect(await next.api.credentialsList()).toEqual(["anthropic-api-key:default"]);
   expect(log()).not.toContain("anthropic");
+});
+
+test("an HQ that was left works on until it is told to stop", async () => {
+  const ada = await startRemoteHq("Ada");
+  const app = await startApp({ settings: AFTER_SETUP, env });
+  const { page, api, home } = app;
+  await button(page, "Robin").first().waitFor();
+  const [robin] = await api.agentsList();
+  await api.routineCreate(robin?.id ?? "", {
+    title: "Brief",
+    instructions: "Look around.",
+    schedule: { kind: "interval", everyMinutes: 60 },
+    destination: "new_chat_each_run",
+    notify: "always",
+  });
+  const change = async () => {
+    await openSettings(page, "General");
+    await button(page, "Change HQ").click();
+  };
+  await change();
+  await button(page, /^Connect existing HQ/).click();
+  for (const [label, text] of Object.entries(ada.fields)) {
+    await page.getByLabel(label, { exact: true }).fill(text);
+  }
+  await button(page, "Test connection").click();
+  await button(page, "Use this HQ").click();
+  await inUse(page, "Ada's place");
+
+  const left = page.getByRole("status").filter({ hasText: "works on in the background" });
+  await left.waitFor();
+  playTrial(home.data, { speed: 50, clockAheadMs: 3_660_000 });
+  await button(left, "Keep it running").click();
+  await left.waitFor({ state: "detached" });
+  await button(card(page, "HQ connection"), "Use this computer").click();
+  await inUse(page, "This computer");
+  const titles = async () => (await api.chatListConversations()).items.map(({ title }) => title);
+  await expect.poll(titles, patience).toEqual([expect.stringMatching(/^Brief/)]);
+
+  await change();
+  await button(page, /^Ada's place/).click();
+  await left.waitFor();
+  await button(left, "Stop it").click();
+  await left.waitFor({ state: "detached" });
+  expect(runningHqs(home.data)).toEqual([]);
+  await expect.poll(() => page.getByText("also runs on this computer").count()).toBe(0);
 });

@@ -42,6 +42,35 @@ test("without a status area the closed window is minimised, and the menu and a k
   expect(await exited).toBe(0);
 });
 
+test("without a status area a quit asks what becomes of the HQ", async () => {
+  const { page, control, home, exited } = await startApp({ settings: AFTER_SETUP });
+  await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+  await expect.poll(() => control.tray()).toBeTruthy();
+  const hqs = runningHqs(home.data);
+  home.removeStatusArea();
+  const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
+  await expect
+    .poll(async () => {
+      await control.closeWindow();
+      return sheet.innerText();
+    })
+    .toContain("it is minimised instead");
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("Control+q");
+  await sheet.getByText("orvanta HQ works on after you quit").waitFor();
+  await sheet.getByRole("button", { name: "Quit and stop HQ…" }).click();
+  await control.answerBox("Cancel");
+  await page.keyboard.press("Control+q");
+  // The page may be gone before the click is reported.
+  await sheet
+    .getByRole("button", { name: "Quit, keep the HQ running" })
+    .click()
+    .catch(() => {});
+  expect(await exited).toBe(0);
+  expect(runningHqs(home.data)).toEqual(hqs);
+});
+
 test("closing the window says that the HQ stays, until it is told not to", async () => {
   const { page, control, home } = await sharedApp();
   const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });

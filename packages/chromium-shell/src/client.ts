@@ -37,6 +37,7 @@ export async function connectControl(path: string, timeoutMs = START_TIMEOUT_MS)
   });
 
   const call = (operation: string, args: unknown[]) => {
+    if (socket.destroyed) return Promise.reject(new Error("The application has ended"));
     const answer = Promise.withResolvers<unknown>();
     const id = ++lastId;
     waiting.set(id, answer);

@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
@@ -75,8 +76,29 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
 export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   await before.exited;
   const app = await openPage(before);
-  whenDone(() => app.control.exit(0).catch(() => undefined));
-  return app;
+  const end = async () => {
+    await app.control.exit(0).catch(() => undefined);
+    await answersNoMore(app.control);
+  };
+  whenDone(end);
+  return {
+    ...app,
+    end,
+    get exited() {
+      return answersNoMore(app.control);
+    },
+  };
+}
+
+/** Nobody here is the parent of one that has started itself anew. */
+async function answersNoMore({ windows }: Control): Promise<null> {
+  const isThere = () =>
+    windows().then(
+      () => true,
+      () => false,
+    );
+  while (await isThere()) await sleep(50);
+  return null;
 }
 
 async function openPage(started: AppProcess): Promise<RunningApp> {

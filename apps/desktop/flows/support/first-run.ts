@@ -3,6 +3,8 @@ import { createAccountClient } from "../../../../tools/cloud/src/testing/account
 import { createControlPlaneClient } from "../../src/main/account/control-plane-client.ts";
 import type { Operator, TestCloud } from "./cloud.ts";
 
+const ADA = "ada@example.test";
+
 /** Ada has been here before, on another computer. */
 export async function accountWithHqAndPhone(cloud: TestCloud): Promise<void> {
   const account = await createAccountClient(() => cloud).signUp("ada@example.test");
@@ -12,16 +14,16 @@ export async function accountWithHqAndPhone(cloud: TestCloud): Promise<void> {
 }
 
 /** Enters the mailed code, by keyboard alone. */
-export async function signIn(page: Page, cloud: Operator): Promise<void> {
-  await page.getByLabel("Email address").fill("ada@example.test");
+export async function signIn(page: Page, cloud: Operator, email = ADA): Promise<void> {
+  await page.getByLabel("Email address").fill(email);
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Check your email" }).waitFor();
   await page.keyboard.type(await cloud.mailedCode());
 }
 
 /** The same for an address without an account, which needs a password too. */
-export async function signUp(page: Page, cloud: Operator): Promise<void> {
-  await signIn(page, cloud);
+export async function signUp(page: Page, cloud: Operator, email = ADA): Promise<void> {
+  await signIn(page, cloud, email);
   await page.getByLabel("Password", { exact: true }).fill("long enough");
   await page.keyboard.press("Enter");
 }

@@ -1,5 +1,11 @@
 export type BuildChannel = "dev" | "qa" | "staging" | "production";
 
+/**
+ * What becomes of the window, and of the application behind it, when the user leaves it and the HQ
+ * works on. Where the desktop shows no tray icons, a closed window would be gone for good.
+ */
+export type Leaving = "hide" | "minimise" | "quit";
+
 export interface BuildInfo {
   readonly version: string;
   readonly channel: BuildChannel;

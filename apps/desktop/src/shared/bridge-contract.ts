@@ -22,7 +22,7 @@ import type {
   SkillRecord,
   SkillsConfig,
 } from "./agents.ts";
-import type { BuildInfo, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
+import type { BuildInfo, Leaving, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
 import { chatRequest, event, oneWay, request } from "./bridge-kinds.ts";
 import type {
   AcceptedFrame,
@@ -69,6 +69,7 @@ import type {
   GatewayStatus,
   HqVersionContext,
   MessageRoutingView,
+  OtherHq,
   VpsDeployRequest,
 } from "./hq.ts";
 import type {
@@ -389,6 +390,8 @@ export const bridge = {
   settingsGet: request<[], DesktopSettings>("settings:get"),
   settingsSet: request<[patch: DefaultChainPatch], void>("settings:set"),
   draftsRead: request<[], KeptDrafts>("drafts:read"),
+  /** The name of the active HQ alone, for a page that has read the drafts: no disk holds it up. */
+  draftsHq: request<[], string>("drafts:hq"),
   /** A draft that is null goes. */
   draftsWrite: oneWay<[changes: Drafts]>("drafts:write"),
   controlPlaneStatus: request<[], ControlPlaneStatus>("controlPlane:status"),
@@ -400,6 +403,15 @@ export const bridge = {
   hqRename: request<[displayName: string], void>("hq:rename"),
   hqReset: request<[], boolean>("hq:reset"),
   hqUseNewHq: request<[], void>("hq:useNewHq"),
+  /** Goes to the HQ that the account has on this computer, if any; the application then begins anew. */
+  hqReturn: request<[], boolean>("hq:return"),
+  /** What the user can change to without typing anything. */
+  hqOthers: request<[], OtherHq[]>("hq:others"),
+  /** Those that work on here, though another HQ is in use. */
+  hqOthersRunning: request<[], OtherHq[]>("hq:othersRunning"),
+  /** Null also when the application begins anew with it. */
+  hqUseOther: request<[id: string], GatewayConnectionStatus | null>("hq:useOther"),
+  hqStopOther: request<[id: string], void>("hq:stopOther"),
   devicesList: request<[], PairedDevice[]>("devices:list"),
   devicesRevoke: request<[deviceId: string], void>("devices:revoke"),
 
@@ -495,7 +507,7 @@ export const bridge = {
   appSetCloseSheetSeen: request<[seen: boolean], void>("app:closeSheetSeen"),
   appCloseAck: oneWay<[]>("app:close-ack"),
   /** Once that time has passed, the window has gone to the tray without an answer. */
-  onCloseRequested: event<[until: number]>("app:close-requested"),
+  onCloseRequested: event<[until: number, leaving: Leaving]>("app:close-requested"),
   onHqStopping: event<[]>("app:hq-stopping"),
 
   // Logs

@@ -33,6 +33,20 @@ export interface GatewayConnectionProfile {
   readonly gatewayId?: string;
   readonly apiVersion?: number;
   readonly capabilities?: readonly string[];
+  /** Under which the keychain holds its tokens. Older versions had room for one HQ, and no such id. */
+  readonly keysId?: string;
+  /** The server on which the application has installed it, as `ssh` knows it. */
+  readonly server?: string;
+}
+
+/** An HQ that lies on this computer, or was used from it, besides the one in use. */
+export interface OtherHq {
+  readonly id: string;
+  readonly name: string;
+  /** Of one on another computer. */
+  readonly address?: string;
+  /** Of one on this computer. */
+  readonly lastUsedAt?: string;
 }
 
 export interface GatewayConnectionStatus {

@@ -1,5 +1,6 @@
 import type { MessageBoxOptions } from "electron";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
 import { createAccountHqRemoval } from "./account-hq-removal.ts";
 import { createAccountHqs } from "./account-hqs.ts";
 import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
@@ -46,8 +47,12 @@ beforeEach(() => {
 });
 
 describe("the account's HQs", () => {
-  const saveLocalName = vi.fn(async () => {});
-  const hqs = createAccountHqs({ ...shared, saveLocalName });
+  let unsent: string | null = null;
+  const saveLocalName = vi.fn(async (name: string, { isSent }: { isSent: boolean }) => {
+    unsent = isSent ? null : name;
+  });
+  const readUnsentName = async () => unsent;
+  const hqs = createAccountHqs({ ...shared, saveLocalName, readUnsentName });
 
   test("lists the active ones and marks the one configured here", async () => {
     expect(await hqs.listActive({ strict: true })).toMatchObject([
@@ -78,11 +83,31 @@ describe("the account's HQs", () => {
   });
 
   test("a refused renaming leaves the local name", async () => {
-    vi.mocked(client.updateGatewayDisplayName).mockRejectedValueOnce(new Error("HTTP 500"));
-    await expect(hqs.renameThisHq("Studio")).rejects.toThrow("HTTP 500");
+    const refusal = new ControlPlaneError("PATCH", 400, "too long");
+    vi.mocked(client.updateGatewayDisplayName).mockRejectedValueOnce(refusal);
+    await expect(hqs.renameThisHq("Studio")).rejects.toThrow("too long");
     expect(saveLocalName).not.toHaveBeenCalled();
     await hqs.renameThisHq("Studio");
-    expect(saveLocalName).toHaveBeenCalledWith("Studio");
+    expect(saveLocalName).toHaveBeenCalledWith("Studio", { isSent: true });
+  });
+
+  test("a name that the account can't hear of now is sent later, unless a newer one was", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const rename = vi.mocked(client.updateGatewayDisplayName);
+    rename.mockRejectedValueOnce(new AccountUnreachableError());
+    rename.mockRejectedValueOnce(new ControlPlaneError("PATCH", 503, ""));
+    await hqs.renameThisHq("Attic");
+    expect(unsent).toBe("Attic");
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(unsent).toBeNull();
+    expect(rename.mock.calls).toEqual(Array(3).fill(["mine", "Attic"]));
+
+    rename.mockRejectedValueOnce(new AccountUnreachableError());
+    await hqs.renameThisHq("Cellar");
+    await hqs.renameThisHq("Studio");
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(rename).toHaveBeenLastCalledWith("mine", "Studio");
   });
 });
 

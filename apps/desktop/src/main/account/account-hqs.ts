@@ -1,4 +1,7 @@
 import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
+import { createTurns } from "../../shared/turns.ts";
+import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
+import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
 
@@ -6,8 +9,14 @@ export interface AccountHqsDeps extends ThisMacDeps {
   readonly client: ControlPlaneClient;
   readonly getToken: () => Promise<string | null>;
   /** Writes the name of the HQ configured here where the application reads it. */
-  readonly saveLocalName: (displayName: string) => Promise<void>;
+  readonly saveLocalName: (displayName: string, options: { isSent: boolean }) => Promise<void>;
+  /** That name, if the account has yet to hear of it. */
+  readonly readUnsentName: () => Promise<string | null>;
 }
+
+/** Nobody has to wait for the account in order to go on. */
+const PATIENCE_MS = 3000;
+const SEND_NAME_AGAIN_MS = 30_000;
 
 export type AccountHqs = ReturnType<typeof createAccountHqs>;
 
@@ -45,8 +54,37 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     return hqs;
   };
 
+  const inTurn = createTurns();
+
+  async function sendName(displayName: string): Promise<void> {
+    const issued = await deps.getIssuedGateway();
+    if (!issued) throw new Error("Enrol this HQ first.");
+    const sending = client.updateGatewayDisplayName(issued.gatewayId, displayName).then(
+      () => true,
+      (error: unknown) => {
+        if (!isAccountAway(error)) throw error;
+        return false;
+      },
+    );
+    const isSent = await Promise.race([sending, quietDelay(PATIENCE_MS).then(() => false)]);
+    await deps.saveLocalName(displayName, { isSent });
+    if (!isSent) quietTimeout(sendKeptName, SEND_NAME_AGAIN_MS);
+  }
+
+  /** Never fails: a name that the account refuses by then is one for this computer only. */
+  const sendKeptName = (): Promise<void> =>
+    inTurn(async () => {
+      const displayName = await deps.readUnsentName();
+      if (displayName === null) return;
+      await sendName(displayName).catch(async (error: unknown) => {
+        console.warn("[hq] the account did not take the name of this HQ:", error);
+        await deps.saveLocalName(displayName, { isSent: true });
+      });
+    }).catch((error: unknown) => console.warn("[hq] the HQ's name could not be sent:", error));
+
   return {
     list,
+    sendKeptName,
 
     /** The active ones, with the HQ configured here marked. */
     async listActive(options: { strict: boolean }): Promise<AccountHqSummary[]> {
@@ -63,11 +101,12 @@ export function createAccountHqs(deps: AccountHqsDeps) {
       return !!hqs?.some((hq) => hq.gatewayId === issued?.gatewayId && hq.status === "revoked");
     },
 
-    async renameThisHq(displayName: string): Promise<void> {
-      const issued = await deps.getIssuedGateway();
-      if (!issued) throw new Error("Enrol this HQ first.");
-      await client.updateGatewayDisplayName(issued.gatewayId, displayName);
-      await deps.saveLocalName(displayName);
-    },
+    /** A name is a wish: while the account can't be reached it is kept, and sent later. */
+    renameThisHq: (displayName: string): Promise<void> => inTurn(() => sendName(displayName)),
   };
 }
+
+/** Also where nobody knows who is signed in, as long as the sign-in service is away. */
+const isAccountAway = (error: unknown): boolean =>
+  error instanceof AccountUnreachableError ||
+  (error instanceof ControlPlaneError && (error.status >= 500 || error.status === 401));

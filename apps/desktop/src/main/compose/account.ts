@@ -40,28 +40,42 @@ export function createAccountServices(
       local,
       onApproval,
     );
+  const readUnsentName = async () => {
+    const meta = await readHqMeta(folder.dir);
+    return meta?.isNameUnsent ? meta.displayName : null;
+  };
+  const hqs = createAccountHqs({
+    ...access,
+    async saveLocalName(displayName, { isSent }) {
+      const meta = await readHqMeta(folder.dir);
+      if (meta) {
+        const { isNameUnsent: _before, ...known } = meta;
+        const next = { ...known, displayName };
+        await writeHqMeta(folder.dir, isSent ? next : { ...next, isNameUnsent: true });
+      }
+      await deps.onHqRenamed();
+    },
+    readUnsentName,
+  });
   return {
     ...access,
+    readUnsentName,
     registerHq,
     devices: createPairedDevices({
       ...access,
       onRevoked: () => deps.usage.track("gateway_removed"),
     }),
     removeHq: createAccountHqRemoval({ ...access, showMessageBox: deps.mainWindow.ask }),
-    hqs: createAccountHqs({
-      ...access,
-      async saveLocalName(displayName) {
-        const meta = await readHqMeta(folder.dir);
-        if (meta) await writeHqMeta(folder.dir, { ...meta, displayName });
-        await deps.onHqRenamed();
-      },
-    }),
+    hqs,
     session: createAccountHandlers({
       analytics: deps.usage.forAccount,
       clearToken: token.clear,
       dropPendingToken: token.dropPending,
       saveEmail: (accountEmail) => settings.set({ accountEmail }),
-      healChatToken: deps.onSignedIn,
+      async healChatToken() {
+        void hqs.sendKeptName();
+        await deps.onSignedIn();
+      },
       noteFreshSignIn: secretStore.noteFreshSignIn,
     }),
   };

@@ -79,7 +79,9 @@ export function openChannels(deps: Services): ChannelRegistry {
     ...watch,
     activeHq: connection.activeHq,
     name: tray.refreshLabel,
-    label: () => readHqLabel({ ...localHq, ...account, ...account.client }),
+    label: async () =>
+      (await account.readUnsentName()) ??
+      readHqLabel({ ...localHq, ...account, ...account.client }),
   });
   registerHqChoiceChannels(channels, deps.hqChoice);
   registerSetupIpcHandlers(channels, { ...setup, markCompleted: markSetupCompleted });

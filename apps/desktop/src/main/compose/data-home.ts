@@ -10,6 +10,7 @@ import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { ensurePrivateFolder } from "../lib/private-folder.ts";
 import { initKmLogging } from "../log/km-log.ts";
+import { createRemoteHqs } from "../remote-hq/remote-hqs.ts";
 import { createDraftStore } from "../settings/draft-store.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { bundleHome } from "./bundle.ts";
@@ -38,6 +39,10 @@ export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
     dataDir,
     settings,
     drafts: createDraftStore(dataDir),
+    remoteHqs: createRemoteHqs({
+      folder: join(orvantaHome(), "remote-hqs"),
+      keychain: secrets.keychain,
+    }),
     secrets,
     olderData,
     /** The HQ that this run works with. */

@@ -1,5 +1,9 @@
 import type { GatewayRelayInput } from "../../shared/hq.ts";
-import { createHqChoice } from "../remote-hq/hq-choice.ts";
+import { createLatest } from "../../shared/latest.ts";
+import { servingHq } from "../hq-lifecycle/process/running-files.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { createHqChoice, thisComputer } from "../remote-hq/hq-choice.ts";
+import { createOtherHqs } from "../remote-hq/other-hqs.ts";
 import {
   type RemoteHqDeps,
   saveGatewayRelayConnection,
@@ -13,41 +17,80 @@ import type { Services } from "./services.ts";
 
 /** The ways to another HQ: this computer's, one that runs elsewhere, or a new one on a server. */
 export function createHqChoiceServices(
-  deps: Pick<Services, "home" | "localHq" | "connection" | "watch">,
+  deps: Pick<Services, "home" | "localHq" | "connection" | "watch" | "account" | "setup">,
 ) {
   const { localHq } = deps;
+  const { folder, settings, remoteHqs } = deps.home;
+  const { activeHq } = deps.connection;
   const choice = createHqChoice({
-    activeHq: deps.connection.activeHq,
-    keychain: localHq.keychain,
-    settings: deps.home.settings,
+    activeHq,
+    settings,
     drainBackgroundTasks: deps.connection.chat.drainBackgroundTasks,
     refresh: deps.watch.refreshSwitchedHq,
   });
   const remote: RemoteHqDeps = { check: checkRemoteHq };
-  const deployer = createVpsDeployer({
-    ...remote,
-    runSsh: defaultSshRunner,
-    settings: deps.home.settings,
-  });
+  const { keep } = remoteHqs;
+  const deployer = createVpsDeployer({ ...remote, keep, runSsh: defaultSshRunner, settings });
   // Every end of the application comes by here, also one that skips the quit.
   process.once("exit", deployer.stop);
 
+  const choose: typeof choice.choose = (getReady) =>
+    choice.choose(async () => {
+      const next = await getReady();
+      const inUse = await activeHq.profile();
+      await remoteHqs
+        .keepOlder(inUse)
+        .catch((error: unknown) =>
+          console.warn("[hq] could not keep the way back to an HQ:", error),
+        );
+      return next;
+    });
+
+  const localStarts = createLatest();
+  /** Whoever takes the choice back, or can't have it, has started nothing. */
+  async function chooseThisComputer() {
+    const { isLast } = localStarts.begin();
+    const wasRunning = (await servingHq(folder.dir)) !== null;
+    try {
+      return await choose(async () => {
+        await localHq.hq.start();
+        return thisComputer();
+      });
+    } finally {
+      const isForNothing = isLast() && !wasRunning && (await localHq.isHqElsewhere());
+      if (isForNothing) inBackground(localHq.supervisor.stop(), "[hq] the HQ did not stop:");
+    }
+  }
+
   return {
     keep: choice.keep,
-    chooseNewFolder: choice.chooseNewFolder,
-    useLocal: () =>
-      choice.choose(async () => {
-        await localHq.hq.start();
-        return { profile: { mode: "local", updatedAt: new Date().toISOString() } };
-      }),
+    chooseFolder: choice.chooseFolder,
+    otherHqs: createOtherHqs({
+      folder,
+      profile: activeHq.profile,
+      remoteHqs,
+      accountIdOf: deps.setup.accountIdOf,
+      accountHqs: deps.account.hqs.list,
+    }),
+    useLocal: chooseThisComputer,
+    /** One that was used before; null where this computer knows none by this id. */
+    async returnToRemote(id: string) {
+      const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
+      if (!profile) return null;
+      return choose(async () => {
+        const secrets = await remoteHqs.secrets(profile);
+        if (!secrets) throw new Error("The tokens of this HQ are gone. Connect it again.");
+        return (await verifiedHq({ profile, secrets }, remote)).profile;
+      });
+    },
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>
-      saveGatewayRelayConnection(input, { ...remote, choose: choice.choose }),
+      saveGatewayRelayConnection(input, { ...remote, keep, choose }),
     deploy: deployer.deploy,
     deployment: deployer.status,
     deploymentEnd: deployer.end,
     useDeployed: () =>
-      deployer.take((deployed) => choice.choose(() => verifiedHq(deployed, remote))),
+      deployer.take((deployed) => choose(async () => keep(await verifiedHq(deployed, remote)))),
     hasNewHq: deployer.hasNewHq,
   };
 }

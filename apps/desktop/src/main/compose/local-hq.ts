@@ -4,6 +4,7 @@ import { isLocalHqInUse } from "../../shared/settings.ts";
 import { notify } from "../desktop/notify.ts";
 import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
+import type { HqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
@@ -17,6 +18,7 @@ import { makePackagedSpawner } from "../hq-lifecycle/process/spawner.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
+import type { SupervisorOptions } from "../hq-lifecycle/supervisor/hq-context.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
 import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
 import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
@@ -65,7 +67,9 @@ export async function superviseLocalHq(
   const keychainRetry = createKeychainRetry({
     async start() {
       if (await deps.recovery().pending()) return deps.recovery().resume();
-      return (await isActive()) ? bringBack() : keychain.getRemoteGatewaySecrets();
+      if (await isActive()) return bringBack();
+      const { gatewayConnection: profile = { mode: "local" } } = await settings.get();
+      return deps.home.remoteHqs.secrets(profile);
     },
     isWaiting: async () => supervisor.waitingForKeychain && isActive(),
     onEnd: () => push(bridge.onSetupChanged),
@@ -111,7 +115,7 @@ export async function superviseLocalHq(
     resourcesPath,
     scriptDir: deps.scriptFolder,
   });
-  const supervisor = new GatewaySupervisor({
+  const options = {
     folder,
     adoptLegacyBearers: await takesLegacyBearers(folder.dir),
     takeRelayIdentity: deps.home.olderData.takeRelayIdentity,
@@ -130,7 +134,8 @@ export async function superviseLocalHq(
     },
     uploadChatToken: webChatToken.upload,
     onChatTokenRotated: chatTokenNotice.open,
-  });
+  } satisfies SupervisorOptions;
+  const supervisor = new GatewaySupervisor(options);
   const hq = createLocalHq(supervisor, gate, crashRestart);
 
   return {
@@ -142,6 +147,15 @@ export async function superviseLocalHq(
     keychain,
     keychainRetry,
     secretStore,
+    /** Also one that this run doesn't supervise. */
+    stopHqIn: async (other: HqFolder) =>
+      other.hqId === folder.hqId
+        ? supervisor.stop()
+        : new GatewaySupervisor({
+            ...options,
+            folder: other,
+            adoptLegacyBearers: await takesLegacyBearers(other.dir),
+          }).stop(),
     readLocalLabel,
     chatTokenNotice,
     webChatToken,

@@ -1,22 +1,27 @@
 import { app, type MessageBoxOptions } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
+import type { HqCreated } from "../../shared/setup.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
 import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
+import type { HqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
+import { listHqs } from "../hq-lifecycle/data-home/hq-folders.ts";
+import { hqStopped } from "../hq-lifecycle/process/running-files.ts";
 import { NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
 import type { Services } from "./services.ts";
 import { startAnew } from "./updater.ts";
 
 const REMOTE_HQ_IS_LEFT =
-  "orvanta also disconnects from the remote HQ that you use now. To connect again, you need its address and tokens, or you deploy it again.";
+  "orvanta also disconnects from the remote HQ that you use now. It works on, and you find it again with “Change HQ”.";
 
-const NEW_HQ_DIALOG = {
+const ANEW_DIALOG = {
   type: "warning",
-  buttons: ["Cancel", "Set up a new HQ"],
+  buttons: ["Cancel", "Start anew"],
   defaultId: 0,
   cancelId: 0,
-  message: "Set up a new HQ?",
+  message: "orvanta starts anew with the other HQ.",
 } as const satisfies MessageBoxOptions;
 
 /** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
@@ -28,23 +33,41 @@ export function createOwnHqServices(
 ) {
   const { localHq, account } = deps;
   const { flow } = deps.quit;
+  const { otherHqs } = deps.hqChoice;
   const { folder } = deps.home;
 
-  const startOver = (giveUpOldHq?: () => Promise<void>) =>
+  const relaunch = () => {
+    // Whoever has quit meanwhile meets the other HQ at the next start.
+    if (flow.isQuitting()) return app.exit(0);
+    flow.allowQuit();
+    startAnew();
+  };
+
+  const startOver = (options: { resetDir?: string }, giveUpOldHq?: () => Promise<void>) =>
     switchToNewHq(
       {
-        currentDir: folder.dir,
+        ...options,
         assertChoiceCanBeStored: () => deps.home.settings.set({}),
-        chooseNewFolder: deps.hqChoice.chooseNewFolder,
-        relaunch() {
-          // Whoever has quit meanwhile meets the new HQ at the next start.
-          if (flow.isQuitting()) return app.exit(0);
-          flow.allowQuit();
-          startAnew();
-        },
+        chooseNewFolder: (hqId) => deps.hqChoice.chooseFolder(hqId, { isSetUp: false }),
+        relaunch,
       },
       giveUpOldHq,
     );
+
+  async function goTo({ hqId }: HqFolder): Promise<void> {
+    await deps.hqChoice.chooseFolder(hqId, { isSetUp: true });
+    relaunch();
+  }
+
+  /**
+   * Goes to the HQ that the account has on this computer already, instead of an empty one beside it.
+   * Fails when nobody can tell whether there is one.
+   */
+  const returnToOwnHq = singleFlight(async () => {
+    const own = await otherHqs.findOwn();
+    if (own) await goTo(own);
+    return own !== null;
+  });
 
   /** What a new HQ of this computer costs beside the old one. */
   const losses = async () =>
@@ -53,21 +76,52 @@ export function createOwnHqServices(
       deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST,
     ].filter((loss) => loss !== false);
 
+  /** False when the user stays with what would be lost. */
+  async function agreesToLosses(): Promise<boolean> {
+    const detail = (await losses()).join("\n\n");
+    return !detail || (await deps.mainWindow.ask({ ...ANEW_DIALOG, detail })) === 1;
+  }
+
+  const createHq = createHqCreation({
+    ...account,
+    hq: localHq.hq,
+    isRegistered: deps.setup.isRegistered,
+    readLocalLabel: localHq.readLocalLabel,
+    getAccountToken: account.getToken,
+    listAccountHqs: account.hqs.list,
+    refreshChat: deps.watch.refreshChat,
+    push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
+  });
+
   return {
-    createHq: createHqCreation({
-      ...account,
-      hq: localHq.hq,
-      isRegistered: deps.setup.isRegistered,
-      readLocalLabel: localHq.readLocalLabel,
-      getAccountToken: account.getToken,
-      listAccountHqs: account.hqs.list,
-      refreshChat: deps.watch.refreshChat,
-      push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
-    }),
+    /** The page has looked for the account's own HQ before, but a slow keychain may have hidden it. */
+    async createHq(): Promise<HqCreated> {
+      const isFirst = !(await deps.home.setup.isCompleted()) && !(await deps.setup.isRegistered());
+      const hasLeft =
+        isFirst &&
+        (await account.getToken()) !== null &&
+        (await returnToOwnHq().catch(failToRegister));
+      return hasLeft ? new Promise(() => {}) : createHq();
+    },
+    returnToOwnHq,
+    otherHqs,
+    async chooseOther(id: string) {
+      const here = (await listHqs()).find(({ hqId }) => hqId === id);
+      if (!here) return deps.hqChoice.returnToRemote(id);
+      if (await agreesToLosses()) await goTo(here);
+      return null;
+    },
+    async stopOther(id: string) {
+      const here = (await listHqs()).find(({ hqId }) => hqId === id);
+      if (!here) return;
+      const isInUse = id === folder.hqId && (await localHq.isActive());
+      if (isInUse) throw new Error("This HQ is in use again.");
+      await localHq.stopHqIn(here);
+      if (!(await hqStopped(here.dir))) throw new Error("The HQ did not stop. Try again.");
+    },
     async switchToNewHq() {
-      const detail = (await losses()).join("\n\n");
-      if (detail && (await deps.mainWindow.ask({ ...NEW_HQ_DIALOG, detail })) !== 1) return;
-      await startOver();
+      if (!(await agreesToLosses()) || (await returnToOwnHq())) return;
+      await startOver({});
     },
     // Several buttons lead here, and the question takes a moment to come.
     resetHq: singleFlight(() =>
@@ -80,8 +134,12 @@ export function createOwnHqServices(
           const detail = [question.detail, ...(await losses())].join("\n\n");
           return deps.mainWindow.ask({ ...question, detail });
         },
-        switchToNewHq: startOver,
+        switchToNewHq: (giveUpOldHq) => startOver({ resetDir: folder.dir }, giveUpOldHq),
       }),
     ),
   };
+}
+
+function failToRegister(cause: unknown): never {
+  throw new Error(HQ_CREATION_FAILURE.registerFailed, { cause });
 }

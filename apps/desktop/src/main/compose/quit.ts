@@ -43,8 +43,8 @@ export function createQuitServices(
       .filter(Boolean)
       .join(" ");
 
-  const closeAsk = createCloseAsk((until) => {
-    push(bridge.onCloseRequested, until);
+  const closeAsk = createCloseAsk((until, leaving) => {
+    push(bridge.onCloseRequested, until, leaving);
     return mainWindow.live() !== undefined;
   });
   const flow = createQuitFlow({

@@ -49,7 +49,7 @@ export async function registerIpcHandlers(
   const connection = createHqConnection({
     local: localHq.hq,
     settings: home.settings,
-    remoteSecrets: localHq.keychain.getRemoteGatewaySecrets,
+    remoteSecrets: home.remoteHqs.secrets,
     dataDir: home.dataDir,
     system: app,
     push,
@@ -68,7 +68,7 @@ export async function registerIpcHandlers(
   const recovery = createStoreRecovery({ ...core, watch });
   const setup = createSetupServices({ ...core, tray, watch, recovery });
   const chatToken = createChatTokenRepair({ ...core, watch, recovery });
-  const hqChoice = createHqChoiceServices({ ...core, watch });
+  const hqChoice = createHqChoiceServices({ ...core, watch, setup });
   const running = { ...core, tray, watch, recovery, setup, chatToken, hqChoice };
 
   // What the user asks for now and then.

@@ -21,15 +21,17 @@ export function createSetupServices(
 
   /** On macOS a look at the secrets themselves would ask the user for permission. */
   const wouldAsk = process.platform === "darwin" && mode === "keychain";
+  const isIssued = async (hqId: string) => {
+    const found = await Promise.all(
+      issuedGatewayProbeAccounts(hqId).map((name) => keychainItemProbe(name).catch(() => false)),
+    );
+    return found.every(Boolean);
+  };
   const isRegistered = async () => {
     if (!wouldAsk) return (await account.getIssuedGateway()) !== null;
     // An older version's HQ may still have it under names that nobody looks for here.
     await home.olderData.takeRelayIdentity();
-    const accounts = issuedGatewayProbeAccounts(home.folder.hqId);
-    const found = await Promise.all(
-      accounts.map((name) => keychainItemProbe(name).catch(() => false)),
-    );
-    return found.every(Boolean);
+    return isIssued(home.folder.hqId);
   };
 
   /** The id by which the account knows the HQ: an older version's HQ now has a folder of another id. */
@@ -48,6 +50,13 @@ export function createSetupServices(
 
   return {
     isRegistered,
+    /** Under which an account knows the HQ of a folder; null for one that was never registered. */
+    async accountIdOf(hqId: string) {
+      if (wouldAsk && !(await home.setup.isCompleted())) {
+        return (await isIssued(hqId)) ? hqId : null;
+      }
+      return (await localHq.keychain.getIssuedGateway(hqId))?.gatewayId ?? null;
+    },
     keychainItemExists: keychainItemProbe,
     recoverStore: recovery.recover,
 

@@ -1,3 +1,4 @@
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import {
   type ActiveHq,
@@ -32,7 +33,7 @@ export interface HqConnection {
 export function createHqConnection(deps: {
   local: LocalHq;
   settings: ConnectionSettings;
-  remoteSecrets(): Promise<RemoteGatewaySecrets | undefined>;
+  remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
   /** The application's data folder; the conversation cache lies in it. */
   dataDir: string;
   system: { getLocale(): string; getLocaleCountryCode(): string };

@@ -13,11 +13,15 @@ export function registerDraftChannels(
     readonly profile: () => Promise<GatewayConnectionProfile>;
   },
 ): void {
-  channels.handle(bridge.draftsRead, async () => {
+  const hqName = async () => {
     const profile = await deps.profile();
-    const hq = profile.mode === "local" ? deps.localHqId : remoteHqName(profile);
-    return { hq, drafts: await deps.drafts.read().catch(nothingRead) };
-  });
+    return profile.mode === "local" ? deps.localHqId : remoteHqName(profile);
+  };
+  channels.handle(bridge.draftsRead, async () => ({
+    hq: await hqName(),
+    drafts: await deps.drafts.read().catch(nothingRead),
+  }));
+  channels.handle(bridge.draftsHq, hqName);
   channels.on(bridge.draftsWrite, deps.drafts.write);
 }
 

@@ -38,6 +38,10 @@ function open(hq: object | null) {
     createHq: unused,
     resetHq: unused,
     switchToNewHq: unused,
+    returnToOwnHq: unused,
+    otherHqs: { offered: unused, running: unused },
+    chooseOther: unused,
+    stopOther: unused,
     restartHq,
     refreshChat: async () => undefined,
   });

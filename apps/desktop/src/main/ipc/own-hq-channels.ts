@@ -1,9 +1,14 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { HqVersionContext, RelayConnection } from "../../shared/hq.ts";
+import type {
+  GatewayConnectionStatus,
+  HqVersionContext,
+  RelayConnection,
+} from "../../shared/hq.ts";
 import { isLocalHqInUse } from "../../shared/settings.ts";
 import type { HqCreated } from "../../shared/setup.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
+import type { OtherHqs } from "../remote-hq/other-hqs.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -27,6 +32,10 @@ export function registerOwnHqChannels(
     readonly createHq: () => Promise<HqCreated>;
     readonly resetHq: () => Promise<boolean>;
     readonly switchToNewHq: () => Promise<void>;
+    readonly returnToOwnHq: () => Promise<boolean>;
+    readonly otherHqs: Pick<OtherHqs, "offered" | "running">;
+    readonly chooseOther: (id: string) => Promise<GatewayConnectionStatus | null>;
+    readonly stopOther: (id: string) => Promise<void>;
     readonly restartHq: () => Promise<unknown>;
     readonly refreshChat: () => Promise<void>;
   },
@@ -47,6 +56,12 @@ export function registerOwnHqChannels(
       throw new Error("orvanta could not make a new HQ folder. Try again.", { cause: error });
     }),
   );
+
+  channels.handle(bridge.hqReturn, deps.returnToOwnHq);
+  channels.handle(bridge.hqOthers, deps.otherHqs.offered);
+  channels.handle(bridge.hqOthersRunning, deps.otherHqs.running);
+  channels.handle(bridge.hqUseOther, deps.chooseOther);
+  channels.handle(bridge.hqStopOther, deps.stopOther);
 
   channels.handle(bridge.gatewayGetHqVersion, async (): Promise<HqVersionContext> => {
     const displayName = await deps.readLocalLabel();

@@ -1,3 +1,4 @@
+import type { Leaving } from "../../shared/app.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { bounded } from "../lib/bounded.ts";
 
@@ -5,7 +6,7 @@ const CLOSE_ACK_TIMEOUT_MS = 1000;
 
 export interface CloseAsk {
   /** Whether the page took over the question what closing the window means. */
-  ask(): Promise<boolean>;
+  ask(leaving: Leaving): Promise<boolean>;
   ack(): void;
 }
 
@@ -13,14 +14,14 @@ export interface CloseAsk {
  * `send` asks the page to show its close sheet if it can do so in time, and answers whether there is
  * a page to ask.
  */
-export function createCloseAsk(send: (until: number) => boolean): CloseAsk {
+export function createCloseAsk(send: (until: number, leaving: Leaving) => boolean): CloseAsk {
   let answer = (_takesOver: boolean) => {};
 
   return {
-    ask: singleFlight(() => {
+    ask: singleFlight((leaving) => {
       const asked = Promise.withResolvers<boolean>();
       answer = asked.resolve;
-      if (!send(Date.now() + CLOSE_ACK_TIMEOUT_MS)) answer(false);
+      if (!send(Date.now() + CLOSE_ACK_TIMEOUT_MS, leaving)) answer(false);
       return bounded(() => asked.promise, false, CLOSE_ACK_TIMEOUT_MS);
     }),
     ack: () => answer(true),

@@ -58,7 +58,7 @@ test.each([
 
 test.each([
   ["the HQ is stopped", { hqRuns: () => false }, true, []],
-  ["there is no tray", { hasTray: () => false }, true, []],
+  ["there is no tray", { hasTray: () => false }, false, ["askPage"]],
   ["the window has the focus", {}, false, ["askPage"]],
   ["the window is hidden", { windowFocused: () => false }, false, ["showWindow", "askPage"]],
   ["there is no window", { windowExists: () => false }, false, ["hideToTray"]],
@@ -71,6 +71,20 @@ test.each([
   for (const step of ["askPage", "showWindow", "hideToTray"] as const) {
     expect(deps[step]).toHaveBeenCalledTimes(steps.some((each) => each === step) ? 1 : 0);
   }
+});
+
+test.each([
+  ["the page is silent", { askPage: vi.fn(async () => false) }],
+  ["the sheet was seen", { closeSheetSeen: sheetSeen }],
+  ["there is no window", { windowExists: () => false }],
+])("without a tray a request to quit is one when %s, and leaves the HQ", async (_case, given) => {
+  const { flow, deps, askToQuit } = flowWith({ hasTray: () => false, ...given });
+  expect(askToQuit()).toBe(false);
+  await settle();
+  expect(flow.isQuitting()).toBe(true);
+  expect(deps.quit).toHaveBeenCalledOnce();
+  expect(deps.stopHq).not.toHaveBeenCalled();
+  expect(deps.hideToTray).not.toHaveBeenCalled();
 });
 
 test("a quit that loses something is asked about", async () => {
@@ -200,12 +214,12 @@ test("neither a hanging clean-up nor a hanging HQ holds up the quit", async () =
 test("the page is asked once and has a second to answer", async () => {
   const send = vi.fn(() => true);
   const close = createCloseAsk(send);
-  const [first, second] = [close.ask(), close.ask()];
+  const [first, second] = [close.ask("hide"), close.ask("hide")];
   await vi.advanceTimersByTimeAsync(1000);
   expect([await first, await second, send.mock.calls.length]).toEqual([false, false, 1]);
 
-  const third = close.ask();
+  const third = close.ask("hide");
   close.ack();
   expect(await third).toBe(true);
-  expect(await createCloseAsk(() => false).ask()).toBe(false);
+  expect(await createCloseAsk(() => false).ask("hide")).toBe(false);
 });

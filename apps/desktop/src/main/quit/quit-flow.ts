@@ -1,4 +1,5 @@
 import type { MessageBoxOptions } from "electron";
+import type { Leaving } from "../../shared/app.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
@@ -59,7 +60,7 @@ export interface QuitFlowDeps {
   readonly closeSheetSeen: () => Promise<boolean>;
   readonly hideToTray: () => void;
   /** Whether the page took over the question. */
-  readonly askPage: () => Promise<boolean>;
+  readonly askPage: (leaving: Leaving) => Promise<boolean>;
   readonly noticeHqStopping: () => void;
   readonly stopHq: () => Promise<void>;
   readonly quit: () => void;
@@ -92,17 +93,16 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   let isWantedAgain = false;
 
   const sheetSeen = () => deps.closeSheetSeen().catch(() => false);
-  const askPage = async () => {
-    if (!(await deps.askPage())) deps.hideToTray();
-  };
   const answerClose = (answer: () => Promise<void>) =>
     inBackground(answer(), "[quit] close request failed:");
 
-  const hideOrAsk = async () => {
-    if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
+  /** The HQ lives on in any case; asks first, once, where somebody can see the question. */
+  const leaveOrAsk = async (leaving: Leaving) => {
+    const leave = leaving === "quit" ? quitAlone : deps.hideToTray;
+    if ((await sheetSeen()) || !deps.windowExists()) return leave();
     // A taskbar closes minimised windows too, and nobody would see the question there.
     if (!deps.windowFocused()) await deps.showWindow();
-    await askPage();
+    if (!(await deps.askPage(leaving))) await leave();
   };
 
   /** Whoever has no HQ yet loses none. */
@@ -170,8 +170,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     onBeforeQuit(event) {
       if (nextQuit === "waits for the HQ") {
         answerClose(quitWithHq);
-      } else if (nextQuit === "asks" && deps.hqRuns() && deps.hasTray()) {
-        answerClose(hideOrAsk);
+      } else if (nextQuit === "asks" && deps.hqRuns()) {
+        answerClose(() => leaveOrAsk(deps.hasTray() ? "hide" : "quit"));
       } else if (nextQuit === "asks" && deps.losses()) {
         answerClose(quitAlone);
       } else {
@@ -185,7 +185,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     requestClose() {
       if (nextQuit !== "asks") return;
-      answerClose(async () => (deps.hqRuns() ? hideOrAsk() : deps.hideToTray()));
+      const leaving = deps.hasTray() ? "hide" : "minimise";
+      answerClose(async () => (deps.hqRuns() ? leaveOrAsk(leaving) : deps.hideToTray()));
     },
     quitAlone,
     quitWithHq,

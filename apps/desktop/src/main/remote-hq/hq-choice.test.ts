@@ -1,31 +1,44 @@
-import { expect, test, vi } from "vitest";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createActiveHq, type LocalHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import { memorySettings } from "../hq-connection/testing/development-hq.ts";
-import { createHqChoice, type NextHq } from "./hq-choice.ts";
+import { createHqChoice } from "./hq-choice.ts";
+import type { RemoteHq } from "./relay-input.ts";
+import { createRemoteHqs } from "./remote-hqs.ts";
 
-const hqAt = (name: string): Required<NextHq> => ({
+const hqAt = (name: string): RemoteHq => ({
   profile: { mode: "relay", managementBaseUrl: `https://${name}.example` },
   secrets: { managementToken: `${name}-management`, chatToken: `${name}-chat` },
 });
-const thisComputer: NextHq = { profile: { mode: "local" } };
+const thisComputer: GatewayConnectionProfile = { mode: "local" };
+
+function keptHqs() {
+  const folder = mkdtempSync(join(tmpdir(), "orvanta-remote-hqs-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const held = new Map<string, RemoteGatewaySecrets>();
+  const keychain = {
+    getRemoteGatewaySecrets: async (keysId: string) => held.get(keysId),
+    setRemoteGatewaySecrets: vi.fn(async (keysId: string, secrets: RemoteGatewaySecrets) => {
+      held.set(keysId, secrets);
+    }),
+  };
+  return { ...createRemoteHqs({ folder, keychain }), folder, keychain };
+}
 
 /** A remote HQ is in use, and nothing can be reached. */
-function withOldHq() {
+async function withOldHq() {
+  const remoteHqs = keptHqs();
   const settings = memorySettings({
-    gatewayConnection: hqAt("old").profile,
+    gatewayConnection: await remoteHqs.keep(hqAt("old")),
     setupCompletedAt: "then",
     hqId: "older",
   });
-  let secrets: RemoteGatewaySecrets = hqAt("old").secrets;
-  const keychain = {
-    getRemoteGatewaySecrets: async () => secrets,
-    setRemoteGatewaySecrets: vi.fn(async (next: RemoteGatewaySecrets) => {
-      secrets = next;
-    }),
-  };
-  const remoteSecrets = vi.fn(() => keychain.getRemoteGatewaySecrets());
   const local = { running: async () => null } as Partial<LocalHq> as LocalHq;
+  const remoteSecrets = vi.fn(remoteHqs.secrets);
   const activeHq = createActiveHq({ local, settings, remoteSecrets });
   const refresh = vi.fn(async () => {});
   const drainBackgroundTasks = vi.fn(async () => {});
@@ -36,170 +49,135 @@ function withOldHq() {
   });
   const choice = createHqChoice({
     activeHq: { change: activeHq.change, connectionStatus },
-    keychain,
     settings,
     drainBackgroundTasks,
     refresh,
   });
-  return {
-    ...choice,
-    activeHq,
-    settings,
-    keychain,
-    remoteSecrets,
-    drainBackgroundTasks,
-    refresh,
-    chooseNew: () => choice.choose(async () => hqAt("new")),
-    async pair() {
-      const endpoint = await activeHq.endpoint();
-      return `${endpoint?.managementToken} to ${endpoint?.managementBaseUrl}`;
-    },
+  const chooseAt = (name: string) => choice.choose(() => remoteHqs.keep(hqAt(name)));
+  const pair = async () => {
+    const endpoint = await activeHq.endpoint();
+    return `${endpoint?.managementToken} to ${endpoint?.managementBaseUrl}`;
   };
+  const given = { remoteHqs, settings, remoteSecrets, activeHq, refresh, drainBackgroundTasks };
+  return { ...given, choice, chooseAt, pair };
 }
 
-test("the last choice counts, however long an earlier one takes and however it ends", async () => {
-  const { choose, keep, refresh, pair, settings } = withOldHq();
-  const slow = Promise.withResolvers<NextHq>();
-  const failing = Promise.withResolvers<NextHq>();
-  const overtaken = [choose(() => slow.promise), choose(() => failing.promise)];
-  expect((await choose(async () => thisComputer))?.profile).toEqual({ mode: "local" });
+const OLD = "old-management to https://old.example";
+const NEW = "new-management to https://new.example";
 
-  slow.resolve(hqAt("slow"));
+test("the last choice counts, however long an earlier one takes and however it ends", async () => {
+  const { choice, chooseAt, remoteHqs, refresh, pair, settings } = await withOldHq();
+  const slow = Promise.withResolvers<GatewayConnectionProfile>();
+  const failing = Promise.withResolvers<GatewayConnectionProfile>();
+  const overtaken = [choice.choose(() => slow.promise), choice.choose(() => failing.promise)];
+  expect((await choice.choose(async () => thisComputer))?.profile).toEqual({ mode: "local" });
+
+  slow.resolve(await remoteHqs.keep(hqAt("slow")));
   failing.reject(new Error("nobody there"));
   expect(await Promise.all(overtaken)).toEqual([null, null]);
   expect((await settings.get()).gatewayConnection).toEqual({ mode: "local" });
   expect(refresh).toHaveBeenCalledOnce();
 
-  await choose(async () => hqAt("old"));
-  const takenBack = choose(async () => thisComputer);
-  keep();
+  await chooseAt("old");
+  const takenBack = choice.choose(async () => thisComputer);
+  choice.keep();
   expect(await takenBack).toBeNull();
-  expect(await pair()).toBe("old-management to https://old.example");
+  expect(await pair()).toBe(OLD);
 });
 
 test("an HQ that doesn't get ready leaves the old one in use, all the time", async () => {
-  const { choose, refresh, pair } = withOldHq();
-  const start = Promise.withResolvers<NextHq>();
-  const choice = choose(() => start.promise);
-  expect(await pair()).toBe("old-management to https://old.example");
+  const { choice, refresh, pair } = await withOldHq();
+  const start = Promise.withResolvers<GatewayConnectionProfile>();
+  const choosing = choice.choose(() => start.promise);
+  expect(await pair()).toBe(OLD);
   start.reject(new Error("Another program uses port 9300."));
-  await expect(choice).rejects.toThrow("port 9300");
-  expect(await pair()).toBe("old-management to https://old.example");
+  await expect(choosing).rejects.toThrow("port 9300");
+  expect(await pair()).toBe(OLD);
   expect(refresh).not.toHaveBeenCalled();
 });
 
 test("the old HQ stays until it has heard what was sent to it", async () => {
-  const { chooseNew, drainBackgroundTasks, pair } = withOldHq();
+  const { chooseAt, drainBackgroundTasks, pair } = await withOldHq();
   const sent = Promise.withResolvers<void>();
   drainBackgroundTasks.mockReturnValue(sent.promise);
-  const choice = chooseNew();
+  const choosing = chooseAt("new");
   await vi.waitFor(() => expect(drainBackgroundTasks).toHaveBeenCalled());
-  expect(await pair()).toBe("old-management to https://old.example");
+  expect(await pair()).toBe(OLD);
   sent.resolve();
-  await choice;
-  expect(await pair()).toBe("new-management to https://new.example");
+  await choosing;
+  expect(await pair()).toBe(NEW);
 });
 
-test("a new HQ on this computer is the one in use, and is set up under an id of its own", async () => {
-  const { chooseNewFolder, settings } = withOldHq();
-  await chooseNewFolder("0123");
-  expect(await settings.get()).toEqual({
-    activeHqId: "0123",
-    gatewayConnection: { mode: "local", updatedAt: expect.any(String) },
-  });
-});
+test.each([true, false])(
+  "another HQ on this computer is the one in use; its set-up is done: %s",
+  async (isSetUp) => {
+    const { choice, settings } = await withOldHq();
+    await choice.chooseFolder("0123", { isSetUp });
+    expect(await settings.get()).toEqual({
+      activeHqId: "0123",
+      gatewayConnection: { mode: "local", updatedAt: expect.any(String) },
+      ...(isSetUp && { setupCompletedAt: expect.any(String) }),
+    });
+  },
+);
 
 test("a read that a switch overtakes, or that begins within it, gets the new HQ as a whole", async () => {
-  const { settings, keychain, remoteSecrets, chooseNew, pair } = withOldHq();
+  const { activeHq, settings, remoteHqs, remoteSecrets, chooseAt, pair } = await withOldHq();
   const { set } = settings;
   let within: Promise<string> | undefined;
+  let asked: Promise<unknown>[] = [];
   vi.spyOn(settings, "set").mockImplementation(async (patch) => {
     within = pair();
+    // What a page asks of the old HQ doesn't go to the new one.
+    asked = [activeHq.client(), activeHq.directClient("Connectors")].map((one) =>
+      one.catch(String),
+    );
     await new Promise(setImmediate);
     await set(patch);
   });
-  remoteSecrets.mockImplementationOnce(() => chooseNew().then(keychain.getRemoteGatewaySecrets));
+  remoteSecrets.mockImplementationOnce(async (old) => {
+    await chooseAt("new");
+    return remoteHqs.secrets(old);
+  });
 
-  expect(await pair()).toBe("new-management to https://new.example");
-  expect(await within).toBe("new-management to https://new.example");
+  expect(await pair()).toBe(NEW);
+  expect(await within).toBe(NEW);
+  const refusal = expect.stringContaining("Another HQ is in use now.");
+  expect(await Promise.all(asked)).toEqual([refusal, refusal]);
 });
 
-test("what a page asks of the old HQ while the keychain asks the user doesn't go to the new one", async () => {
-  const { activeHq, keychain, chooseNew } = withOldHq();
-  const answer = Promise.withResolvers<void>();
-  keychain.setRemoteGatewaySecrets.mockReturnValueOnce(answer.promise);
-  const choice = chooseNew();
-  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
-  const asked = [activeHq.client(), activeHq.directClient("Connectors")];
-  answer.resolve();
-  for (const one of asked) await expect(one).rejects.toThrow("Another HQ is in use now.");
-  await choice;
-  expect((await activeHq.client()).baseUrl).toBe("https://new.example");
-});
-
-test("a failed switch leaves the old address with its own tokens, or leaves no address", async () => {
-  const { settings, keychain, chooseNew, pair } = withOldHq();
-  const { set } = settings;
+test("a full disk or a locked keychain costs nobody the old HQ", async () => {
+  const { settings, remoteHqs, chooseAt, pair } = await withOldHq();
   vi.spyOn(settings, "set").mockRejectedValueOnce(new Error("disk full"));
-  await expect(chooseNew()).rejects.toThrow("disk full");
-  expect(await pair()).toBe("old-management to https://old.example");
-
-  vi.mocked(settings.set).mockImplementationOnce(set).mockRejectedValueOnce(new Error("no room"));
-  await expect(chooseNew()).rejects.toThrow("no room");
-  expect(await pair()).toBe("old-management to https://old.example");
-
-  const { setRemoteGatewaySecrets: store } = keychain;
-  const write = store.getMockImplementation();
-  store.mockRejectedValue(new Error("locked"));
-  await expect(chooseNew()).rejects.toThrow("locked");
-  expect(await pair()).toBe("old-management to https://old.example");
-
-  store
-    .mockImplementationOnce(async () => {})
-    .mockImplementationOnce(async ({ managementToken }) => {
-      await write?.({ ...hqAt("old").secrets, managementToken });
-      throw new Error("locked");
-    });
-  await expect(chooseNew()).rejects.toThrow("locked");
-  await expect(pair()).rejects.toThrow("missing its management URL");
+  await expect(chooseAt("new")).rejects.toThrow("disk full");
+  expect(await pair()).toBe(OLD);
+  remoteHqs.keychain.setRemoteGatewaySecrets.mockRejectedValueOnce(new Error("locked"));
+  await expect(chooseAt("other")).rejects.toThrow("locked");
+  expect(await pair()).toBe(OLD);
+  expect(await remoteHqs.list()).toHaveLength(2);
 });
 
-test("a keychain that has locked itself, and isn't opened now, costs nobody the old HQ", async () => {
-  const { keychain, chooseNew, pair } = withOldHq();
-  // What it held is still known, until something else is written there.
-  keychain.setRemoteGatewaySecrets.mockImplementation(async ({ managementToken }) => {
-    if (managementToken !== "old-management") {
-      keychain.getRemoteGatewaySecrets = () => Promise.reject(new Error("locked"));
-    }
-    throw new Error("locked");
-  });
-  await expect(chooseNew()).rejects.toThrow("locked");
-  expect(await pair()).toBe("old-management to https://old.example");
-});
+test("an HQ that was left is found again, with its own tokens", async () => {
+  const { list, keep, keepOlder, secrets, folder, keychain } = keptHqs();
+  expect(await list()).toEqual([]);
+  const dated = (name: string, updatedAt: string): RemoteHq => {
+    const { profile, secrets } = hqAt(name);
+    return { profile: { ...profile, updatedAt }, secrets };
+  };
+  await keep(dated("ada", "2026-01-01"));
+  await keep(dated("bo", "2026-01-02"));
+  await keep(dated("ada", "2026-01-03"));
+  writeFileSync(join(folder, "torn.json"), '{"mode"');
+  const found = await list();
+  const addresses = found.map(({ managementBaseUrl }) => managementBaseUrl);
+  expect(addresses).toEqual(["https://ada.example", "https://bo.example"]);
+  expect(await Promise.all(found.map(secrets))).toEqual([hqAt("ada").secrets, hqAt("bo").secrets]);
 
-test("a choice that is taken back while the keychain asks the user leaves the old HQ in use", async () => {
-  const { keychain, keep, refresh, chooseNew, pair } = withOldHq();
-  const write = keychain.setRemoteGatewaySecrets.getMockImplementation();
-  const allowed = Promise.withResolvers<void>();
-  keychain.setRemoteGatewaySecrets.mockImplementationOnce(async (secrets) => {
-    await allowed.promise;
-    await write?.(secrets);
-  });
-  const choice = chooseNew();
-  await expect.poll(() => keychain.setRemoteGatewaySecrets).toHaveBeenCalled();
-  keep();
-  allowed.resolve();
-  expect(await choice).toBeNull();
-  expect(await pair()).toBe("old-management to https://old.example");
-  expect(refresh).not.toHaveBeenCalled();
-});
-
-test("an application that ends while the keychain is written has no address for the new tokens", async () => {
-  const { settings, keychain, chooseNew } = withOldHq();
-  keychain.setRemoteGatewaySecrets
-    .mockReturnValue(new Promise(() => {}))
-    .mockImplementationOnce(async () => {});
-  void chooseNew();
-  await expect.poll(() => keychain.setRemoteGatewaySecrets).toHaveBeenCalledTimes(2);
-  expect((await settings.get()).gatewayConnection).toEqual({ mode: "relay" });
+  // Of an older version, which had room for one.
+  const { profile, secrets: oldTokens } = dated("old", "2026-01-04");
+  await keychain.setRemoteGatewaySecrets("", oldTokens);
+  await keepOlder(profile);
+  const [newest] = await list();
+  expect(newest).toMatchObject(profile);
+  expect(newest && (await secrets(newest))).toEqual(oldTokens);
 });

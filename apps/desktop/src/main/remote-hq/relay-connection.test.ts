@@ -9,6 +9,7 @@ import type { HqChoice } from "./hq-choice.ts";
 import { saveGatewayRelayConnection, testGatewayRelayConnection } from "./relay-connection.ts";
 import { normalizeGatewayRelayInput } from "./relay-input.ts";
 import { checkRemoteHq } from "./remote-check.ts";
+import type { RemoteHqs } from "./remote-hqs.ts";
 
 const input: GatewayRelayInput = {
   managementBaseUrl: "https://new.example",
@@ -63,7 +64,8 @@ test("an HQ behind a relay passes only with both addresses, both tokens and the 
   };
   const chosen = vi.fn();
   const choose: HqChoice["choose"] = async (getReady) => chosen(await getReady());
-  const deps = { check: checkRemoteHq, choose };
+  const keep: RemoteHqs["keep"] = async ({ profile }) => ({ ...profile, keysId: "kept" });
+  const deps = { check: checkRemoteHq, choose, keep };
 
   const message = "Could not reach that HQ. Check the URL and tokens, then try again.";
   for (const wrong of [
@@ -80,7 +82,8 @@ test("an HQ behind a relay passes only with both addresses, both tokens and the 
   expect(chosen).not.toHaveBeenCalled();
 
   await saveGatewayRelayConnection(right, deps);
-  expect(chosen.mock.lastCall?.[0].profile).toMatchObject({
+  expect(chosen.mock.lastCall?.[0]).toMatchObject({
+    keysId: "kept",
     gatewayId: expect.any(String),
     capabilities: expect.arrayContaining(["chat-archive-v1"]),
   });

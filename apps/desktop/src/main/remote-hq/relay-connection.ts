@@ -10,6 +10,7 @@ import {
 import { errorMessage } from "../lib/error-message.ts";
 import type { HqChoice } from "./hq-choice.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "./relay-input.ts";
+import type { RemoteHqs } from "./remote-hqs.ts";
 
 export interface RemoteHqDeps {
   check(hq: RemoteHq): Promise<VerifiedHq>;
@@ -32,9 +33,9 @@ export async function testGatewayRelayConnection(
 /** Null when another choice was made meanwhile. */
 export const saveGatewayRelayConnection = (
   input: GatewayRelayInput,
-  deps: RemoteHqDeps & Pick<HqChoice, "choose">,
+  deps: RemoteHqDeps & Pick<HqChoice, "choose"> & Pick<RemoteHqs, "keep">,
 ): Promise<GatewayConnectionStatus | null> =>
-  deps.choose(async () => verifiedHq(normalizeGatewayRelayInput(input), deps));
+  deps.choose(async () => deps.keep(await verifiedHq(normalizeGatewayRelayInput(input), deps)));
 
 /** The same HQ with what it says of itself; fails with the sentence to show. */
 export async function verifiedHq(

@@ -10,21 +10,23 @@ import { unlessMissing } from "../lib/file-errors.ts";
 import { flag, list, number, optional, orElse, readAs, record, text } from "../lib/reader.ts";
 import { readSmallFile } from "../lib/small-file.ts";
 
+export const connectionProfile = record<GatewayConnectionProfile>({
+  mode: orElse(text, "local"),
+  name: optional(text),
+  managementBaseUrl: optional(text),
+  chatBaseUrl: optional(text),
+  updatedAt: optional(text),
+  gatewayId: optional(text),
+  apiVersion: optional(number),
+  capabilities: optional(list(text)),
+  keysId: optional(text),
+  server: optional(text),
+});
+
 const desktopSettings = record<DesktopSettings>({
   activeHqId: optional(text),
   setupCompletedAt: optional(text),
-  gatewayConnection: optional(
-    record<GatewayConnectionProfile>({
-      mode: orElse(text, "local"),
-      name: optional(text),
-      managementBaseUrl: optional(text),
-      chatBaseUrl: optional(text),
-      updatedAt: optional(text),
-      gatewayId: optional(text),
-      apiVersion: optional(number),
-      capabilities: optional(list(text)),
-    }),
-  ),
+  gatewayConnection: optional(connectionProfile),
   accountEmail: optional(text),
   closeSheetSeen: optional(flag),
   companionWindowPos: optional(

@@ -7,6 +7,7 @@ import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners.tsx";
+import { comingChatKey } from "./coming-chat.ts";
 import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
@@ -14,6 +15,7 @@ import { EmptyChatState } from "./empty-chat.tsx";
 import { returnHome } from "./keyboard-home.ts";
 import { loadLateParts } from "./late-parts.ts";
 import { MessageBox } from "./message-box.tsx";
+import { ComingChat } from "./new-chat.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
@@ -29,7 +31,10 @@ import { useProviderRecovery } from "./use-provider-recovery.ts";
 
 /** Where the user talks to the HQ's agents. */
 export function Chat() {
-  const chat = useSelectedChat();
+  const selected = useSelectedChat();
+  // What is typed is meant for the new chat, so the last one leaves as soon as that was asked for.
+  const comingKey = useChatStore(comingChatKey);
+  const chat = comingKey ? null : selected;
   const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
   const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
   const recovery = useProviderRecovery(chat);
@@ -82,7 +87,9 @@ export function Chat() {
             <Toasts />
             {chat && <ChatStrip key={chat.key} chat={chat} />}
             <Banners chat={chat} />
-            {chat ? (
+            {comingKey ? (
+              <ComingChat chatKey={comingKey} />
+            ) : chat ? (
               <Transcript chat={chat} recovery={recovery.controls} />
             ) : (
               <EmptyChatState agents={agents} onStart={start} />
@@ -105,7 +112,7 @@ export function Chat() {
       {dialog === "agents" && (
         <AgentSelectionModal
           agents={agents}
-          defaultAgentId={chat?.agentId}
+          defaultAgentId={selected?.agentId}
           onSelect={start}
           onClose={closeDialog}
         />

@@ -1,5 +1,27 @@
+import type { ConversationKey } from "../chat-state/conversation-keys.ts";
+import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
+import { Spinner } from "../ui/spinner.tsx";
+import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
 import { type SelectedChat, useAgentName } from "./selected-chat.ts";
+
+/** The HQ is still making it; its strip has its room already. */
+export function ComingChat({ chatKey }: { chatKey: ConversationKey }) {
+  return (
+    <>
+      <div className="h-10 shrink-0 border-line border-b" />
+      <div className="min-h-0 flex-1 overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
+        <div className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col`}>
+          <MessagesOnTheirWay conversationKey={chatKey} />
+          <p className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted">
+            <Spinner />
+            Starting a new chat…
+          </p>
+        </div>
+      </div>
+    </>
+  );
+}
 
 /** A chat in which nobody has written yet. */
 export function NewChat({ chat }: { chat: SelectedChat }) {

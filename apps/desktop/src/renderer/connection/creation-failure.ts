@@ -6,17 +6,19 @@ const DATA_UNREADABLE = "The HQ can't read its data.";
 const FOLDER_GONE = "The HQ's folder is gone.";
 
 const IF_AGAIN = "If it fails again, send us the log.";
-const STOP_HQ =
-  "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.";
+const STOP_HQ = "If it fails again, quit and stop the HQ, then open orvanta again.";
+
+/** An HQ that hangs, or has a key that nobody knows any more. A quit of orvanta alone leaves it as it is. */
+const STUCK_HQ = [
+  "The HQ does not answer yet.",
+  "The HQ (pid",
+  "Another HQ already runs in this folder",
+  "Another orvanta HQ uses this folder",
+] as const;
 
 /** What to do next, by how the failure begins. */
 const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
-  ["The HQ does not answer yet.", STOP_HQ],
-  // Its "Quit orvanta" alone leaves the HQ as it is.
-  ["The HQ (pid", STOP_HQ],
-  // The HQ of this folder goes on with a key that the keychain has lost.
-  ["Another HQ already runs in this folder", STOP_HQ],
-  ["Another orvanta HQ uses this folder", STOP_HQ],
+  ...STUCK_HQ.map((beginning) => [beginning, STOP_HQ] as const),
   [DATA_UNREADABLE, IF_AGAIN],
   [FOLDER_GONE, "If it is lost, reset the HQ to begin with a new one."],
   [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],
@@ -39,15 +41,29 @@ export const hintFor = (error: string): string =>
 export interface RecoveryAction {
   readonly label: string;
   readonly run: () => Promise<unknown>;
+  /** Another try would only fail again. */
+  readonly isOnlyWay?: boolean;
+  /** It also quits orvanta. */
+  readonly isQuit?: boolean;
 }
 
 const RESET: RecoveryAction = { label: "Reset HQ…", run: () => api().hqReset() };
 
+const STOP: RecoveryAction = {
+  label: "Quit and stop HQ…",
+  run: () => api().appQuitWithHq({}),
+  isQuit: true,
+};
+
 const RECOVERY_ACTIONS: readonly (readonly [beginning: string, action: RecoveryAction])[] = [
+  ...STUCK_HQ.map((beginning) => [beginning, STOP] as const),
   [DATA_UNREADABLE, RESET],
   [FOLDER_GONE, RESET],
-  [FAILURE.idTaken, RESET],
-  [FAILURE.otherAccount, { label: "Set up a new HQ", run: () => api().hqUseNewHq() }],
+  [FAILURE.idTaken, { ...RESET, isOnlyWay: true }],
+  [
+    FAILURE.otherAccount,
+    { label: "Set up a new HQ", run: () => api().hqUseNewHq(), isOnlyWay: true },
+  ],
   [
     FAILURE.trustedDeviceRequired,
     {

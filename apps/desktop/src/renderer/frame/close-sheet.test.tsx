@@ -15,7 +15,7 @@ beforeEach(() => {
     appQuitWithHq: () => new Promise((resolve) => (endQuit = resolve)),
   });
   render(<CloseSheet />);
-  act(() => bridge.emit("onCloseRequested", Date.now() + 1000));
+  act(() => bridge.emit("onCloseRequested", Date.now() + 1000, "hide"));
 });
 afterEach(() => {
   cleanup();
@@ -37,6 +37,15 @@ test("the window fades away, then goes to the tray", async () => {
   expect(bridge.calls.at(-1)).toEqual(["appHideToTray"]);
   expect(document.documentElement.className).toBe("");
   expect(isOpen()).toBe(false);
+});
+
+test("without a tray a quit says that the HQ works on", async () => {
+  pressEscape();
+  act(() => bridge.emit("onCloseRequested", Date.now() + 1000, "quit"));
+  expect(screen.queryByText(/menu bar/)).toBeNull();
+  press("Quit, keep the HQ running");
+  await after(650);
+  expect(bridge.calls.at(-1)).toEqual(["appQuit"]);
 });
 
 test("Escape keeps the window", () => {

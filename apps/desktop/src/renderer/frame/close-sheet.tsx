@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import type { Leaving } from "../../shared/app.ts";
 import { api } from "../lib/bridge.ts";
 import { prefersReducedMotion } from "../lib/reduced-motion.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
@@ -10,21 +11,41 @@ import { HqAtNight } from "../ui/pixel-scenes.tsx";
 /** The length of the animation "window-leaving". */
 const LEAVE_MS = 650;
 
+const WAYS: Readonly<Record<Leaving, { readonly effect: string; readonly label: string }>> = {
+  hide: {
+    effect:
+      "When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta stops it.",
+    label: "Close the window, keep the HQ running",
+  },
+  minimise: {
+    effect:
+      "This desktop shows no icon for a closed window, so it is minimised instead. orvanta HQ stays on, and your phone and web browser keep access to your crewlet.",
+    label: "Minimise the window, keep the HQ running",
+  },
+  quit: {
+    effect:
+      "orvanta HQ works on after you quit: your phone and web browser keep access to your crewlet. To stop it later, open orvanta again.",
+    label: "Quit, keep the HQ running",
+  },
+};
+
 type Step = "closed" | "asking" | "leaving" | "quitting" | "stopping";
 
 /** Tells, when the window is about to close, that the HQ stays on without it, or that it is being stopped. */
 export function CloseSheet() {
   const [step, setStep] = useState<Step>("closed");
+  const [leaving, setLeaving] = useState<Leaving>("hide");
   const [remember, setRemember] = useState(false);
   const busy = step !== "closed" && step !== "asking";
   const stopping = step === "stopping";
 
   useEffect(() => {
     const stops = [
-      api().onCloseRequested((until) => {
+      api().onCloseRequested((until, way) => {
         // Whoever opens the window again must not find a question that nobody asks any more.
         if (Date.now() > until) return;
         api().appCloseAck();
+        setLeaving(way);
         setStep((now) => (now === "closed" ? "asking" : now));
       }),
       api().onHqStopping(() => setStep("stopping")),
@@ -34,7 +55,9 @@ export function CloseSheet() {
     };
   }, []);
 
-  useLeave(step === "leaving", () => setStep((now) => (now === "leaving" ? "closed" : now)));
+  useLeave(step === "leaving" && leaving, () =>
+    setStep((now) => (now === "leaving" ? "closed" : now)),
+  );
 
   const leave = () => {
     if (remember) {
@@ -67,17 +90,13 @@ export function CloseSheet() {
         </div>
       }
       title={stopping ? <span role="status">Stopping the HQ…</span> : "Your HQ keeps running"}
-      description={
-        stopping
-          ? "orvanta quits as soon as it has stopped."
-          : "When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta stops it."
-      }
+      description={stopping ? "orvanta quits as soon as it has stopped." : WAYS[leaving].effect}
     >
       {!stopping && (
         <>
           <div className="flex flex-col gap-2">
             <Button look="primary" size="large" disabled={busy} onClick={leave}>
-              Close the window, keep the HQ running
+              {WAYS[leaving].label}
             </Button>
             <Button size="large" disabled={busy} onClick={quit}>
               Quit and stop HQ…
@@ -92,8 +111,8 @@ export function CloseSheet() {
   );
 }
 
-/** Lets the window's content fade away, then hides the window to the tray. */
-function useLeave(leaving: boolean, done: () => void) {
+/** Lets the window's content fade away, then hides the window or quits. */
+function useLeave(leaving: Leaving | false, done: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it runs once for each leave
   useEffect(() => {
     if (!leaving) return;
@@ -102,9 +121,8 @@ function useLeave(leaving: boolean, done: () => void) {
     if (!still) classList.add("window-leaving");
     const timer = setTimeout(
       () =>
-        api()
-          .appHideToTray()
-          .catch((error) => console.warn("Could not hide the window to the tray", error))
+        (leaving === "quit" ? api().appQuit() : api().appHideToTray())
+          .catch((error) => console.warn("Could not leave the window", error))
           .then(done),
       still ? 0 : LEAVE_MS,
     );

@@ -236,6 +236,22 @@ test.each([
   expect(history.location.pathname).toBe(to);
 });
 
+test("a slow disk doesn't hold up another HQ, nor close the chat that is opened there first", async () => {
+  let isSlow = false;
+  const { history, emit } = await openWindow({
+    async draftsRead() {
+      if (isSlow) await new Promise((resolve) => setTimeout(resolve, 500));
+      return { hq: "", drafts: {} };
+    },
+  });
+  isSlow = true;
+  act(() => emit("onHqSwitched"));
+  await after(10);
+  act(() => history.push("/chat?agentId=a1"));
+  await after(1000);
+  expect(history.location.href).toBe("/chat?agentId=a1");
+});
+
 test("what is being written for the last HQ doesn't go on in a field of the next one", async () => {
   const { emit } = await openWindow();
   const isTaken = () => fireEvent.keyDown(document.body, { key: "Enter" });

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { DeploymentBanner } from "../connection/deployment-banner.tsx";
+import { LeftHqBanners } from "../connection/running-hqs.tsx";
 import { api } from "../lib/bridge.ts";
 import { late } from "../lib/late.tsx";
 import { type Update, useUpdate } from "../lib/use-update.ts";
@@ -38,6 +39,7 @@ export function RootLayout() {
     <div className="flex h-full flex-col">
       <TestWindowBanner />
       <DeploymentBanner onUsed={leaveSetup} />
+      <LeftHqBanners />
       <div className="relative min-h-0 flex-1">
         <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
         <UndoToast hasSidebar={launch.ready} />

@@ -2,7 +2,7 @@ import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
-import { openDrafts } from "../hq-state/drafts.ts";
+import { openNextDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
@@ -26,7 +26,7 @@ export function useHqSwitch(): number {
       resetHqStores();
       useUndoToastStore.getState().dismiss();
       useShortcutStore.getState().clear();
-      await openDrafts();
+      await openNextDrafts();
       bringBackChats();
       resumeOutbox();
       // These addresses name a chat, an agent or a messaging app of the last HQ.

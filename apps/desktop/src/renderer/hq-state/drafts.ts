@@ -143,7 +143,7 @@ onHqSwitch(() => {
   forgetDrafts(() => true);
 });
 
-/** Before the page is drawn, and again whenever another HQ has become the active one. */
+/** Before the page is drawn. */
 export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
   if (kept && !isRead) {
@@ -152,9 +152,16 @@ export async function openDrafts(reading = api().draftsRead()): Promise<void> {
     );
     useDrafts.setState({ ...kept.drafts, ...large });
   }
-  // From then on the page knows better than the disk.
   isRead ||= kept !== undefined;
   hq = kept?.hq;
+}
+
+/** When another HQ has become the active one: the page knows better than the disk, which may be slow. */
+export async function openNextDrafts(): Promise<void> {
+  if (!isRead) return openDrafts();
+  hq = await api()
+    .draftsHq()
+    .catch(() => undefined);
 }
 
 /** Of a record only what the user has changed is kept; the rest follows what is saved. */

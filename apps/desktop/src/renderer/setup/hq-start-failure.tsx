@@ -32,6 +32,7 @@ export function HqStartFailure({
   // One way at a time: each leads away from here.
   const leaving = useWrite("Your HQ could not be set up");
   const waysOut = [recoveryFor(reason), extraAction].filter((way) => !!way);
+  const isStuck = waysOut.some(({ isOnlyWay }) => isOnlyWay);
   return (
     <Screen>
       <TriangleAlert aria-hidden="true" className="mx-auto size-8 text-warn" />
@@ -43,43 +44,42 @@ export function HqStartFailure({
         <p className="text-ink-muted">{hintFor(reason)}</p>
       </div>
       <div className="flex flex-wrap justify-center gap-2">
-        <Button
-          look="primary"
-          size="large"
-          busy={retrying}
-          disabled={leaving.busy}
-          onClick={onRetry}
-        >
-          Try again
-        </Button>
-        <Button size="large" onClick={() => showingLog.run(() => api().logsReveal("gateway"))}>
-          Show the log
-        </Button>
-      </div>
-      <Alert>{showingLog.failure}</Alert>
-      <div className="flex flex-wrap justify-center gap-2 empty:hidden">
-        {waysOut.map(({ label, run }) => (
-          <Button key={label} size="large" disabled={leaving.busy} onClick={() => leaving.run(run)}>
+        {!isStuck && (
+          <Button
+            look="primary"
+            size="large"
+            busy={retrying}
+            disabled={leaving.busy}
+            onClick={onRetry}
+          >
+            Try again
+          </Button>
+        )}
+        {waysOut.map(({ label, run, isOnlyWay }) => (
+          <Button
+            key={label}
+            look={isOnlyWay ? "primary" : "secondary"}
+            size="large"
+            disabled={leaving.busy}
+            onClick={() => leaving.run(run)}
+          >
             {label}
           </Button>
         ))}
       </div>
       <Alert>{leaving.failure}</Alert>
-      {onEditConnection && (
-        <Button
-          size="large"
-          className="self-center"
-          disabled={retrying || leaving.busy}
-          onClick={onEditConnection}
-        >
-          Edit HQ connection
+      <div className="flex flex-wrap justify-center gap-2">
+        <Button look="quiet" onClick={() => showingLog.run(() => api().logsReveal("gateway"))}>
+          Show the log
         </Button>
-      )}
-      {showQuit && (
-        <div className="flex justify-center">
-          <QuitButton />
-        </div>
-      )}
+        {onEditConnection && (
+          <Button look="quiet" disabled={retrying || leaving.busy} onClick={onEditConnection}>
+            Edit HQ connection
+          </Button>
+        )}
+        {showQuit && !waysOut.some(({ isQuit }) => isQuit) && <QuitButton />}
+      </div>
+      <Alert>{showingLog.failure}</Alert>
     </Screen>
   );
 }

@@ -29,6 +29,7 @@ export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<Open
   const bridge = installFakeBridge({
     setupStatus: async () => ({ state: "ready" }),
     draftsRead: async () => ({ hq, drafts: {} }),
+    draftsHq: async () => hq,
     draftsWrite: () => {},
     agentsList: async () => [],
     ...answers,

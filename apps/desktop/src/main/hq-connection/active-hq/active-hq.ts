@@ -75,7 +75,7 @@ export interface ActiveHq {
 export function createActiveHq(deps: {
   local: LocalHq;
   settings: ConnectionSettings;
-  remoteSecrets(): Promise<RemoteGatewaySecrets | undefined>;
+  remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
 }): ActiveHq {
   const { local } = deps;
   const guard = createChangeGuard();
@@ -90,7 +90,9 @@ export function createActiveHq(deps: {
   const remote = (): Promise<GatewayEndpoint | null> =>
     guard.read(async () => {
       const active = await storedProfile();
-      return active.mode === "local" ? null : remoteEndpoint(active, await deps.remoteSecrets());
+      return active.mode === "local"
+        ? null
+        : remoteEndpoint(active, await deps.remoteSecrets(active));
     });
 
   /**
@@ -133,8 +135,9 @@ export function createActiveHq(deps: {
 
   async function readStatus(): Promise<GatewayConnectionStatus> {
     // A locked keychain must not hide what the HQ of this computer can do.
-    const hasRemoteSecrets = await deps.remoteSecrets().then(Boolean, () => false);
-    const status = { profile: await profile(), hasRemoteSecrets };
+    const active = await profile();
+    const hasRemoteSecrets = await deps.remoteSecrets(active).then(Boolean, () => false);
+    const status = { profile: active, hasRemoteSecrets };
     try {
       const client = await runningClient();
       if (!client) return { ...status, health: "unknown" };

@@ -109,7 +109,7 @@ describe("with the account", () => {
         ask,
         switchToNewHq: (giveUpOldHq) =>
           switchToNewHq(
-            { currentDir: folder.dir, assertChoiceCanBeStored, chooseNewFolder, relaunch },
+            { resetDir: folder.dir, assertChoiceCanBeStored, chooseNewFolder, relaunch },
             giveUpOldHq,
           ),
       });

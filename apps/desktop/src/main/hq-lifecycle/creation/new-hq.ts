@@ -5,12 +5,13 @@ import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
 import { hqDir } from "../data-home/paths.ts";
 
 /**
- * Makes an empty HQ folder under the old one's name and starts the application again with it, at
- * the first step of the set-up. The old folder stays as it is.
+ * Makes an empty HQ folder and starts the application again with it, at the first step of the set-up.
+ * The old folder stays as it is.
  */
 export async function switchToNewHq(
   deps: {
-    readonly currentDir: string;
+    /** Of the HQ that is reset, whose name the new one takes over. Nobody gets another person's. */
+    readonly resetDir?: string;
     /** Fails where the choice of a folder could not be stored. */
     readonly assertChoiceCanBeStored: () => Promise<void>;
     /** Makes it the HQ in use, on disk, with its set-up yet to come. */
@@ -20,11 +21,13 @@ export async function switchToNewHq(
   /** It can't be taken back, so all that a full disk would refuse comes before. */
   giveUpOldHq: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const displayName = (await readHqMeta(deps.currentDir))?.displayName ?? (await thisMacHqLabel());
+  const isReset = deps.resetDir !== undefined;
+  const before = deps.resetDir === undefined ? null : await readHqMeta(deps.resetDir);
+  const displayName = before?.displayName ?? (await thisMacHqLabel());
   const hqId = newHqId();
   const dir = hqDir(hqId);
   try {
-    await createHqFolder(dir, hqId, displayName);
+    await createHqFolder(dir, hqId, displayName, isReset ? { followsReset: true } : {});
     await deps.assertChoiceCanBeStored();
     await giveUpOldHq();
     await deps.chooseNewFolder(hqId);

@@ -14,6 +14,10 @@ export interface HqMeta {
   readonly legacyIssuedChecked?: true;
   /** This HQ never takes over the bearers that an older version kept for its only HQ. */
   readonly skipLegacyBearers?: true;
+  /** The user has given up another HQ for this one. */
+  readonly followsReset?: true;
+  /** The account has yet to hear of the name. */
+  readonly isNameUnsent?: true;
 }
 
 export const readHqMeta = (dir: string): Promise<HqMeta | null> =>
@@ -31,6 +35,8 @@ async function readRecord(dir: string): Promise<HqMeta | null> {
     createdAt: typeof createdAt === "string" ? createdAt : "",
     ...(value.legacyIssuedChecked === true ? { legacyIssuedChecked: true } : {}),
     ...(value.skipLegacyBearers === true ? { skipLegacyBearers: true } : {}),
+    ...(value.followsReset === true ? { followsReset: true } : {}),
+    ...(value.isNameUnsent === true ? { isNameUnsent: true } : {}),
   };
 }
 
@@ -57,10 +63,11 @@ export async function createHqFolder(
   dir: string,
   hqId: string,
   displayName: string,
+  more: Pick<HqMeta, "followsReset"> = {},
 ): Promise<void> {
   await mkdir(dir, { recursive: true });
   const createdAt = new Date().toISOString();
-  await writeHqMeta(dir, { hqId, displayName, createdAt, skipLegacyBearers: true });
+  await writeHqMeta(dir, { hqId, displayName, createdAt, skipLegacyBearers: true, ...more });
 }
 
 export async function takesLegacyBearers(dir: string): Promise<boolean> {

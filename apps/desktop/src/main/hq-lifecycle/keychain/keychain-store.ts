@@ -26,8 +26,9 @@ export interface KeychainStore {
   setIssuedGateway(hqId: string, issued: IssuedGateway): Promise<void>;
   clearIssuedGateway(hqId: string): Promise<void>;
   migrateLegacyIssuedGateway(hqId: string): Promise<boolean>;
-  getRemoteGatewaySecrets(): Promise<RemoteGatewaySecrets | undefined>;
-  setRemoteGatewaySecrets(secrets: RemoteGatewaySecrets): Promise<void>;
+  /** `keysId` names an HQ elsewhere; an empty one means the only one that older versions knew. */
+  getRemoteGatewaySecrets(keysId: string): Promise<RemoteGatewaySecrets | undefined>;
+  setRemoteGatewaySecrets(keysId: string, secrets: RemoteGatewaySecrets): Promise<void>;
 }
 
 /** Keeps the secrets of the HQs in the system's keychain. */
@@ -66,17 +67,17 @@ export function createDefaultKeychainStore(
     clearIssuedGateway: (hqId) => clearIssuedGateway(calls, hqId),
     migrateLegacyIssuedGateway: (hqId) => migrateLegacyIssuedGateway(calls, hqId),
 
-    async getRemoteGatewaySecrets() {
-      const managementToken = await read(ACCOUNTS.remoteManagementToken);
-      const chatToken = await read(ACCOUNTS.remoteChatToken);
-      const relayCredential = await read(ACCOUNTS.remoteRelayCredential);
+    async getRemoteGatewaySecrets(keysId) {
+      const managementToken = await read(hqAccount(ACCOUNTS.remoteManagementToken, keysId));
+      const chatToken = await read(hqAccount(ACCOUNTS.remoteChatToken, keysId));
+      const relayCredential = await read(hqAccount(ACCOUNTS.remoteRelayCredential, keysId));
       if (!managementToken || !chatToken) return undefined;
       return { managementToken, chatToken, ...(relayCredential ? { relayCredential } : {}) };
     },
-    async setRemoteGatewaySecrets(secrets) {
-      await write(ACCOUNTS.remoteManagementToken, secrets.managementToken);
-      await write(ACCOUNTS.remoteChatToken, secrets.chatToken);
-      await write(ACCOUNTS.remoteRelayCredential, secrets.relayCredential ?? "");
+    async setRemoteGatewaySecrets(keysId, { managementToken, chatToken, relayCredential = "" }) {
+      await write(hqAccount(ACCOUNTS.remoteManagementToken, keysId), managementToken);
+      await write(hqAccount(ACCOUNTS.remoteChatToken, keysId), chatToken);
+      await write(hqAccount(ACCOUNTS.remoteRelayCredential, keysId), relayCredential);
     },
   };
 }

@@ -161,12 +161,14 @@ describe("in the system's keychain", () => {
     expect(await store.getIssuedGateway("a")).toBeNull();
   });
 
-  test("a remote HQ needs both of its tokens", async () => {
+  test("a remote HQ needs both of its tokens, which are its own", async () => {
     const store = open();
-    await store.setRemoteGatewaySecrets({ managementToken: "m", chatToken: "" });
-    expect(await store.getRemoteGatewaySecrets()).toBeUndefined();
-    await store.setRemoteGatewaySecrets({ managementToken: "m", chatToken: "c" });
-    expect(await store.getRemoteGatewaySecrets()).toEqual({ managementToken: "m", chatToken: "c" });
+    await store.setRemoteGatewaySecrets("a", { managementToken: "m", chatToken: "" });
+    expect(await store.getRemoteGatewaySecrets("a")).toBeUndefined();
+    await store.setRemoteGatewaySecrets("a", { managementToken: "m", chatToken: "c" });
+    const secrets = { managementToken: "m", chatToken: "c" };
+    expect(await store.getRemoteGatewaySecrets("a")).toEqual(secrets);
+    expect(await store.getRemoteGatewaySecrets("b")).toBeUndefined();
   });
 
   test("of two HQs exactly one takes over the bearers of an older version", async () => {

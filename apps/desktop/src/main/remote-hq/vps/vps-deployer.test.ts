@@ -5,6 +5,7 @@ import type { VpsDeployRequest } from "../../../shared/hq.ts";
 import { memorySettings } from "../../hq-connection/testing/development-hq.ts";
 import { patience } from "../../hq-connection/testing/patience.ts";
 import type { RemoteHqDeps } from "../relay-connection.ts";
+import type { RemoteHqs } from "../remote-hqs.ts";
 import { createTestServer } from "../testing/test-server.ts";
 import { defaultSshRunner, type SshResult, type SshRunner } from "./ssh.ts";
 import { createVpsDeployer } from "./vps-deployer.ts";
@@ -25,13 +26,14 @@ const verified = {
 function setUp(runner: SshRunner = async () => ({ code: 0, errorOutput: "" })) {
   const runSsh = vi.fn(runner);
   const check = vi.fn<RemoteHqDeps["check"]>(async () => verified);
+  const keep = vi.fn<RemoteHqs["keep"]>(async ({ profile }) => profile);
   const settings = memorySettings();
-  const deployer = createVpsDeployer({ check, runSsh, settings });
+  const deployer = createVpsDeployer({ check, runSsh, settings, keep });
   const deployed = async (of: VpsDeployRequest) => {
     await deployer.deploy(of);
     return deployer.take(async (hq) => hq);
   };
-  return { ...deployer, deployed, runSsh, check, settings };
+  return { ...deployer, deployed, runSsh, check, settings, keep };
 }
 
 afterEach(() => {
@@ -69,13 +71,15 @@ test.each<[Partial<VpsDeployRequest>, string]>([
 
 test("a new HQ is asked for a minute, and no second deployment begins meanwhile", async () => {
   vi.useFakeTimers();
-  const { deploy, deployed, check } = setUp();
+  const { deploy, deployed, check, keep } = setUp();
   check.mockRejectedValue(new Error("refused"));
 
   const never = deploy(request).catch(String);
   await expect(deploy(request)).rejects.toThrow("A deployment is already running");
   await vi.advanceTimersByTimeAsync(61_000);
   expect(await never).toContain("Could not reach that HQ.");
+  // It may answer later, and is found again.
+  expect(keep).toHaveBeenCalledOnce();
 
   const late = deployed(request);
   await vi.advanceTimersByTimeAsync(1000);
@@ -96,16 +100,17 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
 
 test("a page that begins anew hears of the deployment until its HQ is taken", async () => {
   const ssh = Promise.withResolvers<SshResult>();
-  const { deploy, status, hasNewHq, end, take, settings } = setUp(() => ssh.promise);
+  const { deploy, status, hasNewHq, end, take, settings, keep } = setUp(() => ssh.promise);
   expect([await status(), hasNewHq()]).toEqual([null, false]);
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
-  const startAnew = () => createVpsDeployer({ check: vi.fn(), runSsh: vi.fn(), settings });
+  const startAnew = () => createVpsDeployer({ check: vi.fn(), runSsh: vi.fn(), settings, keep });
   const next = startAnew();
   expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
   expect(await next.status()).toBeNull();
 
+  keep.mockRejectedValueOnce(new Error("The keychain is locked."));
   ssh.resolve({ code: 0, errorOutput: "" });
   await Promise.all([deployed, end()]);
   expect(await take(async () => null)).toBeNull();
@@ -115,6 +120,9 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   await take(async ({ profile }) => profile);
   expect([await startAnew().status(), hasNewHq()]).toEqual([null, false]);
   await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
+
+  await deploy(request);
+  expect([await startAnew().status(), hasNewHq()]).toEqual([null, false]);
 });
 
 test("a computer without ssh says so", async () => {

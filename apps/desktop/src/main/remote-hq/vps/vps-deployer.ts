@@ -7,6 +7,7 @@ import { quietDelay, timeLeft } from "../../lib/timers.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
+import type { RemoteHqs } from "../remote-hqs.ts";
 import { checkDeployRequest, type Deployment } from "./deploy-request.ts";
 import { buildVpsGatewayDeployScript } from "./deploy-script.ts";
 import { buildSshArgs, type SshRunner } from "./ssh.ts";
@@ -23,7 +24,7 @@ export interface VpsDeployer {
    * be busy elsewhere.
    */
   deploy(request: VpsDeployRequest): Promise<void>;
-  /** An HQ is being installed, or waits to be taken: its keys are known only here, and only now. */
+  /** An HQ is being installed whose keys are known only here, and only now. */
   hasNewHq(): boolean;
   /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
   status(): Promise<DeploymentStatus | null>;
@@ -36,11 +37,13 @@ export interface VpsDeployer {
 }
 
 export function createVpsDeployer(
-  deps: RemoteHqDeps & { runSsh: SshRunner; settings: ConnectionSettings },
+  deps: RemoteHqDeps &
+    Pick<RemoteHqs, "keep"> & { runSsh: SshRunner; settings: ConnectionSettings },
 ): VpsDeployer {
   let running: AbortController | null = null;
   let last: { readonly name: string; readonly end: Promise<void> } | undefined;
   let ready: RemoteHq | null = null;
+  let isKept = false;
 
   /** The application may end before the deployment does, or before its HQ is taken with its keys. */
   const remember = (deploying: string | undefined) =>
@@ -71,15 +74,26 @@ export function createVpsDeployer(
   }
 
   async function install(deployment: Deployment, signal: AbortSignal): Promise<void> {
+    isKept = false;
     remember(deployment.name);
     try {
       await deployGatewayToVps(deployment, signal);
-      const hq = normalizeGatewayRelayInput(deployment);
+      const { profile, secrets } = normalizeGatewayRelayInput(deployment);
+      const { user, host } = deployment;
+      const hq = { profile: { ...profile, server: user ? `${user}@${host}` : host }, secrets };
+      // Before it answers, which may take longer than anybody waits here: nobody has seen its tokens.
+      await deps.keep(hq).then(
+        () => {
+          isKept = true;
+          remember(undefined);
+        },
+        (error: unknown) => console.warn("[vps] could not keep the new HQ's keys:", error),
+      );
       await waitForHq(hq, signal);
       ready = hq;
     } finally {
       running = null;
-      remember(ready?.profile.name);
+      remember(isKept ? undefined : ready?.profile.name);
     }
   }
 
@@ -91,7 +105,7 @@ export function createVpsDeployer(
       last = { name: deployment.name, end: install(deployment, running.signal) };
       return last.end;
     },
-    hasNewHq: () => running !== null || ready !== null,
+    hasNewHq: () => !isKept && (running !== null || ready !== null),
     async status() {
       if (running && last) return { name: last.name, state: "running" };
       if (ready) return { name: ready.profile.name ?? "", state: "ready" };

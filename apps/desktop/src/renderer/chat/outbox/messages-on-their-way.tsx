@@ -8,7 +8,8 @@ import { useOutgoing } from "./outbox.ts";
 
 interface MessagesOnTheirWayProps {
   conversationKey: ConversationKey;
-  projection: ConversationProjection;
+  /** None while the HQ is still making the chat. */
+  projection?: ConversationProjection;
 }
 
 /** What the user has sent stands in the chat at once, before the HQ or the conversation has it. */
@@ -16,7 +17,7 @@ export function MessagesOnTheirWay({ conversationKey, projection }: MessagesOnTh
   const messages = useOutgoing(conversationKey).filter(
     ({ returned, command }) =>
       returned === undefined &&
-      !(command && projection.messages.has(optimisticMessageId(command.inputId))),
+      !(command && projection?.messages.has(optimisticMessageId(command.inputId))),
   );
   return messages.map(({ id, text, images }) => (
     <div key={id} className="mt-5">

@@ -1,7 +1,10 @@
 import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
+import { api } from "../../lib/bridge.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
+import { localDateAndClock } from "../../lib/times.ts";
+import { useRead } from "../../lib/use-read.ts";
 import { Button } from "../../ui/button.tsx";
 import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
@@ -16,10 +19,14 @@ type Step = "choose" | "existing" | "vps";
 
 const STEP_OF: Record<Action, Step> = {
   local: "choose",
+  known: "choose",
   test: "existing",
   save: "existing",
   vps: "vps",
 };
+
+/** The HQs that somebody has left, of this computer and elsewhere. */
+const readKnown = () => api().hqOthers();
 
 /** Where the HQ runs: on this computer, behind a relay, or on a server that is yet to get one. */
 export function GatewayConnectionWizard(props: {
@@ -30,6 +37,7 @@ export function GatewayConnectionWizard(props: {
 }) {
   const { onCancel, level = 4 } = props;
   const wizard = useConnectionWizard(props.onConnected);
+  const { value: known } = useRead(readKnown);
   const [step, setStep] = useState<Step>("choose");
   const [cameFrom, setCameFrom] = useState<Step>("existing");
   const headingId = useId();
@@ -99,6 +107,17 @@ export function GatewayConnectionWizard(props: {
             autoFocus={cameFrom === "vps"}
             onClick={() => setStep("vps")}
           />
+          {/* Below the others, which stay where they are when these come. */}
+          {known?.map(({ id, name, address, lastUsedAt }) => (
+            <Option
+              key={id}
+              icon={address ? Cloud : Server}
+              title={name}
+              line={address ?? `On this computer, last used ${localDateAndClock(lastUsedAt)}`}
+              busy={wizard.running === "known" && wizard.knownId === id}
+              onClick={() => wizard.chooseKnown(id)}
+            />
+          ))}
         </fieldset>
       )}
       {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}

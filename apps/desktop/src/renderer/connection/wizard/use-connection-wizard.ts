@@ -14,7 +14,7 @@ import {
   vpsPayload,
 } from "./forms.ts";
 
-export type Action = "local" | "test" | "save" | "vps";
+export type Action = "local" | "known" | "test" | "save" | "vps";
 
 /** Until they have worked. They hold secrets, so they live only as long as the page. */
 const useForms = create<{ relay: RelayForm; vps: VpsForm }>(() => ({
@@ -31,6 +31,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
   const [tested, setTested] = useState<RelayForm | null>(null);
   const [running, setRunning] = useState<Action | null>(null);
   const [failure, setFailure] = useState<{ action: Action; text: string } | null>(null);
+  const [knownId, setKnownId] = useState<string | null>(null);
   const isShown = useIsShown();
 
   async function run(action: Action, fallback: string, work: () => Promise<void>): Promise<void> {
@@ -58,6 +59,8 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     vps,
     running,
     failure,
+    /** The HQ that `chooseKnown` is about. */
+    knownId,
     isTested: tested === relay,
     editRelay(change: Partial<RelayForm>) {
       useForms.setState({ relay: { ...relay, ...change } });
@@ -80,6 +83,10 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
         return status;
       }),
     switchToLocal: () => connect("local", () => api().gatewayConnectionUseLocal()),
+    chooseKnown(id: string) {
+      setKnownId(id);
+      return connect("known", () => api().hqUseOther(id));
+    },
     deploy: () =>
       connect("vps", async () => {
         const status = await deployHq(vpsPayload(vps), isShown);
@@ -89,7 +96,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     /** The HQ in use stays. What a server has begun goes on, and asks at its end. */
     cancel() {
       useForms.setState({ relay: emptyRelayForm, ...(running !== "vps" && { vps: emptyVpsForm }) });
-      if (running === "local" || running === "save") {
+      if (running === "local" || running === "known" || running === "save") {
         api()
           .gatewayConnectionKeep()
           .catch(() => {});

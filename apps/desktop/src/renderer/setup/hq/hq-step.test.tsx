@@ -111,8 +111,9 @@ test("a failure says what helps, and is counted once", async () => {
   expect(screen.getByRole("heading").textContent).toBe("We could not register your HQ");
   await press("Reset HQ…");
   expect(called("hqReset")).toHaveLength(1);
+  cleanup();
 
-  await press("Try again");
+  await open();
   act(() => bridge.emit("onHqCreateProgress", { stage: "start", state: "running" }));
   await fail("Another program uses port 4760 on this Mac.");
   expect(screen.getByRole("heading").textContent).toBe("Your HQ did not start");
@@ -123,17 +124,26 @@ test("the HQ of another account is left alone, and whoever mistook the account c
   const newHq = Promise.withResolvers<void>();
   await open({ accountSignedOut: async () => {}, hqUseNewHq: () => newHq.promise }, true);
   expect(screen.getByRole("alert").textContent).toContain("belongs to a different orvanta account");
-  expect(bridge.calls).toEqual([]);
+  // It would only fail again.
+  expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
+  expect(called("hqCreate")).toEqual([]);
   await press("Set up a new HQ");
   await press("Sign in with a different account");
-  await press("Try again");
+  expect(called("accountSignedOut")).toEqual([]);
   await act(async () => newHq.reject(new Error("No new folder.")));
-  expect(bridge.calls).toEqual([["hqUseNewHq"]]);
   await press("Sign in with a different account");
-  expect(bridge.calls.slice(1)).toEqual([["accountSignedOut"]]);
+  expect(called("accountSignedOut")).toHaveLength(1);
+});
 
-  await press("Try again");
+test("whoever has an HQ on this computer already gets no other one", async () => {
+  await open({ hqReturn: async () => true });
+  expect(screen.getByText("Checking your account…")).toBeTruthy();
+  expect(called("hqCreate")).toEqual([]);
+});
+
+test("whose sign-in has ended signs in again", async () => {
+  await open({ accountSignedOut: async () => {} });
   await fail(HQ_CREATION_FAILURE.signedOut);
   await press("Sign in again");
-  expect(called("accountSignedOut")).toHaveLength(2);
+  expect(called("accountSignedOut")).toHaveLength(1);
 });

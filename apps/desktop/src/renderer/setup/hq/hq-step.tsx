@@ -5,9 +5,11 @@ import { signInLabelFor } from "../../connection/creation-failure.ts";
 import { CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
+import { api } from "../../lib/bridge.ts";
 import { plural } from "../../lib/plural.ts";
 import { localDate } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
+import { useRead } from "../../lib/use-read.ts";
 import { rowsClass } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
@@ -24,8 +26,19 @@ interface HqStepProps {
   readonly onEditConnection: () => void;
 }
 
+/** An account that has an HQ on this Mac already goes back to it, with which orvanta begins anew. */
+export function HqStep(props: HqStepProps) {
+  const { value: isLeaving } = useRead(returnToOwnHq);
+  return isLeaving === false ? <OwnHqStep {...props} /> : <Waiting>Checking your account…</Waiting>;
+}
+
+const returnToOwnHq = () =>
+  api()
+    .hqReturn()
+    .catch(() => false);
+
 /** Makes the HQ on this Mac exist for the account that is signed in. */
-export function HqStep({ otherAccount, onEvent, onEditConnection }: HqStepProps) {
+function OwnHqStep({ otherAccount, onEvent, onEditConnection }: HqStepProps) {
   const create = useHqCreate(otherAccount);
   switch (create.phase) {
     case "checking":

@@ -4,6 +4,7 @@ import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
 import { useDeployment } from "../../../connection/deployment.ts";
 import { DeploymentNote } from "../../../connection/deployment-note.tsx";
 import { ReadableAddressNote } from "../../../connection/readable-address-note.tsx";
+import { RunningHqList } from "../../../connection/running-hqs.tsx";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
@@ -80,9 +81,19 @@ export function GatewayRuntimeSettings() {
       </div>
       {remote && (
         <p className="text-ink-muted text-small">
-          Once you use another HQ, you need the address and tokens of this one to come back.
+          This HQ works on when you use another one. “Change HQ” leads back to it.
+          {remote.server && (
+            <>
+              {" "}
+              To stop it for good, run{" "}
+              <code data-selectable className="font-mono text-ink">
+                ssh {remote.server} systemctl --user disable --now zelk-gateway
+              </code>
+            </>
+          )}
         </p>
       )}
+      <RunningHqList />
       <ReadableAddressNote addresses={[remote?.managementBaseUrl, remote?.chatBaseUrl]} />
       {!showWizard && <DeploymentNote onConnected={connected} />}
       {showWizard && (

@@ -1,0 +1,68 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { type RunningApp, startApp, startedAnew } from "./support/app.ts";
+import { conversation, endOfReply, send } from "./support/chat.ts";
+import { startTestCloud, type TestCloud } from "./support/cloud.ts";
+import { button } from "./support/controls.ts";
+import { nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
+import { openSettings } from "./support/settings.ts";
+
+const patience = { timeout: 60_000 };
+
+async function finishSetup({ page }: RunningApp, name: string): Promise<void> {
+  await nameHq(page, name);
+  await skipPhone(page);
+  await button(page, "Do this later").click();
+  await button(page, "Open orvanta").click();
+}
+
+async function talk(app: RunningApp, text: string): Promise<void> {
+  await button(app.page, "Robin").hover();
+  await button(app.page, "New chat with Robin").click();
+  await conversation(app).waitFor();
+  await send(app, text);
+  await endOfReply(app);
+}
+
+const changeAccount = async ({ page }: RunningApp) => {
+  await openSettings(page, "General");
+  await button(page, "Sign out").click();
+  await page.getByRole("link", { name: "Sign in" }).first().click();
+};
+
+/** The application begins anew by itself, with this chat of the account's own HQ. */
+async function comesBackTo(app: RunningApp, cloud: TestCloud, email: string, chat: string) {
+  await changeAccount(app);
+  await signIn(app.page, cloud, email);
+  const own = await startedAnew(app);
+  await own.page.getByRole("tab", { name: chat }).waitFor(patience);
+  await conversation(own).getByText(`You wrote: “${chat}”.`).waitFor(patience);
+  return own;
+}
+
+test("whoever signs in again finds the own HQ, also where the application's folder was cleared", async () => {
+  const cloud = await startTestCloud();
+  const env = { ...cloud.applicationEnv, KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
+  const first = await startApp({ env });
+  await signUp(first.page, cloud);
+  await finishSetup(first, "Ada's Mac");
+  await talk(first, "Hello Ada");
+
+  await changeAccount(first);
+  await signUp(first.page, cloud, "bob@example.test");
+  await button(first.page, "Set up a new HQ").click(patience);
+  const second = await startedAnew(first);
+  await finishSetup(second, "Bob's Mac");
+  await talk(second, "Hello Bob");
+
+  let app = await comesBackTo(second, cloud, "ada@example.test", "Hello Ada");
+  app = await comesBackTo(app, cloud, "bob@example.test", "Hello Bob");
+  await app.end();
+
+  rmSync(join(app.home.folder, ".orvanta/desktop"), { recursive: true });
+  const cleared = await startApp({ home: app.home, env });
+  const again = await startedAnew(cleared);
+  await button(again.page, "Robin").first().waitFor(patience);
+  expect((await again.api.chatListConversations()).items).toMatchObject([{ title: "Hello Bob" }]);
+});

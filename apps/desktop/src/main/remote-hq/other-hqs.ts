@@ -1,0 +1,120 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { AccountHqSummary } from "../../shared/account.ts";
+import type { GatewayConnectionProfile, OtherHq } from "../../shared/hq.ts";
+import type { HqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
+import { listHqs } from "../hq-lifecycle/data-home/hq-folders.ts";
+import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { getProcessIdentity } from "../hq-lifecycle/process/process-identity.ts";
+import { servingHq } from "../hq-lifecycle/process/running-files.ts";
+import { hqFolderHoldsData } from "../hq-lifecycle/secrets/store-facts.ts";
+import { bounded } from "../lib/bounded.ts";
+import type { RemoteHqs } from "./remote-hqs.ts";
+
+/** A keychain or an account service that is slow must not hold up the list. */
+const PATIENCE_MS = 3000;
+
+interface HqHere extends HqFolder {
+  readonly lastUsedAt: string;
+}
+
+/** The HQs that somebody could come back to, or has left at work, besides the one in use. */
+export interface OtherHqs {
+  /** Without those of this computer that belong to another account. */
+  offered(): Promise<OtherHq[]>;
+  /** On this computer. */
+  running(): Promise<OtherHq[]>;
+  /**
+   * Where another HQ of this computer is registered with the account that is signed in. Fails when
+   * nobody can tell: whoever has one must not get an empty one instead, unless by a reset.
+   */
+  findOwn(): Promise<HqFolder | null>;
+}
+
+export function createOtherHqs(deps: {
+  /** The HQ that this run supervises. */
+  readonly folder: HqFolder;
+  readonly profile: () => Promise<GatewayConnectionProfile>;
+  readonly remoteHqs: Pick<RemoteHqs, "list">;
+  /** Under which an account knows the HQ of a folder; null for one that was never registered. */
+  readonly accountIdOf: (hqId: string) => Promise<string | null>;
+  /** Removed ones included; null while signed out, or when the list can't be read. */
+  readonly accountHqs: () => Promise<readonly AccountHqSummary[] | null>;
+}): OtherHqs {
+  const { folder, accountIdOf, accountHqs } = deps;
+
+  /** The last used first. A folder in which no HQ has ever run is none that anybody misses. */
+  async function hqsHere(): Promise<HqHere[]> {
+    const listed = await listHqs();
+    const found = await Promise.all(
+      listed.map(async ({ hqId, dir }) => {
+        const isMissed = hqId !== folder.hqId && (await hqFolderHoldsData(dir));
+        return isMissed ? [{ hqId, dir, lastUsedAt: await lastUse(dir) }] : [];
+      }),
+    );
+    return found.flat().sort((a, b) => b.lastUsedAt.localeCompare(a.lastUsedAt));
+  }
+
+  return {
+    async offered() {
+      const [here, elsewhere, inUse, known] = await Promise.all([
+        hqsHere(),
+        deps.remoteHqs.list(),
+        deps.profile(),
+        bounded(accountHqs, null, PATIENCE_MS),
+      ]);
+      const isOthers = async ({ hqId }: HqFolder) => {
+        const accountId = await bounded(() => accountIdOf(hqId), null, PATIENCE_MS);
+        return known && accountId && !known.some(({ gatewayId }) => gatewayId === accountId);
+      };
+      const offeredHere = await Promise.all(
+        here.map(async (hq) => ((await isOthers(hq)) ? [] : [await described(hq)])),
+      );
+      return [
+        ...offeredHere.flat(),
+        ...elsewhere
+          .filter(({ managementBaseUrl }) => managementBaseUrl !== inUse.managementBaseUrl)
+          .map(({ keysId = "", name, managementBaseUrl = "" }) => ({
+            id: keysId,
+            name: name || "Existing HQ",
+            address: managementBaseUrl,
+          })),
+      ];
+    },
+
+    async running() {
+      const isSupervisedInUse = (await deps.profile()).mode === "local";
+      const supervised = isSupervisedInUse ? [] : [{ ...folder, lastUsedAt: "" }];
+      const found = await Promise.all(
+        [...supervised, ...(await hqsHere())].map(async (hq) =>
+          // What is remembered for the next requests is the HQ in use.
+          (await servingHq(hq.dir, { identity: getProcessIdentity })) ? [await described(hq)] : [],
+        ),
+      );
+      return found.flat();
+    },
+
+    async findOwn() {
+      const here = await hqsHere();
+      const isAskedFor = (await readHqMeta(folder.dir))?.followsReset;
+      if (here.length === 0 || isAskedFor) return null;
+      const known = await accountHqs();
+      if (!known) throw new Error("The account could not say which HQs it has.");
+      const ids = await Promise.all(here.map(({ hqId }) => accountIdOf(hqId)));
+      const isOwn = (id: string | null | undefined) =>
+        known.some(({ gatewayId, status }) => gatewayId === id && status === "active");
+      if (isOwn(await accountIdOf(folder.hqId))) return null;
+      return here.find((_hq, index) => isOwn(ids[index])) ?? null;
+    },
+  };
+}
+
+async function described({ hqId, dir, lastUsedAt }: HqHere): Promise<OtherHq> {
+  return { id: hqId, name: (await readHqMeta(dir))?.displayName || hqId.slice(0, 8), lastUsedAt };
+}
+
+/** While an HQ runs it writes its log. */
+async function lastUse(dir: string): Promise<string> {
+  const written = await stat(join(dir, "logs/hq.log")).catch(() => null);
+  return written?.mtime.toISOString() ?? (await readHqMeta(dir))?.createdAt ?? "";
+}

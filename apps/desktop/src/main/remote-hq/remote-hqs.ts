@@ -1,0 +1,76 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
+import { parseJson } from "../../shared/json.ts";
+import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
+import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
+import { replaceFile } from "../lib/atomic-file.ts";
+import { readAs } from "../lib/reader.ts";
+import { connectionProfile } from "../settings/settings-store.ts";
+import type { RemoteHq } from "./relay-input.ts";
+
+/**
+ * The HQs on other computers that this one knows: each address has a file, and its tokens lie in the
+ * keychain. Whoever leaves such an HQ could not come back otherwise, least of all to one that the
+ * application installed: nobody has seen its tokens.
+ */
+export interface RemoteHqs {
+  /** The newest first. */
+  list(): Promise<GatewayConnectionProfile[]>;
+  /** Answers with the profile under which its tokens are found. */
+  keep(hq: RemoteHq): Promise<GatewayConnectionProfile>;
+  /** For an HQ of an older version, which kept its tokens but no address for whoever leaves it. */
+  keepOlder(profile: GatewayConnectionProfile): Promise<void>;
+  /** Those of the given HQ; with this computer's in use, those of the HQ that was kept last. */
+  secrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
+}
+
+export function createRemoteHqs(deps: {
+  /** Beside the HQs of this computer: what belongs to the application alone may be cleared away. */
+  readonly folder: string;
+  readonly keychain: Pick<KeychainStore, "getRemoteGatewaySecrets" | "setRemoteGatewaySecrets">;
+}): RemoteHqs {
+  const { folder, keychain } = deps;
+
+  async function list(): Promise<GatewayConnectionProfile[]> {
+    const names = await readdir(folder).catch(() => []);
+    const read = async (name: string) => {
+      const text = await readFile(join(folder, name), "utf8").catch(() => null);
+      return readAs(name, parseJson(text), connectionProfile);
+    };
+    const found = await Promise.all(names.filter((name) => name.endsWith(".json")).map(read));
+    return found
+      .filter((profile) => profile?.managementBaseUrl && profile.keysId)
+      .filter((profile) => profile !== undefined)
+      .sort((a, b) => (b.updatedAt ?? "").localeCompare(a.updatedAt ?? ""));
+  }
+
+  async function secretsOf(profile: GatewayConnectionProfile) {
+    const { keysId = "" } = profile.mode === "local" ? ((await list())[0] ?? {}) : profile;
+    return keychain.getRemoteGatewaySecrets(keysId);
+  }
+
+  async function keep({ profile, secrets }: RemoteHq): Promise<GatewayConnectionProfile> {
+    // Named after their address, tokens never get to another one, whatever a crash leaves half done.
+    const address = createHash("sha256").update(profile.managementBaseUrl ?? "");
+    const keysId = address.digest("hex").slice(0, 16);
+    const kept = { ...profile, keysId };
+    await keychain.setRemoteGatewaySecrets(keysId, secrets);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const text = JSON.stringify(kept, null, 2);
+    await replaceFile(join(folder, `${keysId}.json`), text, { mode: 0o600 });
+    return kept;
+  }
+
+  return {
+    list,
+    keep,
+    secrets: secretsOf,
+    async keepOlder(profile) {
+      if (profile.mode === "local" || profile.keysId) return;
+      const secrets = await secretsOf(profile);
+      if (secrets) await keep({ profile, secrets });
+    },
+  };
+}

@@ -1,0 +1,106 @@
+import { Server } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { OtherHq } from "../../shared/hq.ts";
+import { api } from "../lib/bridge.ts";
+import { tellLateChange } from "../lib/late-changes.ts";
+import { readStored, writeStored } from "../lib/page-storage.ts";
+import { useKeptFresh } from "../lib/use-kept-fresh.ts";
+import { useRead } from "../lib/use-read.ts";
+import { useWrite } from "../lib/use-write.ts";
+import { Banner } from "../ui/banner.tsx";
+import { Button } from "../ui/button.tsx";
+import { FailureLine } from "../ui/failure-line.tsx";
+
+/** Of the HQs that were left, those that the user wants to go on. */
+const KEPT_KEY = "orvanta.left-hqs-kept";
+
+const readRunning = () => api().hqOthersRunning();
+
+/** The HQs that work on here, with their routines, bots and keys, though another one is in use. */
+function useRunningHqs() {
+  const { value, refresh } = useRead(readRunning);
+  useEffect(() => api().onHqSwitched(refresh), [refresh]);
+  return { running: value, refresh };
+}
+
+function useStop({ id, name }: OtherHq) {
+  const { busy, failure, run } = useWrite(`${name} could not be stopped`);
+  const stop = () => run(() => api().hqStopOther(id), tellLateChange);
+  return { busy, failure, stop };
+}
+
+/** Whoever has left an HQ hears that it works on, wherever that was done. */
+export function LeftHqBanners() {
+  const { running } = useRunningHqs();
+  const [kept, setKept] = useState(readKept);
+  // One that has stopped, or is in use again, is told of anew when it is left the next time.
+  const stillKept = kept.filter((id) => running?.some((hq) => hq.id === id));
+  const keep = (ids: readonly string[]) => {
+    writeStored(KEPT_KEY, ids);
+    setKept(ids);
+  };
+  if (running && stillKept.length < kept.length) keep(stillKept);
+  return running
+    ?.filter(({ id }) => !kept.includes(id))
+    .map((hq) => <LeftHqBanner key={hq.id} hq={hq} onKeep={() => keep([...stillKept, hq.id])} />);
+}
+
+function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
+  const { busy, failure, stop } = useStop(hq);
+  return (
+    <Banner
+      icon={<Server />}
+      action={
+        <>
+          <Button size="small" busy={busy} onClick={stop}>
+            Stop it
+          </Button>
+          <Button size="small" disabled={busy} onClick={onKeep}>
+            Keep it running
+          </Button>
+        </>
+      }
+    >
+      The HQ “{hq.name}” works on in the background on this computer, with its routines and
+      messaging apps.
+      {failure !== null && ` ${failure}`}
+    </Banner>
+  );
+}
+
+/** For the settings: all of them. */
+export function RunningHqList() {
+  const { running, refresh } = useRunningHqs();
+  useKeptFresh(refresh);
+  if (!running?.length) return null;
+  return (
+    <ul aria-label="Also running on this computer" className="flex flex-col gap-2">
+      {running.map((hq) => (
+        <RunningHq key={hq.id} hq={hq} />
+      ))}
+    </ul>
+  );
+}
+
+function RunningHq({ hq }: { hq: OtherHq }) {
+  const { busy, failure, stop } = useStop(hq);
+  return (
+    <li className="flex flex-col gap-1">
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+        <p className="wrap-anywhere min-w-0 grow basis-40 text-ink-muted">
+          <span className="text-ink">{hq.name}</span> also runs on this computer, with its routines
+          and messaging apps.
+        </p>
+        <Button size="small" busy={busy} onClick={stop}>
+          Stop it
+        </Button>
+      </div>
+      <FailureLine>{failure}</FailureLine>
+    </li>
+  );
+}
+
+function readKept(): readonly string[] {
+  const stored = readStored(KEPT_KEY);
+  return Array.isArray(stored) ? stored.filter((id) => typeof id === "string") : [];
+}
