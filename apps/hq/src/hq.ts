@@ -16,6 +16,7 @@ import { createInputQueue } from "./chat/input-queue.ts";
 import { endInterruptedRuns } from "./chat/recovery.ts";
 import { createEventStream } from "./http/event-stream.ts";
 import { createManagementServer } from "./http/management-server.ts";
+import { createClockWatch } from "./lib/clock.ts";
 import type { Bearers } from "./process/bearers.ts";
 import { watchFolder } from "./process/folder-watch.ts";
 import type { LaunchOptions } from "./process/launch-options.ts";
@@ -83,6 +84,7 @@ export async function startHq(dependencies: {
       database.forgetDeleted();
     },
   });
+  conversations.bringBackFromAhead();
   endInterruptedRuns({ store, log, queue });
 
   const script: Script = createScript(trials, () => areas.scenarios);
@@ -155,8 +157,10 @@ export async function startHq(dependencies: {
   const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
   const announceAgain = announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
+  const wasClockSet = createClockWatch();
   const endWatch = watchFolder(dataDir, {
     look() {
+      if (wasClockSet()) conversations.bringBackFromAhead();
       files.check();
       announceAgain();
     },
