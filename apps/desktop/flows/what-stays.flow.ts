@@ -1,9 +1,12 @@
 import { cpSync, globSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
-import { conversation, endOfReply, newChat, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, newChat, send, startChat } from "./support/chat.ts";
+import { startTestCloud } from "./support/cloud.ts";
 import { button, mainButton } from "./support/controls.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -11,6 +14,14 @@ const hqFolder = ({ home }: RunningApp): string => {
   const [file = ""] = globSync(join(home.data, "orvanta/*/hq.db"));
   return join(file, "..");
 };
+
+/** Also in the browser's own, which hold some texts with two bytes for each letter. */
+const filesIn = (folder: string, text: string): string[] =>
+  globSync(join(folder, "**/*")).filter((file) => {
+    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false;
+    const content = readFileSync(file);
+    return content.includes(text) || content.includes(text, 0, "utf16le");
+  });
 
 test("a backup that is put back shows up in the open chat, and what is written then stays", async () => {
   const app = await startChat();
@@ -71,11 +82,7 @@ test("the chats of a removed agent can be deleted, and nobody can read them any 
     await endOfReply(app);
     if (secret === secrets[0]) await newChat(app, "Mira");
   }
-  const filesWith = (text: string) =>
-    globSync(join(home.data, "**/*")).filter(
-      (file) =>
-        statSync(file, { throwIfNoEntry: false })?.isFile() && readFileSync(file).includes(text),
-    );
+  const filesWith = (text: string) => filesIn(home.data, text);
   expect(filesWith(secrets[0] ?? "")).not.toEqual([]);
 
   const mira = (await api.agentsList()).find(({ name }) => name === "Mira");
@@ -89,4 +96,30 @@ test("the chats of a removed agent can be deleted, and nobody can read them any 
   await button(page, "Delete").click();
   await first.waitFor({ state: "detached" });
   for (const secret of secrets) expect(filesWith(secret)).toEqual([]);
+});
+
+test("words that were taken back and an account that was left are nowhere", async () => {
+  const cloud = await startTestCloud();
+  const app = await startApp({ env: cloud.applicationEnv });
+  const { page, home } = app;
+  await signUp(page, cloud);
+  await nameHq(page, "Attic Mac");
+  await skipPhone(page);
+  await button(page, "Do this later").click();
+  await button(page, "Open orvanta").click();
+  // Only now the browser asks for what it could keep.
+  await page.reload();
+  await newChat(app);
+  await messageBox(app).fill("the plums of Vilnius");
+  // It writes down what a page holds every few seconds.
+  await setTimeout(4000);
+  await messageBox(app).fill("");
+  await page.evaluate(() => {
+    location.hash = "#/settings";
+  });
+  await button(page, "Sign out").click();
+  await button(page, "Sign out").waitFor({ state: "detached" });
+  await setTimeout(4000);
+  expect(filesIn(home.data, "the plums of Vilnius")).toEqual([]);
+  expect(filesIn(home.data, "ada@example.test")).toEqual([]);
 });

@@ -31,14 +31,13 @@ export function createAgentStore(
   files = createOwnFiles(),
 ) {
   const path = join(dataDir, "agents.json");
-  let agents: readonly ConfiguredAgent[] = existsSync(path)
-    ? JSON.parse(readFileSync(path, "utf8"))
-    : [];
+  const readText = () => readFileSync(path, "utf8");
+  let agents: readonly ConfiguredAgent[] = existsSync(path) ? JSON.parse(readText()) : [];
 
   const save = (next: readonly ConfiguredAgent[], event: string) => {
     files.check();
     replaceJson(path, next);
-    files.replaced(path);
+    files.hold(path, readText);
     agents = next;
     onEvent(event);
   };
@@ -90,7 +89,7 @@ export function createAgentStore(
     return agent;
   };
 
-  if (existsSync(path)) files.replaced(path);
+  if (existsSync(path)) files.hold(path, readText);
   else create(FIRST_AGENT, {});
 
   return {

@@ -5,8 +5,14 @@ import { expect, onTestFinished, test } from "vitest";
 import { openDatabase } from "./database.ts";
 import { isWholeSet } from "./log-link.ts";
 
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "hq-database-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
 test("a change that finds the disk full says so, and the next one succeeds", () => {
-  const { sql, transaction, close } = openDatabase(":memory:");
+  const { sql, transaction, close } = openDatabase(join(newFolder(), "hq.db"));
   const write = (size: number) =>
     transaction(() => sql.prepare("INSERT INTO credentials VALUES (?, '')").run("x".repeat(size)));
   sql.prepare("PRAGMA max_page_count = 40").get();
@@ -17,8 +23,7 @@ test("a change that finds the disk full says so, and the next one succeeds", () 
 });
 
 test("a copy of the files tells whether they belong together, and whether one is missing", () => {
-  const folder = mkdtempSync(join(tmpdir(), "hq-database-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = newFolder();
   const path = join(folder, "hq.db");
   const copied = (name: string) => {
     for (const part of ["", "-wal"]) copyFileSync(path + part, join(folder, name + part));

@@ -1,3 +1,4 @@
+import { closeSync, openSync, readSync } from "node:fs";
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
@@ -17,6 +18,7 @@ export interface Database {
 
 const LONGEST_LOG_BYTES = 4 * 1024 * 1024;
 const IDLE_MS = 2000;
+const START_BYTES = 160;
 /** Whoever started the HQ doesn't wait for more. */
 const MOST_BYTES_CLEANED = 1e9;
 
@@ -161,7 +163,11 @@ export function openDatabase(path: string, files = createOwnFiles()): Database {
     files.wrote(path);
     logBytes = files.wrote(log);
   };
-  noteWrite();
+  const starts = [path, log].map((file) => ({ file, start: openStart(file) }));
+  const holdFiles = () => {
+    for (const { file, start } of starts) files.hold(file, start.read);
+  };
+  holdFiles();
 
   const tidy = (logGoesOn: boolean) => {
     files.check();
@@ -170,6 +176,7 @@ export function openDatabase(path: string, files = createOwnFiles()): Database {
       hasLog = logGoesOn;
     } finally {
       noteWrite();
+      holdFiles();
     }
   };
   const rest = () => {
@@ -227,7 +234,21 @@ export function openDatabase(path: string, files = createOwnFiles()): Database {
       clearTimeout(resting);
       rest();
       sql.close();
+      for (const { start } of starts) start.close();
     },
+  };
+}
+
+/**
+ * Both files tell by their first bytes which state they hold. They stay open: with any that is closed,
+ * the system would free the lock.
+ */
+function openStart(path: string) {
+  const file = openSync(path, "r");
+  const start = Buffer.alloc(START_BYTES);
+  return {
+    read: () => start.toString("latin1", 0, readSync(file, start, 0, START_BYTES, 0)),
+    close: () => closeSync(file),
   };
 }
 

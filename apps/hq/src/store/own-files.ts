@@ -8,10 +8,16 @@ import { statSync } from "node:fs";
 export interface OwnFiles {
   /** Ends the HQ unless all lie as it left them; the next one reads what lies there by then. */
   check(): void;
+  /** From now on, and again after it has put a new file in its place. */
+  hold(path: string, readContent: () => string): void;
   /** It wrote into the file, which must still be the same one. Answers its size. */
   wrote(path: string): number;
-  /** It put a new file in its place. */
-  replaced(path: string): void;
+}
+
+interface HeldFile extends FileState {
+  /** What tells the file's content from any other. */
+  readonly content: string;
+  readonly readContent: () => string;
 }
 
 interface FileState {
@@ -21,22 +27,28 @@ interface FileState {
 }
 
 export function createOwnFiles(onTaken: (path: string) => never = failTaken): OwnFiles {
-  const left = new Map<string, FileState>();
+  const held = new Map<string, HeldFile>();
   return {
     check() {
-      for (const [path, { place, size, writtenAt }] of left) {
+      for (const [path, file] of held) {
         const now = stateOf(path);
-        const isAsLeft = now.place === place && now.size === size && now.writtenAt === writtenAt;
-        if (!isAsLeft) onTaken(path);
+        if (now.place !== file.place || now.size !== file.size) onTaken(path);
+        if (now.writtenAt === file.writtenAt) continue;
+        // Some file systems tell the time of a write only later, and a mere touch does no harm.
+        if (file.readContent() !== file.content) onTaken(path);
+        held.set(path, { ...file, ...now });
       }
     },
+    hold(path, readContent) {
+      held.set(path, { ...stateOf(path), readContent, content: readContent() });
+    },
     wrote(path) {
+      const file = held.get(path);
       const now = stateOf(path);
-      if (now.place !== (left.get(path) ?? now).place) onTaken(path);
-      left.set(path, now);
+      if (file && now.place !== file.place) onTaken(path);
+      if (file) held.set(path, { ...file, ...now });
       return now.size;
     },
-    replaced: (path) => void left.set(path, stateOf(path)),
   };
 }
 
