@@ -16,8 +16,13 @@ const writesPrograms = [
 
 const withOwnProcess = [...withOwnEnvironment, ...writesPrograms];
 
-/** They start the programs of its desktop. */
-const forLinux = ["packages/chromium-shell/**", "tools/start/**"];
+/** They work with its desktop, processes, keychain, shell and rights, as only Linux has them. */
+const forLinux = [
+  "packages/chromium-shell/**",
+  "tools/start/**",
+  "apps/desktop/src/main/{hq-lifecycle,remote-hq/vps}/**",
+  "apps/hq/src/process/**",
+];
 
 const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)];
 

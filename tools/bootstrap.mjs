@@ -1,5 +1,5 @@
-// Runs a tool of this repository on a machine that may have nothing but Node and npm: sees to a Node
-// that is new enough and to the packages, then starts the tool.
+// For a machine that may have nothing but Node and npm: sees to a Node that is new enough and to the
+// packages, then starts the tool of this repository that is named, if any.
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
@@ -25,6 +25,13 @@ const wanted = createHash("sha256")
   .update(readFileSync(join(root, "package-lock.json")))
   .digest("hex");
 if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
+  if (existsSync(stamp) && (await isOrvantaOpen())) {
+    console.error(
+      "orvanta runs, on packages that have to be replaced.\n" +
+        "First end it with Ctrl+C where it was started. Its HQ runs on.",
+    );
+    process.exit(1);
+  }
   console.log("Installing the packages (a minute or two)…");
   const code = await installPackages(root);
   if (code !== 0) {
@@ -37,7 +44,12 @@ if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
 }
 
 const [tool, ...rest] = process.argv.slice(2);
-process.exit(await run(node, [join(root, tool), ...rest], { cwd: root }));
+process.exit(tool ? await run(node, [join(root, tool), ...rest], { cwd: root }) : 0);
+
+async function isOrvantaOpen() {
+  const ask = join(root, "tools/start/is-checkout-held.ts");
+  return (await run(node, [ask], { cwd: root, stdio: "ignore" })) === 0;
+}
 
 function giveUp(error) {
   console.error(error.message);

@@ -19,6 +19,9 @@ const environment = process.env.ORVANTA_DESKTOP_ENV || "production";
 const channel = process.env.ORVANTA_DESKTOP_CHANNEL || "production";
 const scheme = process.env.ORVANTA_RENDERER_SCHEME || (channel === "production" ? "orvanta" : "");
 
+/** An open window loads each screen when it is first shown, and would find it gone. */
+const emptyOutDir = !process.env.ORVANTA_KEEP_EARLIER_BUILDS;
+
 /** Tells a started build, before its own code runs, which environment it was made for. */
 const environmentFile: Plugin = {
   name: "desktop-environment-file",
@@ -36,6 +39,7 @@ export default defineConfig({
     root: import.meta.dirname,
     build: {
       outDir: "out/main",
+      emptyOutDir,
       lib: { entry: source("main/index.ts") },
       externalizeDeps: { include: Object.keys(manifest.dependencies) },
     },
@@ -51,6 +55,7 @@ export default defineConfig({
     root: import.meta.dirname,
     build: {
       outDir: "out/bridge",
+      emptyOutDir,
       lib: { entry: source("bridge/index.ts") },
       // A sandboxed preload script can only be one CommonJS file.
       externalizeDeps: { exclude: ["@clerk/electron"] },
@@ -61,6 +66,7 @@ export default defineConfig({
     root: source("renderer"),
     build: {
       outDir: "out/renderer",
+      emptyOutDir,
       minify: true,
       modulePreload: { polyfill: false },
       // Beside the scripts, to look up the line and column of an error report.

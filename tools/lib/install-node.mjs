@@ -37,7 +37,8 @@ const BUILDS = {
 
 /**
  * A Node for those whose own is too old, and its path. It lies apart from the packages, which are
- * replaced while an HQ runs on it; every checkout uses the same.
+ * replaced while an HQ runs on it, and from the caches, which anybody may empty. Every checkout uses
+ * the same.
  *
  * @param {{ name: string, integrity: string } | undefined} build
  * @param {string} folder
@@ -45,7 +46,7 @@ const BUILDS = {
  */
 export async function installNode(
   build = BUILDS[`${process.platform}-${process.arch}`],
-  folder = join(homedir(), ".cache", "orvanta"),
+  folder = join(homedir(), ".local", "share", "orvanta"),
 ) {
   if (!build) throw new Error("This needs Node 24 or newer. Install it, then try again.");
   const home = join(folder, `${build.name}-${VERSION}`);

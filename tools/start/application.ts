@@ -23,12 +23,13 @@ export interface Application {
   end(): Promise<void>;
 }
 
-export function openApplication(launch: Launch): Application {
+export function openApplication(launch: Launch, { isAloud = false } = {}): Application {
   const first = startApplication(launch);
   let output = "";
   for (const stream of [first.stdout, first.stderr]) {
     stream.on("data", (text: Buffer) => {
       output = `${output}${text}`.slice(-KEPT_OUTPUT);
+      if (isAloud) process.stdout.write(text);
     });
   }
 

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { RENDERER_CHANNEL } from "../../apps/desktop/src/main/launch/build-identity.ts";
+import { devAppName } from "../../apps/desktop/src/main/launch/user-data.ts";
 import { errorMessage } from "../../apps/desktop/src/main/lib/error-message.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { packageScript, root } from "../lib/commands.ts";
@@ -25,7 +26,7 @@ export async function writeDesktopEntry({ args, env }: Launch): Promise<void> {
     `Icon=${join(root, "apps/desktop/build/icon.png")}`,
     `Path=${root}`,
     `Exec=${command.map(quote).join(" ")} %u`,
-    `StartupWMClass=${manifest.desktopName.replace(/\.desktop$/, "")}`,
+    `StartupWMClass=${devAppName(manifest.productName, env)}`,
     `MimeType=x-scheme-handler/${RENDERER_CHANNEL.scheme};`,
     "NoDisplay=true",
   ];

@@ -52,9 +52,9 @@ test("where Electron can't be had or started, its own words say why", async () =
   const refused = await electronThat(SANDBOX_REFUSED);
   const offline = await electronThat(
     undefined,
-    'console.error("Error: 407 Proxy Authentication Required\\n    at place"); process.exit(1)',
+    `console.error("Error: 407 for", process.env.npm_config_arch, "\\n    at place"); process.exit(1)`,
   );
-  const unavailable = "it needs HTTPS_PROXY.\n\n  Error: 407 Proxy Authentication Required";
+  const unavailable = `it needs HTTPS_PROXY.\n\n  Error: 407 for ${process.arch}`;
 
   vi.spyOn(process, "getuid").mockReturnValue(1000);
   vi.stubEnv("PATH", refused);

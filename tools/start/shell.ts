@@ -89,7 +89,13 @@ async function downloadElectron(folder: string) {
   const notice = setTimeout(() => console.log("Downloading Electron…"), 2000);
   const download = await capture(process.execPath, [join(folder, "install.js")], {
     // Through the proxy that the environment names, if any.
-    env: { ...process.env, ELECTRON_GET_USE_PROXY: "true" },
+    env: {
+      ...process.env,
+      ELECTRON_GET_USE_PROXY: "true",
+      // The packages were installed for this Node's processor. On a Mac where it is translated, another
+      // Electron would be taken, and find no keychain module of its own.
+      npm_config_arch: process.arch,
+    },
   });
   clearTimeout(notice);
   return download;

@@ -2,12 +2,12 @@ import { createHash } from "node:crypto";
 import { chmodSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { root } from "../lib/commands.ts";
+
+const shortHash = (path: string) => createHash("sha256").update(path).digest("hex").slice(0, 12);
 
 /** One application runs for each of these folders, so it is named by them. */
-const owner = createHash("sha256")
-  .update(process.env.KM_DATA_DIR || homedir())
-  .digest("hex")
-  .slice(0, 12);
+const owner = shortHash(process.env.KM_DATA_DIR || homedir());
 
 const folder = process.platform === "win32" ? "\\\\.\\pipe" : ownFolder();
 
@@ -17,6 +17,9 @@ export const controlSocket =
 
 /** Where a later `npm start` finds the one that runs. */
 export const startSocket = join(folder, `orvanta-${owner}.start`);
+
+/** Where an application answers that runs on what lies in this checkout. */
+export const checkoutSocket = join(folder, `orvanta-${shortHash(root)}.open`);
 
 /** In a folder for all, another account could make them first and be taken for the application. */
 function ownFolder(): string {

@@ -19,14 +19,17 @@ import {
 } from "../system/packages.ts";
 import { type Launch, openApplication, startApplication } from "./application.ts";
 import { writeDesktopEntry } from "./desktop-entry.ts";
-import { answerLaterStarts, askEarlierStart } from "./one-start.ts";
+import { answerLaterStarts, askEarlierStart, holdCheckout } from "./one-start.ts";
 import { chooseShell, type Shell } from "./shell.ts";
 import { controlSocket } from "./sockets.ts";
 
 const STARTING = "orvanta is already starting.";
-const RUNNING = "orvanta runs already. Its window comes to the front.";
+const RUNNING = [
+  "orvanta runs already. Its window comes to the front.",
+  "For an update or `npm run dev`, first end it with Ctrl+C where it was started. Its HQ runs on.",
+].join("\n");
 
-/** The page then follows its sources. */
+/** The page then follows its sources, and the main process's console is heard here. */
 const isDev = process.argv.includes("--dev");
 
 /** Opens the application as someone would who just got the source. */
@@ -47,6 +50,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
   ]);
   const services = await hostedServices(atEnd);
   await build(services.env);
+  atEnd.defer(holdCheckout());
   const pages = isDev ? await servePages(atEnd) : {};
   if (shell.onVirtualScreen) await replaceDesktop(atEnd);
 
@@ -61,7 +65,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
     },
   };
   if (process.platform === "linux" && !shell.onVirtualScreen) await writeDesktopEntry(launch);
-  const application = openApplication(launch);
+  const application = openApplication(launch, { isAloud: isDev });
   atEnd.defer(application.end);
   answerLater = () => {
     startApplication(launch);
@@ -123,7 +127,7 @@ async function hostedServices(atEnd: AsyncDisposableStack): Promise<HostedServic
     }),
   );
   atEnd.defer(cloud.close);
-  return { env: cloud.applicationEnv, mail: `${cloud.accountUrl}/` };
+  return { env: cloud.applicationEnv, mail: cloud.operatorUrl };
 }
 
 await runTool(start, { codeWhenInterrupted: 0 });

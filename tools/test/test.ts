@@ -16,7 +16,7 @@ const withFlows = process.platform === "linux";
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
   if (withFlows) await ensureSystemPrograms(FOR_FLOWS);
-  else console.log("The flows run on Linux only. Everything else is tested here.");
+  else console.log("The flows, and the tests of processes and keychains, run on Linux only.");
   await check();
   await build();
 

@@ -160,7 +160,7 @@ test("an address that is refused at once signs up by itself", async () => {
   await stateIs({ email: "cleo@example.test" });
 });
 
-const signUp = (email: string) => createAccountClient(() => cloud.accountUrl).signUp(email);
+const signUp = (email: string) => createAccountClient(() => cloud).signUp(email);
 
 /** An address whose account was made elsewhere. */
 async function signInWithCode(email: string): Promise<void> {

@@ -10,6 +10,7 @@ import {
   openChat,
   send,
   startChat,
+  unsent,
 } from "./support/chat.ts";
 import { hqFrames } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -53,13 +54,12 @@ test("the chat comes back by itself after each single failure of its connection"
   play(app, { http: [{ route: "GET /conversations", drop: true }] });
   await row(app, "Notes").click();
   await offline.waitFor();
-  await page.keyboard.type("Written without ");
+  await page.keyboard.type("Written without a line");
   await page.keyboard.press("Enter");
+  await unsent(app).getByText("Goes out as soon as your HQ is back.").waitFor();
   play(app, {});
-  await offline.waitFor({ state: "detached" });
-  await page.keyboard.type("a line");
-  await page.keyboard.press("Enter");
   await conversation(app).getByText("You wrote: “Written without a line”.").waitFor();
+  expect(await unsent(app).count()).toBe(0);
 
   const bootstrap = "GET /conversations/*/bootstrap";
   play(app, { http: [{ route: bootstrap, status: 503 }] });
@@ -74,9 +74,8 @@ test("the chat comes back by itself after each single failure of its connection"
   await send(app, "Through the relay");
   await offline.first().waitFor();
   play(app, {});
-  await expect.poll(() => messageBox(app).inputValue()).toBe("Through the relay");
+  await conversation(app).getByText("You wrote: “Through the relay”.").waitFor();
   await expect.poll(() => offline.count()).toBe(0);
-  await messageBox(app).fill("");
   await talk(app, "After the relay");
 
   const { items } = await app.api.chatListConversations();
@@ -85,7 +84,6 @@ test("the chat comes back by itself after each single failure of its connection"
   await send(app, "Not acknowledged");
   await page.getByText("rate limit reached").first().waitFor();
   await conversation(app).getByText("You wrote: “Not acknowledged”.").waitFor();
-  await expect.poll(() => messageBox(app).inputValue()).toBe("");
   await expect.poll(() => page.getByText("rate limit reached").count()).toBe(0);
 
   const sockets = hqFrames(home.data, "hello").length;
@@ -109,19 +107,7 @@ test("a message that is on its way while the HQ's health is first asked for is n
   await expect.poll(() => app.api.gatewayGetStatus()).toBe("healthy");
   play(app, {});
   await conversation(app).getByText("You wrote: “Plans”.").waitFor();
-  expect(await messageBox(app).inputValue()).toBe("");
   expect(hqFrames(app.home.data, "subscribe_conversation")).toHaveLength(1);
-});
-
-test("a message that arrives after its page has ended isn't left in the message box", async () => {
-  const app = await openChat(50);
-  play(app, { commands: [{ type: "message", hold: true }] });
-  await send(app, "Plans");
-  await expect.poll(() => hqFrames(app.home.data, "message")).toHaveLength(1);
-  await app.page.reload();
-  play(app, {});
-  await conversation(app).getByText("You wrote: “Plans”.").waitFor();
-  await expect.poll(() => messageBox(app).inputValue()).toBe("");
 });
 
 test("a message still goes out when its chat is left at once", async () => {
@@ -136,7 +122,6 @@ test("a message still goes out when its chat is left at once", async () => {
     .toMatchObject({ text: "Quick" });
   await tab(app, "Notes").click();
   await conversation(app).getByText("You wrote: “Quick”.").waitFor();
-  expect(await messageBox(app).inputValue()).toBe("");
 });
 
 const picture = {
@@ -146,37 +131,28 @@ const picture = {
 };
 
 test.each([
-  { what: "message with a picture", type: "message", after: "a reload", files: [picture] },
-  { what: "queued message", type: "enqueue_input", after: "a reload" },
-  { what: "queued message", type: "enqueue_input", after: "another choice", way: "Steer" },
-])("a late $what that is sent again after $after stands there once", async (given) => {
-  const { type, files = [], way } = given;
+  { what: "message with a picture", type: "message", files: [picture] },
+  { what: "queued message", type: "enqueue_input", files: [] },
+])("a $what that is on its way at a reload stands there once", async ({ type, files }) => {
   const app = await startTwoChats();
   const { page, home } = app;
-  const said = (text: string) => conversation(app).getByText(`You wrote: “${text}”.`);
   const tries = () => hqFrames(home.data, type).filter(({ text }) => text === "then once");
   if (type === "enqueue_input") {
-    // The other choice is offered only while the reply runs: 20 seconds at this speed.
-    await send(app, way ? "/wait 1000" : "/wait 400");
+    await send(app, "/wait 400");
     await conversation(app).getByText("I think about it").waitFor();
   }
   play(app, { commands: [{ type, hold: true }] });
-  const pictures = page.getByRole("img", { name: "Attachment" });
   await page.locator("input[type=file]").setInputFiles(files);
-  await expect.poll(() => pictures.count()).toBe(files.length);
   await send(app, "then once");
   await expect.poll(tries).toHaveLength(1);
+  await messageBox(app).fill("then more");
   await page.reload();
-  await said("Notes").waitFor();
-  expect(await messageBox(app).inputValue()).toBe("then once");
-  expect(await pictures.count()).toBe(files.length);
-  await messageBox(app).press(way ? "Control+Enter" : "Enter");
-  if (way) await page.getByRole("button", { name: way }).click();
-  await expect.poll(tries).toHaveLength(2);
+  await conversation(app).getByText("then once", { exact: true }).waitFor();
+  expect(await messageBox(app).inputValue()).toBe("then more");
+  await messageBox(app).press("Enter");
 
   play(app, {});
-  await send(app, "then more");
-  await said("then more").waitFor();
+  await conversation(app).getByText("You wrote: “then more”.").waitFor();
   await endOfReply(app);
   expect(await conversation(app).getByText("then once", { exact: true }).count()).toBe(1);
   expect(await page.getByRole("alert").count()).toBe(0);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, openChat, send, unsent } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -49,9 +49,13 @@ test("a second message steers the reply, waits for its end, or the user is asked
   await send(app, "then count the words");
   await queue(app).getByText("then count the words").waitFor();
   await send(app, "maybe count the lines");
-  await page.getByRole("dialog", { name: "A response is in progress" }).waitFor();
-  await page.keyboard.press("Enter");
+  // The question leaves the keyboard where the next message is being written.
+  await unsent(app).getByText("Couldn't route this automatically.").waitFor();
+  await page.keyboard.type("sorry, the red one");
+  expect(await messageBox(app).inputValue()).toBe("sorry, the red one");
+  await unsent(app).getByRole("button", { name: "Follow Up (suggested)" }).click();
   await queue(app).getByText("Follow-ups (2)").waitFor();
+  await messageBox(app).fill("");
 
   await queue(app).getByRole("button", { name: "Edit Follow Up, position 1 of 2" }).click();
   await queue(app).getByRole("textbox").fill("then count the letters");

@@ -8,7 +8,7 @@ import { openSettings } from "./support/settings.ts";
 
 test("an HQ joins the account, is renamed and outlives an old one; the user signs out and in", async () => {
   const cloud = await startTestCloud();
-  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
   const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
   await controlPlane.createGateway({ gatewayId: "old-hq", publicKey: "key", displayName: "Attic" });
   await cloud.operate("POST", "/signers", { email: "ada@example.test" });

@@ -18,7 +18,7 @@ async function startAgent(page: Page, name: string): Promise<void> {
 test("agents are made while the account is silent, and a late sign-in takes nothing away", async () => {
   const cloud = await startTestCloud();
   const env = cloud.applicationEnv;
-  await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  await createAccountClient(() => cloud).signUp("ada@example.test");
   const first = await startApp({ settings: AFTER_SETUP, env });
   await openSettings(first.page, "General");
   await first.page.getByRole("link", { name: "Sign in" }).click();

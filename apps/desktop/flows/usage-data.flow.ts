@@ -22,7 +22,7 @@ async function fillQueue({ api }: RunningApp): Promise<void> {
 
 test("usage data and errors arrive without what is the user's, until the user refuses", async () => {
   const cloud = await startTestCloud();
-  await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  await createAccountClient(() => cloud).signUp("ada@example.test");
   await cloud.operate("PUT", "/flags", { tasks: true });
   const batches = async () =>
     ((await (await cloud.operate("GET", "/usage")).json()) as Usage).batches;

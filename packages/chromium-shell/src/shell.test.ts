@@ -100,7 +100,7 @@ describe("windows", () => {
   it("belong to the application's desktop entry, not to the browser's", async () => {
     vi.stubEnv("XAUTHORITY", display.env.XAUTHORITY);
     const { findWindow } = await openDesktop(display.env.DISPLAY);
-    await findWindow("\0shell-fixture\0", sleep(1000));
+    await findWindow("\0Shell fixture\0", sleep(1000));
   });
 
   it("keeps its title and its least size", async () => {

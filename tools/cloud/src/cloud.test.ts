@@ -28,7 +28,7 @@ afterEach(async () => {
 
 describe("the account service", () => {
   test("turns a new address into an account, once code and password are good", async () => {
-    const client = createAccountClient(() => cloud.accountUrl);
+    const client = createAccountClient(() => cloud);
     const signIn = await client.post("/client/sign_ins", {
       identifier: "ada@example.test",
       sign_up_if_missing: "true",
@@ -65,7 +65,7 @@ describe("the account service", () => {
   });
 
   test("keeps the sign-in over a restart and ends it on request", async () => {
-    const client = createAccountClient(() => cloud.accountUrl);
+    const client = createAccountClient(() => cloud);
     const session = await client.signUp("ada@example.test");
     await cloud.close();
     cloud = await start();
@@ -79,7 +79,7 @@ describe("the account service", () => {
 
   test("signs in with Google only for the client that began, and once", async () => {
     await signUp("ada@example.test");
-    const client = createAccountClient(() => cloud.accountUrl);
+    const client = createAccountClient(() => cloud);
     const { response: signIn } = await client.post("/client/sign_ins", {
       strategy: "oauth_google",
       redirect_url: "orvanta://renderer/",
@@ -198,23 +198,24 @@ test("an AI sign-in gives its tokens only for the verifier of the one who began 
   expect(await exchange(stolen.code, "another verifier")).toMatchObject({ error: "invalid_grant" });
 });
 
-test("the operator's page names no key, and answers no other name", async () => {
+test("the operator's page is found by its key, names no other, and answers no other name", async () => {
   const { bearer } = await signUp("ada@example.test");
   await callControlPlane(bearer, "POST", "/gateways", { gatewayId: "hq-1", publicKey: "key" });
-  const seen = await (await fetch(`${cloud.accountUrl}/operator`)).text();
+  expect((await fetch(`${cloud.accountUrl}/operator`)).status).toBe(404);
+  const seen = await (await fetch(`${cloud.operatorUrl}operator`)).text();
   expect(seen).toContain("hq-1");
   expect(seen).not.toMatch(/token|credential/i);
 
-  const { port } = new URL(cloud.accountUrl);
-  const asked = get({ port, host: "127.0.0.1", path: "/operator", headers: { host: "evil.test" } });
+  const { port, pathname: path } = new URL(cloud.operatorUrl);
+  const asked = get({ port, host: "127.0.0.1", path, headers: { host: "evil.test" } });
   const [answer] = (await once(asked, "response")) as [IncomingMessage];
   expect(answer.resume().statusCode).toBe(400);
 });
 
-const signUp = (email: string) => createAccountClient(() => cloud.accountUrl).signUp(email);
+const signUp = (email: string) => createAccountClient(() => cloud).signUp(email);
 
 async function operate(method: string, path: string, body: object = {}) {
-  const answer = await fetch(`${cloud.accountUrl}/operator${path}`, {
+  const answer = await fetch(`${cloud.operatorUrl}operator${path}`, {
     method,
     headers: { "content-type": "application/json" },
     body: JSON.stringify(body),

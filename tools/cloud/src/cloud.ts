@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { accountServiceRoutes } from "./account-service/index.ts";
 import { controlPlaneRoutes } from "./control-plane.ts";
 import { operatorRoutes } from "./operator.ts";
@@ -5,7 +6,7 @@ import { pageRoutes } from "./pages/page.ts";
 import { createPhoneOffers } from "./phone/offers.ts";
 import { phoneRoutes } from "./phone/phone.ts";
 import { providerSignInRoutes } from "./provider-sign-ins.ts";
-import { printable, serve } from "./server.ts";
+import { printable, type Routes, serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
@@ -27,6 +28,8 @@ export interface CloudOptions {
 export interface Cloud {
   readonly accountUrl: string;
   readonly controlPlaneUrl: string;
+  /** Where people do by hand what a mailbox, a phone and an operator would; tests do it below. */
+  readonly operatorUrl: string;
   /** Makes the application use these services. */
   readonly applicationEnv: Readonly<Record<string, string>>;
   close(): Promise<void>;
@@ -39,6 +42,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const switches: Switches = { ...allWell, ...options.switches };
   const offers = createPhoneOffers({ store, switches, now });
   const mail = (email: string, code: string) => onMail(printable(email), code);
+  const key = createHash("sha256").update(store.state.signingKey).digest("hex").slice(0, 24);
   const onSwitched = () => {
     if (!switches.accountServiceSilent) account.dropHeldRequests();
     if (!switches.controlPlaneSilent) controlPlane.dropHeldRequests();
@@ -46,7 +50,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
 
   const account = await serve({
     port: options.accountPort,
-    routes: {
+    routes: behindKey(key, {
       ...accountServiceRoutes({ store, tokens, now, onMail: mail }, switches),
       ...providerSignInRoutes(),
       ...telegramRoutes,
@@ -56,7 +60,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ...usageOperatorRoutes(store),
       ...operatorRoutes({ store, switches, now, onSwitched }),
       ...pageRoutes,
-    },
+    }),
     isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),
     isUnreachable: (path) => switches.accountServiceUnreachable && path.startsWith("/v1/"),
     afterRequest: store.save,
@@ -71,6 +75,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   return {
     accountUrl: account.url,
     controlPlaneUrl: controlPlane.url,
+    operatorUrl: `${account.url}/${key}/`,
     applicationEnv: {
       ZELK_CLERK_FRONTEND_API: account.url,
       ZELK_CONTROL_PLANE_URL: controlPlane.url,
@@ -88,3 +93,15 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     },
   };
 }
+
+/**
+ * The operator reads mailed codes and approves new HQs. Any account of this computer can ask here, and
+ * any web page can send a form: only who knows the key finds the way.
+ */
+const behindKey = (key: string, routes: Routes): Routes =>
+  Object.fromEntries(
+    Object.entries(routes).map(([name, handler]) => [
+      name.replace(/ \/(?=$|phone$|operator)/, ` /${key}/`),
+      handler,
+    ]),
+  );

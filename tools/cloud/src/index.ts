@@ -29,4 +29,4 @@ const cloud = await startCloud({
 
 console.log(`Account service      ${cloud.accountUrl}`);
 console.log(`Control plane        ${cloud.controlPlaneUrl}`);
-console.log(`Codes and approvals  ${cloud.accountUrl}/`);
+console.log(`Codes and approvals  ${cloud.operatorUrl}`);

@@ -8,5 +8,7 @@ type CloudSettings = Pick<CloudOptions, "accountPort" | "controlPlanePort" | "da
 export const readCloudSettings = ({ env } = process): CloudSettings => ({
   accountPort: Number(env.CLOUD_ACCOUNT_PORT || 4710),
   controlPlanePort: Number(env.CLOUD_CONTROL_PLANE_PORT || 4711),
-  dataFolder: env.CLOUD_DATA || join(homedir(), ".orvanta-cloud"),
+  dataFolder:
+    env.CLOUD_DATA ||
+    (env.KM_DATA_DIR ? join(env.KM_DATA_DIR, "cloud") : join(homedir(), ".orvanta-cloud")),
 });

@@ -32,9 +32,13 @@ export const messageBox = ({ page }: RunningApp): Locator =>
 export const conversation = ({ page }: RunningApp): Locator =>
   page.getByRole("region", { name: "Conversation" });
 
-/** The box is emptied once the HQ has taken its message, and only then does a reply run. */
-const isTaken = (app: RunningApp): Promise<void> =>
-  expect.poll(() => messageBox(app).inputValue()).toBe("");
+/** Messages that came back or are held up. */
+export const unsent = ({ page }: RunningApp): Locator =>
+  page.getByRole("list", { name: "Not sent yet" });
+
+/** Only once the HQ has taken a message does its reply run. */
+const isTaken = ({ page }: RunningApp): Promise<void> =>
+  expect.poll(() => page.locator("form[data-sending]").count()).toBe(0);
 
 /** Once the message before is on its way. */
 export async function send(app: RunningApp, text: string): Promise<void> {

@@ -12,16 +12,16 @@ export interface Operator {
 
 export type TestCloud = Cloud & Operator;
 
-export function operatorOf({ accountUrl }: Pick<Cloud, "accountUrl">): Operator {
+export function operatorOf({ operatorUrl }: Pick<Cloud, "operatorUrl">): Operator {
   return {
     operate: (method, path, body) =>
-      fetch(`${accountUrl}/operator${path}`, {
+      fetch(`${operatorUrl}operator${path}`, {
         method,
         headers: { "content-type": "application/json" },
         body: JSON.stringify(body),
       }),
     async mailedCode() {
-      const answer = await fetch(`${accountUrl}/operator/code`);
+      const answer = await fetch(`${operatorUrl}operator/code`);
       return ((await answer.json()) as { code: string }).code;
     },
   };

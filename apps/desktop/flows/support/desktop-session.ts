@@ -1,4 +1,5 @@
 import { connectToDisplay } from "../../../../packages/chromium-shell/src/x11/connection.ts";
+import { isBuildOutdated } from "../../../../tools/lib/build.ts";
 import { startVirtualDisplay } from "../../../../tools/system/display.ts";
 
 const WIDTH = 1600;
@@ -9,6 +10,9 @@ const WARP_POINTER = 41;
  * desktop a followed link would open the browser. Runs once, before them all.
  */
 export default async function setUp(): Promise<() => void> {
+  if (isBuildOutdated()) {
+    console.warn("The flows test the last build, and sources have changed since: `npm run build`.");
+  }
   const display = await startVirtualDisplay(`${WIDTH}x1000`);
   Object.assign(process.env, display.env);
   // In the middle of the screen, where it is at first, a page would hear it move in the middle of a

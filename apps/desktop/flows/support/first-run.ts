@@ -5,7 +5,7 @@ import type { Operator, TestCloud } from "./cloud.ts";
 
 /** Ada has been here before, on another computer. */
 export async function accountWithHqAndPhone(cloud: TestCloud): Promise<void> {
-  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
   const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
   await controlPlane.createGateway({ gatewayId: "7c9e6679-attic", publicKey: "key" });
   await cloud.operate("POST", "/signers", { email: "ada@example.test" });

@@ -241,8 +241,8 @@ export const bridge = {
     ],
     AcceptedFrame
   >("chat:sendMessage"),
-  /** Whether a message that is still on its way arrives, once that is known; false for any other. */
-  chatArrives: chatRequest<[inputId: string], boolean>("chat:arrives"),
+  /** A message that the user has taken back: if it hasn't left yet, it never does. */
+  chatWithdraw: oneWay<[commandId: string]>("chat:withdraw"),
   chatRenameConversation: chatRequest<
     [conversation: ConversationRef, revision: number, title: string],
     ConversationSummary

@@ -122,6 +122,8 @@ export interface HqHealth {
   readonly startedAt: string;
   readonly pid?: number;
   readonly version?: string;
+  /** The hash of its program, which tells apart what was built of one version. */
+  readonly build?: string;
   readonly contractVersion?: number;
   readonly apiVersion?: number;
   readonly capabilities?: readonly string[];

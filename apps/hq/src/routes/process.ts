@@ -1,3 +1,5 @@
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
 import { MOBILE_CONTRACT_VERSION } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { HqHealth, HqIdentity, RuntimeStatus } from "@orvanta/desktop/shared/hq.ts";
 import manifest from "../../package.json" with { type: "json" };
@@ -18,6 +20,7 @@ export function processRoutes(hq: {
     startedAt,
     pid: process.pid,
     version: manifest.version,
+    build: programHash(),
     contractVersion: MOBILE_CONTRACT_VERSION,
     apiVersion: 1,
     capabilities: ["chat-archive-v1", "cancel-step-v1", "images-10-v1", ...hq.capabilities],
@@ -36,3 +39,9 @@ export function processRoutes(hq: {
     },
   };
 }
+
+/** The program is one file. By its hash the application knows whether it was built anew since. */
+const programHash = (): string =>
+  createHash("sha256")
+    .update(readFileSync(import.meta.filename))
+    .digest("hex");

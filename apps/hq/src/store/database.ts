@@ -2,6 +2,7 @@ import { closeSync, openSync, readSync } from "node:fs";
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
+import { assertNotNewer, recordVersion } from "./database-version.ts";
 import { nextLink } from "./log-link.ts";
 import { createOwnFiles } from "./own-files.ts";
 
@@ -146,10 +147,12 @@ export function openDatabase(path: string, files = createOwnFiles()): Database {
     sql.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
     sql.exec("PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0;");
     sql.exec("PRAGMA secure_delete = ON;");
+    assertNotNewer(sql);
     sql.exec(SCHEMA);
     const isOlder = sql.prepare("SELECT 1 FROM pragma_table_info('commands') WHERE name = 'seq'");
     if (isOlder.get()) sql.exec(UPGRADE);
     sql.exec(INDEXES);
+    recordVersion(sql);
     if (applicationId() === 0 && files.wrote(path) < MOST_BYTES_CLEANED) removeTraces(sql);
     merge(false);
   } catch (error) {

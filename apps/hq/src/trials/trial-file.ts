@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import type { Step } from "../agent/steps.ts";
 import { wildcard } from "../lib/wildcard.ts";
+import { mistakeIn } from "./trial-form.ts";
 
 /** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
 export interface Trial {
@@ -91,6 +92,8 @@ export function createTrials(dataDir: string): Trials {
     used = new Map();
     try {
       trial = stat ? JSON.parse(readFileSync(path, "utf8")) : {};
+      const mistake = mistakeIn(trial);
+      if (mistake) throw new Error(`${mistake} makes no sense`);
     } catch (error) {
       console.error("[trial] trial.json can't be read:", error);
       trial = {};

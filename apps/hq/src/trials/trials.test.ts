@@ -1,7 +1,8 @@
 import { mkdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
+import type { Trial } from "./trial-file.ts";
 
 let hq: TestHq;
 beforeAll(async () => {
@@ -94,3 +95,23 @@ test("an HQ whose log can't be written answers all the same", async () => {
   expect(await hq.client.health()).toMatchObject({ status: "healthy" });
   rmdirSync(log);
 });
+
+test.each([
+  [{ http: [{ rout: "GET /agents" }] }, "http[0].route"],
+  [{ http: { route: "GET /agents" } }, "http"],
+  [{ commands: [{ type: "hello", tims: 1 }] }, "commands[0].tims"],
+  [{ frames: { skip: 7 } }, "frames.skip"],
+  [{ sped: 2 }, "sped"],
+])(
+  "of a trial with a mistake nothing is played, and the log names the place: %j",
+  async (trial, place) => {
+    const log = vi.spyOn(console, "error").mockReturnValue();
+    hq.setTrial(trial as Trial);
+    expect(await hq.client.listAgents()).toBeInstanceOf(Array);
+    expect(log).toHaveBeenCalledExactlyOnceWith(
+      "[trial] trial.json can't be read:",
+      new Error(`${place} makes no sense`),
+    );
+    hq.setTrial({});
+  },
+);

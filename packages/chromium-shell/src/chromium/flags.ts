@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
-import { application } from "../application.ts";
+import { app } from "../app.ts";
 
 /** Services of the browser's maker that nothing else keeps Chromium from calling by itself. */
 const SERVICE_HOSTS = [
@@ -66,7 +66,7 @@ export const browserFlags = (profile: string) => [
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   "--ozone-platform=x11",
   // So the desktop shows the application's icon, apart from an open browser's windows.
-  `--class=${application.desktopName.replace(/\.desktop$/, "")}`,
+  `--class=${app.getName()}`,
   "--password-store=basic",
 
   // No questions and no bubbles of a browser.

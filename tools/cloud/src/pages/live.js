@@ -14,7 +14,7 @@ export const fill = (id, children) => document.getElementById(id).replaceChildre
 export function watch(path, show) {
   let shown = "";
   const refresh = async () => {
-    const text = await fetch(`/operator${path}`).then(
+    const text = await fetch(`operator${path}`).then(
       (answer) => answer.text(),
       () => null,
     );
@@ -30,7 +30,7 @@ export function watch(path, show) {
 
 /** Gives the answer, or null after it has shown the refusal. */
 export async function operate(method, path, fields = {}) {
-  const { error, ...answer } = await fetch(`/operator${path}`, {
+  const { error, ...answer } = await fetch(`operator${path}`, {
     method,
     headers: { "content-type": "application/json" },
     body: JSON.stringify(fields),

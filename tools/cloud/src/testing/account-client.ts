@@ -1,3 +1,5 @@
+import type { Cloud } from "../cloud.ts";
+
 /** The fields of the account service's answers that tests read. */
 interface AccountAnswer {
   readonly response: {
@@ -15,10 +17,10 @@ interface AccountAnswer {
  * Speaks as the authentication SDK does: forms, and the token from the first answer. The service may
  * move to another port meanwhile.
  */
-export function createAccountClient(accountUrl: () => string) {
+export function createAccountClient(cloud: () => Pick<Cloud, "accountUrl" | "operatorUrl">) {
   let token = "";
   const call = async (path: string, init: RequestInit) => {
-    const answer = await fetch(`${accountUrl()}/v1${path}`, {
+    const answer = await fetch(`${cloud().accountUrl}/v1${path}`, {
       ...init,
       headers: token === "" ? {} : { authorization: `Bearer ${token}` },
     });
@@ -29,7 +31,8 @@ export function createAccountClient(accountUrl: () => string) {
     call(path, { method: "POST", body: new URLSearchParams(form) });
 
   const mailedCode = async (email: string): Promise<string> => {
-    const answer = await fetch(`${accountUrl()}/operator/code?${new URLSearchParams({ email })}`);
+    const query = new URLSearchParams({ email });
+    const answer = await fetch(`${cloud().operatorUrl}operator/code?${query}`);
     return ((await answer.json()) as { code: string }).code;
   };
   return {

@@ -37,6 +37,7 @@ const start = (userData = "/nowhere") =>
   createDesktopClerkBridge({
     isPackaged: false,
     getPath: () => userData,
+    getAppPath: () => userData,
     getVersion: () => "1",
     once() {},
     setAsDefaultProtocolClient() {},

@@ -8,7 +8,11 @@ import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
 import { resolveGatewayPorts } from "../hq-lifecycle/process/fixed-ports.ts";
-import { readBundledHqVersion, resolveProjectRoot } from "../hq-lifecycle/process/hq-program.ts";
+import {
+  readBundledHqBuild,
+  readBundledHqVersion,
+  resolveProjectRoot,
+} from "../hq-lifecycle/process/hq-program.ts";
 import { makePackagedSpawner } from "../hq-lifecycle/process/spawner.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
@@ -113,6 +117,7 @@ export async function superviseLocalHq(
     takeRelayIdentity: deps.home.olderData.takeRelayIdentity,
     projectRoot,
     bundledHqVersion: await readBundledHqVersion(projectRoot),
+    bundledHqBuild: await readBundledHqBuild(projectRoot),
     controlPlaneUrl: controlPlane.baseUrl,
     ports: resolveGatewayPorts(),
     keychain,

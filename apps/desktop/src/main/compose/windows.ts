@@ -51,6 +51,8 @@ export function prepareWindows(
         contextIsolation: true,
         nodeIntegration: false,
         sandbox: true,
+        // It would underline words, and no menu corrects them.
+        spellcheck: false,
         additionalArguments: pageArguments,
       },
     });

@@ -47,11 +47,11 @@ export function registerChatChannels(
     chat.unsubscribe(ref, page.id),
   );
   channels.handle(bridge.chatSend, chat.sendMessage);
-  channels.handle(bridge.chatArrives, chat.arrives);
   channels.handle(bridge.chatEnqueueInput, chat.enqueueInput);
   channels.handle(bridge.chatEditFollowUp, chat.editFollowUp);
   channels.handle(bridge.chatRemoveFollowUp, chat.removeFollowUp);
   channels.handle(bridge.chatResumeFollowUps, chat.resumeFollowUps);
+  channels.on(bridge.chatWithdraw, chat.withdraw);
   channels.on(bridge.chatCancel, chat.cancel);
   channels.on(bridge.chatAnswerQuestion, chat.answerQuestion);
   channels.on(bridge.chatCancelStep, chat.cancelStep);

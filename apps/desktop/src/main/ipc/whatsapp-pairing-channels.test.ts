@@ -42,7 +42,7 @@ async function setUp({ storeStatus = 200 } = {}) {
   /** Once a code is shown, does this with the one pairing that waits. */
   async function operate(...actions: string[]) {
     await expect.poll(() => pushed).toContain("whatsapp:qr");
-    const address = `${cloud.accountUrl}/operator/whatsapp`;
+    const address = `${cloud.operatorUrl}operator/whatsapp`;
     const waiting = (await (await fetch(address)).json()) as { id: string }[];
     expect(waiting).toHaveLength(1);
     for (const action of actions) {

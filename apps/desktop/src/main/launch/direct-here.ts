@@ -7,6 +7,6 @@ export function askDirectlyHere(env: NodeJS.ProcessEnv): void {
   const { NO_PROXY = "", no_proxy = NO_PROXY } = env;
   const direct = [no_proxy, "127.0.0.1", "localhost"].filter(Boolean).join(",");
   Object.assign(env, { NO_PROXY: direct, no_proxy: direct });
-  // Node has read them by now.
-  process.getBuiltinModule("node:http").setGlobalProxyFromEnv();
+  // Node has read them by now. Before 24.14 it can't read them again.
+  process.getBuiltinModule("node:http").setGlobalProxyFromEnv?.();
 }

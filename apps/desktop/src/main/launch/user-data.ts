@@ -19,6 +19,9 @@ export function applyUserDataDir(app: App, env: NodeJS.ProcessEnv): string {
 }
 
 /** Keeps a development run apart from an installed application of the same name. */
+export const devAppName = (name: string, env: NodeJS.ProcessEnv): string =>
+  devChannel(env) === "dev" ? `${name}-dev` : name;
+
 export function applyDevAppName(app: App, env: NodeJS.ProcessEnv): void {
-  if (!app.isPackaged && devChannel(env) === "dev") app.setName(`${app.getName()}-dev`);
+  if (!app.isPackaged) app.setName(devAppName(app.getName(), env));
 }

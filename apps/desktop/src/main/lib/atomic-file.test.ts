@@ -19,7 +19,7 @@ test.each(["knows links", "knows none"])("one writer wins on a drive that %s", a
   expect(await createFileOnce(path, "mine", { mode: 0o600 })).toBe(true);
   expect(await createFileOnce(path, "yours", { mode: 0o600 })).toBe(false);
   expect(await readFile(path, "utf8")).toBe("mine");
-  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect((await stat(path)).mode & 0o777).toBe(0o600);
   expect(await readdir(folder)).toEqual(["id"]);
 });
 

@@ -52,15 +52,19 @@ test("a window that is already open loads its page only when its calls will be a
   expect(window.loadURL).toHaveBeenCalledExactlyOnceWith("file:///index.html");
 });
 
+function playPlatform(name: string): void {
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
+  Object.defineProperty(process, "platform", { value: name });
+}
+
 test.each([
   ["win32", { height: 728, minHeight: 492 }],
   ["linux", { height: 688, minHeight: 452 }],
 ])(
   "on %s the window opens within its display, and can be made to fit on the smallest",
   (name, heights) => {
-    const { platform } = process;
-    onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
-    Object.defineProperty(process, "platform", { value: name });
+    playPlatform(name);
     const laptop = { bounds: { x: 0, y: 0 }, workAreaSize: { width: 1366, height: 728 } };
     const projector = { bounds: { x: 1366, y: 0 }, workAreaSize: { width: 960, height: 492 } };
     const { newWindow } = setUp({ screen: { getAllDisplays: () => [projector, laptop] } });
@@ -91,9 +95,7 @@ test("on macOS a window leaves the full screen before it hides", async () => {
 });
 
 test("a window that is there keeps its snapped place on Windows, and the keyboard on macOS", async () => {
-  const { platform } = process;
-  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
-  Object.defineProperty(process, "platform", { value: "win32" });
+  playPlatform("win32");
   const onWindows = setUp();
   await onWindows.mainWindow.reveal();
   expect(onWindows.window.show).not.toHaveBeenCalled();
@@ -101,7 +103,7 @@ test("a window that is there keeps its snapped place on Windows, and the keyboar
   await onWindows.mainWindow.reveal();
   expect(onWindows.window.show).toHaveBeenCalledOnce();
 
-  Object.defineProperty(process, "platform", { value: "darwin" });
+  playPlatform("darwin");
   const dock = { isVisible: () => true, show: vi.fn(async () => {}) };
   const onMac = setUp({ app: { dock } });
   await onMac.mainWindow.reveal();
@@ -146,6 +148,7 @@ test("a question isn't hidden with a window that may be minimised", async () => 
 });
 
 test("on macOS a question brings its window along: alone it would stop the main process", async () => {
+  playPlatform("darwin");
   const showMessageBox = vi.fn(async () => ({ response: 1 }));
   const dock = { isVisible: () => true, show: async () => {} };
   const { mainWindow, window } = setUp({ app: { dock }, dialog: { showMessageBox } });

@@ -21,6 +21,9 @@ export const refFor = ({ id, origin }: ConversationSummary): ConversationRef => 
 /** What the user types for a conversation's own parts goes with it. */
 export const draftOwner = (key: ConversationKey | null): DraftOwner => `conversation:${key}`;
 
+export const conversationOfDrafts = (owner: string): ConversationKey =>
+  owner.slice("conversation:".length);
+
 export const sameConversation = (summary: ConversationSummary, ref: ConversationRef): boolean =>
   summary.id === ref.id && summary.origin === ref.origin;
 

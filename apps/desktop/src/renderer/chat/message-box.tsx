@@ -3,8 +3,9 @@ import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
+import { comingChatKey } from "./coming-chat.ts";
 import { ChatComposer } from "./composer/composer.tsx";
-import { comingChatKey, draftFor, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
+import { draftFor, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
@@ -22,7 +23,6 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
         conversationKey={comingKey}
         isReplying={false}
         isEditable
-        isReachable
         pauseNotice={null}
         placeholder={WRITE}
       />
@@ -43,7 +43,6 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       isReplying={isReplying}
       // Whoever is in the middle of a sentence when the line drops goes on writing it.
       isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
-      isReachable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
       pauseNotice={chat?.pauseNotice ?? null}
       placeholder={placeholderFor(chat, isAway)}
     />

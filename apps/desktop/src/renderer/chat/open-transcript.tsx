@@ -9,8 +9,9 @@ import { ChatHistory } from "../transcript/chat-history.tsx";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
-import { draftFor } from "./composer/conversation-drafts.ts";
 import { NewChat } from "./new-chat.tsx";
+import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
+import { outgoing, useOutgoing } from "./outbox/outbox.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
@@ -31,23 +32,19 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
   const canStopStep = useCanStopStep(chat);
-  const isUnwritten = projection.timeline.length === 0 && projection.nextCursor === null;
+  const lastSent = useOutgoing(key).at(-1)?.id;
+  const isUnwritten =
+    projection.timeline.length === 0 && projection.nextCursor === null && !lastSent;
 
-  // Who has just written wants to see the answer.
+  // Who has just written wants to see the answer; not again when the message leaves at last.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (ownTurn) follow();
-  }, [ownTurn, follow]);
-  // A steer stands at the end as well, from when it leaves the message box.
-  useEffect(
-    () =>
-      draftFor(key).subscribe((now, { sent }) => {
-        if (!sent || now.sent === sent) return;
-        const inputs = useChatStore.getState().projections[key]?.inputs;
-        if (inputs?.get(sent.command.inputId)?.kind === "steer") follow();
-      }),
-    [key, follow],
-  );
+    if (lastSent) follow();
+  }, [lastSent, follow]);
+  useEffect(() => {
+    const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);
+    if (ownTurn && !isLeaving) follow();
+  }, [key, ownTurn, follow]);
 
   const answer = useCallback(
     (questionId: string, text: string) => {
@@ -101,6 +98,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                     recovery={recovery}
                     onStopStep={canStopStep ? stopStep : undefined}
                   />
+                  <MessagesOnTheirWay conversationKey={key} projection={projection} />
                 </HeldActionsContext>
               </ChatHistory>
             )}

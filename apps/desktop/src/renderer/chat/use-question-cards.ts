@@ -1,6 +1,7 @@
 import { useCallback, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
 import { isRefusal } from "../chat-state/chat-errors.ts";
+import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { messagesInOrder } from "../chat-state/projection/messages.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
@@ -13,7 +14,6 @@ import {
   questionCardStates,
 } from "../transcript/questions/question-card-states.ts";
 import { draftFor } from "./composer/conversation-drafts.ts";
-import { isMissing } from "./composer/late-arrival.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
@@ -40,8 +40,9 @@ export function useQuestionCards(
         const reason = questionCardSendErrorMessage(failure);
         draft.setState({ failure: reason });
         tellIfLeft(useChatStore.getState(), ref, "Your answer", reason);
+        if (isRefusal(failure)) return;
         // The link broke. Read anew, the chat shows what has become of the answers.
-        if (isRefusal(failure) || !(await isMissing(key, draft, draft.getState().sent))) return;
+        await nextReading(key);
         draft.setState((now) => ({ failure: now.failure === reason ? null : now.failure }));
       }
     },
@@ -58,4 +59,16 @@ export function useQuestionCards(
     }),
     [stateFor, isLocked, send],
   );
+}
+
+function nextReading(key: ConversationKey): Promise<void> {
+  const readings = () => useChatStore.getState().projectionEpochByConversation[key];
+  const last = readings();
+  return new Promise((resolve) => {
+    const stop = useChatStore.subscribe(() => {
+      if (readings() === last) return;
+      stop();
+      resolve();
+    });
+  });
 }

@@ -2,6 +2,7 @@ import { RouterProvider } from "@tanstack/react-router";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { KeptDrafts } from "../../shared/settings.ts";
+import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
 import { readLists } from "../chat-state/read-lists.ts";
@@ -19,6 +20,7 @@ export async function showPage(
   // No field may be drawn without what was typed into it.
   await openDrafts(drafts);
   bringBackChats();
+  resumeOutbox();
   // Then the first shell to be drawn has its agents and chats.
   onceReadyEarly(() => {
     initChatListeners();

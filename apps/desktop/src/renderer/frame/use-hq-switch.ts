@@ -1,5 +1,6 @@
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
+import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
@@ -27,6 +28,7 @@ export function useHqSwitch(): number {
       useShortcutStore.getState().clear();
       await openDrafts();
       bringBackChats();
+      resumeOutbox();
       // These addresses name a chat, an agent or a messaging app of the last HQ.
       const { pathname } = router.latestLocation;
       if (/^\/(chat$|agents\/)/.test(pathname)) {

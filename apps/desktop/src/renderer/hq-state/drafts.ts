@@ -125,6 +125,10 @@ export function forgetDrafts(isGone: (owner: string) => boolean): void {
 export const draftedFields = (owner: DraftOwner): string[] =>
   ownDrafts().flatMap((draft) => (draft.owner === owner ? draft.field : []));
 
+/** What a text of this field belongs to. */
+export const ownersOf = (field: string): string[] =>
+  ownDrafts().flatMap((draft) => (draft.field === field ? draft.owner : []));
+
 /** Those of the active HQ. */
 const ownDrafts = () =>
   Object.keys(useDrafts.getState()).flatMap((key) => {

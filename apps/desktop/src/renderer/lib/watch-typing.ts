@@ -17,7 +17,7 @@ export function watchTyping(area: EventTarget, signal: AbortSignal): () => boole
 }
 
 /** Whoever has typed nothing for so long has stopped for now. */
-export const TYPING_PAUSE_MS = 700;
+const TYPING_PAUSE_MS = 700;
 
 /**
  * Drops what is typed until the user pauses. Where the whole screen changes under a sentence, the next

@@ -42,7 +42,7 @@ export async function openChat(answers: Partial<BridgeApi> = {}): Promise<ChatWi
     chatSubscribeConversation: async () => {},
     chatUnsubscribeConversation: async () => {},
     chatSend: send,
-    chatArrives: async () => false,
+    chatWithdraw: () => {},
     subagentsList: async () => [],
     ...answers,
   });

@@ -110,7 +110,7 @@ describe("the spool", () => {
     for (let count = 0; count <= 20; count++) crash(`crash ${count}`);
     const lines = readFileSync(path, "utf8").trimEnd().split("\n");
     expect([lines.length, JSON.parse(lines[0] ?? "").properties.message]).toEqual([20, "crash 1"]);
-    expect(statSync(path).mode & 0o777).toBe(0o600);
+    if (process.platform !== "win32") expect(statSync(path).mode & 0o777).toBe(0o600);
   });
 
   test("loses a report only once it was sent, or is old or damaged", async () => {

@@ -114,13 +114,29 @@ describe("a message", () => {
     reading.resolve();
     const frames = [await socket.next(), await socket.next()];
     expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);
-    const arrives = chat.arrives("new turn");
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
-    expect(await arrives).toBe(true);
     await elapse(20_000);
     await socket.closed;
   });
+
+  it.each([{ hasLeft: false }, { hasLeft: true }])(
+    "never goes out once it was taken back (%j)",
+    async ({ hasLeft }) => {
+      const first = await subscribe();
+      const reading = Promise.withResolvers<void>();
+      if (!hasLeft) find = () => reading.promise.then(() => found);
+      const sent = chat.sendMessage(ref, "order ten", "Order ten");
+      if (hasLeft) await first.next();
+      chat.withdraw("order ten");
+      await expect(sent).rejects.toThrow("taken back");
+      reading.resolve();
+      connect();
+      const second = await subscribe();
+      void chat.sendMessage(ref, "order three", "Order three").catch(() => {});
+      expect(await second.next()).toMatchObject({ id: "order three" });
+    },
+  );
 
   it("isn't waited for without end once nobody looks at its conversation", async () => {
     const socket = await subscribe();

@@ -45,8 +45,8 @@ export interface ChatService {
   readonly editFollowUp: BridgeApi["chatEditFollowUp"];
   readonly removeFollowUp: BridgeApi["chatRemoveFollowUp"];
   readonly resumeFollowUps: BridgeApi["chatResumeFollowUps"];
-  /** For a page that began anew while its message was on its way. */
-  readonly arrives: BridgeApi["chatArrives"];
+  /** A message that hasn't left yet never does, and whoever waits for its answer hears at once. */
+  readonly withdraw: BridgeApi["chatWithdraw"];
 
   // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
   readonly cancel: BridgeApi["chatCancel"];
@@ -68,8 +68,11 @@ export function createChatService(deps: {
   const { assertCurrent } = lines;
   const { settledLine, stableConversation, subscribedLine, lineOfTurn, eventually } =
     createLineFinder(lines, conversations);
-  /** Messages that the HQ hasn't taken yet, by their turn or input. */
-  const sends = new Map<string, Promise<unknown>>();
+  /** Messages that the HQ hasn't taken yet, by their command. */
+  const sends = new Map<
+    string,
+    { readonly sent: Promise<unknown>; readonly withdraw: () => void }
+  >();
   /** Commands on their way, and the titles of new conversations. */
   const backgroundTasks = new Set<Promise<unknown>>();
 
@@ -137,12 +140,31 @@ export function createChatService(deps: {
       }
     });
 
-  async function sending<Frame>(inputId: string, sent: Promise<Frame>): Promise<Frame> {
-    sends.set(inputId, sent);
+  async function sending<Frame>(
+    ref: ConversationRef,
+    commandId: string,
+    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
+  ): Promise<Frame> {
+    const withdrawal = new AbortController();
+    const { signal } = withdrawal;
+    const sent = Promise.race([
+      acknowledged(ref, async (line, conversation) => {
+        signal.throwIfAborted();
+        return command(line, conversation);
+      }),
+      aborted(signal),
+    ]);
+    const withdraw = () => {
+      withdrawal.abort(new Error("The message was taken back."));
+      lines.watchOf(ref)?.line?.transport.withdraw(ref.id, commandId);
+    };
+    const own = { sent, withdraw };
+    sends.set(commandId, own);
     try {
       return await sent;
     } finally {
-      sends.delete(inputId);
+      // A page that began anew sends it once more, as the same command.
+      if (sends.get(commandId) === own) sends.delete(commandId);
     }
   }
 
@@ -152,7 +174,7 @@ export function createChatService(deps: {
   ): Promise<void> {
     const { conversation: ref, commandId, kind } = context;
     // Only what the HQ has taken can be stopped.
-    await sends.get(commandId)?.catch(() => {});
+    await sends.get(commandId)?.sent.catch(() => {});
     // A stop needs no read, which might fail: the HQ ignores one that comes too late.
     const find = () => (kind === "cancel" ? subscribedLine(ref) : lineOfTurn(ref, commandId));
     const line = await find().catch(async (error) => {
@@ -218,7 +240,7 @@ export function createChatService(deps: {
 
     sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
       const location = deps.readLocation();
-      const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
+      return sending(ref, turnId, async ({ endpoint, transport }, conversation) => {
         const turn = { turnId, text, images, location, questionAnswers, retryOf };
         const frame = await transport.send(conversation, turn);
         if (conversation.title === UNTITLED) {
@@ -226,19 +248,12 @@ export function createChatService(deps: {
         }
         return frame;
       });
-      return sending(turnId, sent);
     },
-    enqueueInput(ref, request) {
-      const sent = acknowledged(ref, ({ transport }, conversation) =>
+    enqueueInput: (ref, request) =>
+      sending(ref, request.commandId, ({ transport }, conversation) =>
         transport.enqueueInput(conversation, request),
-      );
-      return sending(request.inputId, sent);
-    },
-    arrives: (inputId) =>
-      sends.get(inputId)?.then(
-        () => true,
-        () => false,
-      ) ?? Promise.resolve(false),
+      ),
+    withdraw: (commandId) => sends.get(commandId)?.withdraw(),
     editFollowUp: (ref, request) =>
       acknowledged(ref, ({ transport }) => transport.editFollowUp(ref.id, request)),
     removeFollowUp: (ref, commandId, inputId, expectedRevision) =>
@@ -274,4 +289,10 @@ export function createChatService(deps: {
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
+}
+
+function aborted(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) =>
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true }),
+  );
 }

@@ -59,6 +59,8 @@ export interface ConversationChatTransport {
     commandId: string,
     expectedQueueRevision: number,
   ): Promise<QueueTransitionFrame>;
+  /** A command that still waits for its acknowledgement isn't written again. */
+  withdraw(conversationId: string, commandId: string): void;
   cancel(conversationId: string, runId: string): void;
   cancelStep(conversationId: string, runId: string): void;
   answer(conversationId: string, runId: string, questionId: string, answer: string): void;
@@ -173,6 +175,8 @@ export function createConversationChatTransport(
 
     resumeFollowUps: (conversationId, id, expectedQueueRevision) =>
       command({ type: "resume_follow_ups", id, conversationId, expectedQueueRevision }),
+
+    withdraw: (conversationId, commandId) => sockets.get(conversationId)?.withdraw(commandId),
 
     cancel(conversationId, runId) {
       if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancel(runId);

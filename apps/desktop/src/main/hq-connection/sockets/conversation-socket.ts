@@ -16,6 +16,7 @@ import {
   type SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
+import { hasWaitedLong } from "../../../shared/message-patience.ts";
 import {
   ChatTransportError,
   ConversationChatCommandError,
@@ -76,6 +77,8 @@ export interface ConversationSocket {
   command<Frame extends PromiseCommandFrame>(
     frame: Frame,
   ): Promise<Acknowledgements[Frame["type"]]>;
+  /** The command isn't written any more. */
+  withdraw(commandId: string): void;
   /** Written again after every reconnect, until the run ends. */
   cancel(runId: string): void;
   /** Written now or never. */
@@ -104,6 +107,7 @@ interface Link {
 interface PendingCommand {
   readonly frame: PromiseCommandFrame;
   readonly reply: PromiseWithResolvers<MobileSequencedFrame>;
+  readonly since: number;
 }
 
 /** Keeps one conversation's ordered stream over sockets that may drop at any moment. */
@@ -260,8 +264,7 @@ export function createConversationSocket(deps: {
     } else if (frame.conversationId !== target.id) {
       if (command || isTouchedRun) throw protocolError();
     } else if (command) {
-      commands.delete(frame.id);
-      command.reply.reject(error);
+      giveUpCommand(command, error);
     } else if (isTouchedRun) {
       listeners.onCommandError(target.id, error);
     }
@@ -294,10 +297,14 @@ export function createConversationSocket(deps: {
     command.reply.resolve(frame);
   }
 
+  function giveUpCommand({ frame, reply }: PendingCommand, reason: Error): void {
+    commands.delete(frame.id);
+    reply.reject(reason);
+  }
+
   /** Written again, it would end every further socket too. */
   function refuseWaiting(): void {
-    for (const { frame, reply } of commands.values()) reply.reject(tooLarge(frame.id));
-    commands.clear();
+    for (const command of commands.values()) giveUpCommand(command, tooLarge(command.frame.id));
   }
 
   /** Whether the frame went out; a socket that can't write is replaced. */
@@ -317,7 +324,10 @@ export function createConversationSocket(deps: {
     if (!stopsAndAnswers.writeAll(write)) return;
     written.resolve(true);
     written = Promise.withResolvers();
-    for (const { frame } of commands.values()) if (!write(frame)) return;
+    for (const command of commands.values()) {
+      if (hasWaitedLong(command.since)) giveUpCommand(command, connectionLost());
+      else if (!write(command.frame)) return;
+    }
   }
 
   function restart(): void {
@@ -360,8 +370,7 @@ export function createConversationSocket(deps: {
     written.resolve(false);
     opening?.reject(error);
     opening = undefined;
-    for (const { reply } of commands.values()) reply.reject(error);
-    commands.clear();
+    for (const command of commands.values()) giveUpCommand(command, error);
     stopReconnect();
     dropLink();
     return stopsAndAnswers.undelivered();
@@ -381,10 +390,19 @@ export function createConversationSocket(deps: {
       if (waiting && JSON.stringify(waiting.frame) !== JSON.stringify(frame)) {
         throw new Error(`Chat command "${frame.id}" is already pending`);
       }
-      const command = waiting ?? { frame, reply: Promise.withResolvers<MobileSequencedFrame>() };
+      const command = waiting ?? {
+        frame,
+        reply: Promise.withResolvers<MobileSequencedFrame>(),
+        since: Date.now(),
+      };
       commands.set(frame.id, command);
       if (isSubscribed()) write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
+    },
+
+    withdraw(commandId) {
+      const command = commands.get(commandId);
+      if (command) giveUpCommand(command, connectionLost());
     },
 
     cancel(runId) {
@@ -408,7 +426,7 @@ export function createConversationSocket(deps: {
   };
 }
 
-const connectionLost = (facts: { closeCode?: number | undefined; retryAfterMs?: number }) =>
+const connectionLost = (facts: { closeCode?: number | undefined; retryAfterMs?: number } = {}) =>
   new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, ...facts });
 
 const lostAnswer = ({ id, questionId }: AnswerFrame) =>

@@ -57,7 +57,7 @@ describe("with the account", () => {
   /** One launch of the application by someone who is signed in. */
   async function launch() {
     const { folder, keychain } = installation;
-    const account = createAccountClient(() => cloud.accountUrl);
+    const account = createAccountClient(() => cloud);
     const { bearer } = await account.signUp(EMAIL);
     const getAccountToken = vi.fn(async (): Promise<string | null> => bearer);
     const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, getAccountToken);
@@ -129,7 +129,7 @@ describe("with the account", () => {
   }
 
   async function operate(method: string, path: string, body?: object) {
-    const answer = await fetch(`${cloud.accountUrl}/operator${path}`, {
+    const answer = await fetch(`${cloud.operatorUrl}operator${path}`, {
       method,
       headers: { "content-type": "application/json" },
       ...(body ? { body: JSON.stringify(body) } : {}),

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
@@ -23,4 +24,10 @@ export async function readBundledHqVersion(projectRoot: string): Promise<string 
   const manifest = parseJson(await readFile(path, "utf8").catch(() => ""));
   const version = isRecord(manifest) ? manifest.version : null;
   return typeof version === "string" && version.trim() ? version : null;
+}
+
+/** Names the program as an HQ that runs on it does; null where it can't be read. */
+export async function readBundledHqBuild(projectRoot: string): Promise<string | null> {
+  const program = await readFile(hqEntryScript(projectRoot)).catch(() => null);
+  return program && createHash("sha256").update(program).digest("hex");
 }

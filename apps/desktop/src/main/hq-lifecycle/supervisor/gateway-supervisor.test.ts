@@ -253,6 +253,18 @@ test("an HQ older than the shipped one is replaced once it is idle, and keeps it
   expect(updated.versionStatus).toMatchObject({ relation: "same", updated: true });
 });
 
+test("an HQ that was built anew takes over at the next launch, though its version is the same", async ({
+  install,
+}) => {
+  const app = install();
+  await app.launch().ensureRunning();
+  const { pid } = await app.running();
+  const updated = app.launch({ bundledHqBuild: "built since" });
+  await updated.ensureRunning();
+  expect((await app.running()).pid).not.toBe(pid);
+  expect(updated.versionStatus).toMatchObject({ relation: "same", updated: true });
+});
+
 test("an update that fails holds the HQ back until a restart", async ({ install }) => {
   const app = install();
   app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
@@ -508,10 +520,18 @@ describe("a start that can't succeed says why", () => {
     await new Promise(() => {});
   `;
 
+  const withNewerDatabase = `
+    import { DatabaseSync } from "node:sqlite";
+    const database = new DatabaseSync(process.argv.at(-1) + "/hq.db");
+    database.exec("PRAGMA user_version = 99");
+    database.close();
+  `;
+
   test.for([
     ["the memory is gone", endsSlowly, /^The HQ found too little memory/],
     ["its program was cut", "const cut = {", /^The HQ's program is damaged/],
     ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ can't read its data/],
+    ["a newer HQ has used its folder", withNewerDatabase, /^A newer version of orvanta has used/],
     ["its agents are torn", writing("agents.json", "[{"), /^The HQ can't read its data/],
   ] as const)("%s", async ([, prelude, told], { install }) => {
     const failure = await install(prelude).launch().ensureRunning().catch(describeHqStartError);

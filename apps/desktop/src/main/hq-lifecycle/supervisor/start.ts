@@ -165,6 +165,7 @@ async function serve(
   }
   await proveBearer(hq, run, client);
   await run.wait(recordRunningHq(hq, run, ports));
+  hq.bundledHqBuild = health.build ?? null;
   observeVersion(hq, health, ports);
   reportExit(hq, launched);
   if (isChatRotation) await run.wait(finishChatTokenRotation(hq));

@@ -10,6 +10,10 @@ const TROUBLES: readonly (readonly [sign: RegExp, sentence: string])[] = [
   [/^Port (\d+) is already in use/, PORT_TAKEN],
   [/EADDRINUSE.*:(\d+)/, PORT_TAKEN],
   [/^HQ failed to start within (\d+)s/, "The HQ did not answer within $1 seconds."],
+  [
+    /A newer version of the HQ has used this folder/,
+    "A newer version of orvanta has used this HQ. Update orvanta, then try again.",
+  ],
   [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space, then try again."],
   [
     /ENOMEM|out of memory|by signal SIGKILL/,

@@ -5,18 +5,27 @@ import { type HqContext, type HqProcess, isSameHq } from "./hq-context.ts";
 /** Notes which version answered, once the HQ has proven to be this folder's. */
 export function observeVersion(
   hq: HqContext,
-  { version }: HqHealth,
+  health: HqHealth,
   answering: HqProcess,
 ): HqVersionStatus {
-  const relation = compareHqVersions(version, hq.bundledHqVersion);
   const status: HqVersionStatus = {
     hqId: hq.folder.hqId,
-    runningVersion: normalizeHqVersion(version),
+    runningVersion: normalizeHqVersion(health.version),
     bundledVersion: normalizeHqVersion(hq.bundledHqVersion),
-    relation,
+    relation: relationToShipped(hq, health),
     updated: isSameHq(hq.observed, answering) && hq.observed?.status.updated === true,
   };
   const { pid, startedAt } = answering;
   hq.observed = { pid, startedAt, status };
   return status;
+}
+
+/** Whoever changes the HQ seldom gives it another version: of two builds, the shipped one is newer. */
+function relationToShipped(
+  { bundledHqVersion, bundledHqBuild }: HqContext,
+  { version, build }: HqHealth,
+): HqVersionStatus["relation"] {
+  const relation = compareHqVersions(version, bundledHqVersion);
+  const isOtherBuild = build && bundledHqBuild && build !== bundledHqBuild;
+  return relation === "same" && isOtherBuild ? "older" : relation;
 }

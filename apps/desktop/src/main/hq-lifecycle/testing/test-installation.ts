@@ -15,7 +15,7 @@ import { GatewaySupervisor } from "../supervisor/gateway-supervisor.ts";
 import type { SupervisorOptions } from "../supervisor/hq-context.ts";
 
 /** The development HQ's version. */
-export const HQ_VERSION = "0.1.0";
+export const HQ_VERSION = "0.2.0";
 
 /** A data home with one HQ folder, a keychain service and the development HQ as shipped program. */
 export interface TestInstallation {
@@ -79,6 +79,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
         adoptLegacyBearers: false,
         projectRoot: join(home, "program"),
         bundledHqVersion: HQ_VERSION,
+        bundledHqBuild: null,
         controlPlaneUrl: "",
         ports: {},
         keychain,

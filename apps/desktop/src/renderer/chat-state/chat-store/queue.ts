@@ -11,7 +11,7 @@ import type { ChatActions } from "./state.ts";
 import { noteRead } from "./unread.ts";
 
 /** An HQ may never answer. */
-export const COMMAND_PATIENCE_MS = 30_000;
+const COMMAND_PATIENCE_MS = 30_000;
 
 const UNCONFIRMED = "Your HQ has not confirmed this change yet. You can try again.";
 

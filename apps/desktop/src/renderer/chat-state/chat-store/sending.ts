@@ -54,7 +54,8 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const projection = get().projections[key];
       // Sent again, it turns out to have arrived.
       if (givenTurnId && projection?.identityBridges.userMessageIdByRunId.has(givenTurnId)) return;
-      assertMutable(get(), ref);
+      // Whether a message that waits in the outbox may go, and what became of it, the HQ knows best.
+      if (!givenTurnId) assertMutable(get(), ref);
       if (!projection) throw new Error("Conversation projection is unavailable");
       const notice = queuePauseNotice(projection);
       if (notice) throw new Error(notice);

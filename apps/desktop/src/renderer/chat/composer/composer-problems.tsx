@@ -1,6 +1,4 @@
-import { useEffect } from "react";
 import { useStore } from "zustand";
-import { HQ_OFFLINE_MESSAGE } from "../../chat-state/chat-store/offline.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -16,19 +14,12 @@ interface ComposerProblemsProps {
   maxImages: number;
 }
 
-/** Why an image could not be added, and why the last thing that was tried here failed. */
+/** Why an image could not be added, and why the agent's last question or run took no answer or stop. */
 export function ComposerProblems({ conversationKey, draft, maxImages }: ComposerProblemsProps) {
   const failure = useStore(draft, (state) => state.failure);
   const refusal = useChatStore(
     (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
   );
-  const isOnline = useChatStore((state) => state.gatewayOnline);
-  useEffect(() => {
-    const { failure } = draft.getState();
-    // What was refused for that reason alone can go out now.
-    if (isOnline && failure?.startsWith(HQ_OFFLINE_MESSAGE)) draft.setState({ failure: null });
-  }, [isOnline, draft]);
-
   const dismiss = () => {
     if (refusal === undefined) draft.setState({ failure: null });
     else useChatStore.getState().clearCommandIssue(conversationRefFromKey(conversationKey));

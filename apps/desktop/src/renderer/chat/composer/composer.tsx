@@ -3,7 +3,6 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type MouseEvent,
-  type PropsWithChildren,
   useEffect,
   useLayoutEffect,
   useState,
@@ -23,24 +22,24 @@ import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
 import { messageBox } from "../keyboard-home.ts";
+import { useOutgoing } from "../outbox/outbox.ts";
+import { UnsentMessages } from "../outbox/unsent-messages.tsx";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
 import { deliver } from "./deliver.ts";
-import { type Delivery, type DeliveryChoicePrompt, UNCLASSIFIED } from "./delivery-choice.ts";
+import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
-import { pastedFiles } from "./images.ts";
+import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useMaxImages } from "./use-max-images.ts";
 
 interface ComposerProps {
   conversationKey: ConversationKey;
   isReplying: boolean;
-  /** Text and images can be written now. */
+  /** Messages can be written and sent. Where the HQ is away they wait for it. */
   isEditable: boolean;
-  /** They can be sent as well. */
-  isReachable: boolean;
   /** Why nothing can be sent while the follow-ups wait. */
   pauseNotice: string | null;
   placeholder: string;
@@ -51,7 +50,6 @@ export function ChatComposer({
   conversationKey,
   isReplying,
   isEditable,
-  isReachable,
   pauseNotice,
   placeholder,
 }: ComposerProps) {
@@ -59,26 +57,20 @@ export function ChatComposer({
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
-  const canSend =
-    isReachable && pauseNotice === null && !draft.isSending && isComplete(draft, maxImages);
+  const canSend = isEditable && pauseNotice === null && isComplete(draft, maxImages);
+  const isSending = useOutgoing(conversationKey).some(({ returned }) => returned === undefined);
+  const [isAsked, ask] = useState(false);
 
-  const ask = (choice: DeliveryChoicePrompt | null) => draftStore.setState({ choice });
-  const choice = isReplying && canSend ? draft.choice : null;
-  // There is nothing to choose any more once the reply has ended.
-  useEffect(() => {
-    if (draft.choice && !choice) draftStore.setState({ choice: null });
-  }, [draftStore, draft.choice, choice]);
   useEffect(() => caretToEnd(messageBox.current), []);
   useFocusWhenEditable(isEditable);
-  useComposing(draftStore);
 
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
-    if (isReplying && wantsChoice) ask(UNCLASSIFIED);
-    else deliver(conversationKey, draftStore, isReplying ? "auto" : "send");
+    if (isReplying && wantsChoice) ask(true);
+    else deliver(conversationKey, draftStore);
   };
   const choose = (delivery: Delivery) => {
-    ask(null);
+    ask(false);
     deliver(conversationKey, draftStore, delivery);
   };
   const attach = (files: readonly File[]) => {
@@ -118,6 +110,7 @@ export function ChatComposer({
         disabled={!isEditable}
         onRemove={(id) => removeImage(draftStore, id)}
       />
+      <UnsentMessages conversationKey={conversationKey} draft={draftStore} />
       <ComposerProblems
         conversationKey={conversationKey}
         draft={draftStore}
@@ -136,6 +129,7 @@ export function ChatComposer({
           submit(false);
         }}
         data-takes-files
+        data-sending={isSending || undefined}
         onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
         className="flex min-h-11 items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
       >
@@ -154,7 +148,11 @@ export function ChatComposer({
           disabled={!isEditable}
           onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
           onKeyDown={onKeyDown}
-          onPaste={({ clipboardData }) => attach(pastedFiles(clipboardData))}
+          onPaste={(event) => {
+            const files = pastedFiles(event.clipboardData);
+            attach(files);
+            if (isNameOf(files, event.clipboardData.getData("text/plain"))) event.preventDefault();
+          }}
           className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none self-stretch bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
         />
         {isReplying && (
@@ -173,29 +171,16 @@ export function ChatComposer({
           </IconButton>
         )}
       </form>
-      {choice && (
-        <OnceFree>
-          <DeliveryChooser
-            choice={choice}
-            onChoose={choose}
-            onDismiss={() => ask(null)}
-            onClosed={() => messageBox.current?.focus()}
-          />
-        </OnceFree>
+      {/* There is nothing to choose any more once the reply has ended. */}
+      {isAsked && isReplying && canSend && (
+        <DeliveryChooser
+          onChoose={choose}
+          onDismiss={() => ask(false)}
+          onClosed={() => messageBox.current?.focus()}
+        />
       )}
     </div>
   );
-}
-
-/** A question that waits while the user is in a dialog or writes elsewhere: a letter would answer it. */
-function OnceFree({ children }: PropsWithChildren) {
-  const [isFree, setFree] = useState(() => !isBusyElsewhere());
-  useEffect(() => {
-    const look = () => setFree((wasFree) => wasFree || !isBusyElsewhere());
-    document.addEventListener("focusin", look);
-    return () => document.removeEventListener("focusin", look);
-  }, []);
-  return isFree && children;
 }
 
 const isBusyElsewhere = (): boolean =>
@@ -208,30 +193,6 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
   flushSync(() => writeText(draft, value));
   field.setSelectionRange(caret, caret);
-}
-
-/** Tells the draft while an input method is writing a word. */
-function useComposing(draft: DraftStore): void {
-  useEffect(() => {
-    const field = messageBox.current;
-    let end = 0;
-    const onStart = () => {
-      clearTimeout(end);
-      draft.setState({ isComposing: true });
-    };
-    // The browser still places the caret behind the word, and the next word may begin at once.
-    const onEnd = () => {
-      end = window.setTimeout(() => draft.setState({ isComposing: false }));
-    };
-    field?.addEventListener("compositionstart", onStart);
-    field?.addEventListener("compositionend", onEnd);
-    return () => {
-      clearTimeout(end);
-      field?.removeEventListener("compositionstart", onStart);
-      field?.removeEventListener("compositionend", onEnd);
-      draft.setState({ isComposing: false });
-    };
-  }, [draft]);
 }
 
 /** Ready to type, unless the user is typing somewhere else already. */

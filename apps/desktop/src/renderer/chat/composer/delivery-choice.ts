@@ -9,8 +9,6 @@ export interface DeliveryChoicePrompt {
 
 export type Delivery = "steer" | "followUp";
 
-export const UNCLASSIFIED: DeliveryChoicePrompt = { isClassified: false };
-
 /** The choice that a refusal asks for; null for any other failure. */
 export function readDeliveryChoice(failure: unknown): DeliveryChoicePrompt | null {
   const refusal = mobileError(failure);

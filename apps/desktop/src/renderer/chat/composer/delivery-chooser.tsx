@@ -1,11 +1,10 @@
 import { useEffect, useEffectEvent, useId, useRef } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
-import { Badge } from "../../ui/badge.tsx";
 import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Kbd } from "../../ui/kbd.tsx";
-import type { Delivery, DeliveryChoicePrompt } from "./delivery-choice.ts";
+import type { Delivery } from "./delivery-choice.ts";
 
 const options = [
   { delivery: "steer", name: "Steer", effect: "Guide the response in progress", key: "S" },
@@ -25,16 +24,14 @@ const CHOOSER_ARROW_STEPS = new Map([
 ]);
 
 interface DeliveryChooserProps {
-  choice: DeliveryChoicePrompt;
   onChoose: (delivery: Delivery) => void;
   onDismiss: () => void;
   /** The focus goes back to the message, whatever had it before. */
   onClosed: () => void;
 }
 
-/** Asks whether a message guides the running reply or waits for its end. */
-export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: DeliveryChooserProps) {
-  const { suggested = "steer", isClassified } = choice;
+/** The user wants to say whether a message guides the running reply or waits for its end. */
+export function DeliveryChooser({ onChoose, onDismiss, onClosed }: DeliveryChooserProps) {
   const id = useId();
   const buttons = useRef<Partial<Record<Delivery, HTMLButtonElement | null>>>({});
   useChooserKeys(buttons, onChoose);
@@ -48,46 +45,38 @@ export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: Deliv
       keepsKeys
       onOpenAutoFocus={(event) => {
         event.preventDefault();
-        buttons.current[suggested]?.focus();
+        buttons.current.steer?.focus();
       }}
       onCloseAutoFocus={(event) => {
         event.preventDefault();
         onClosed();
       }}
     >
-      {isClassified && (
-        <p className="-mt-2 text-body text-ink-muted">Couldn't route this automatically.</p>
-      )}
       <div className="flex flex-col gap-2">
-        {options.map(({ delivery, name, effect, key }) => {
-          const isSuggested = choice.suggested === delivery;
-          return (
-            <div
-              key={delivery}
-              className={cx(choiceClass, "relative flex items-center gap-3 px-4 py-3")}
-            >
-              <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
-                <button
-                  ref={(button) => {
-                    buttons.current[delivery] = button;
-                  }}
-                  type="button"
-                  aria-label={isSuggested ? `${name} (suggested)` : name}
-                  aria-describedby={`${id}-${delivery}`}
-                  onClick={() => onChoose(delivery)}
-                  className="font-medium text-body outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus:after:ring-2"
-                >
-                  {name}
-                </button>
-                {isSuggested && <Badge tone="accent">Suggested</Badge>}
-                <span id={`${id}-${delivery}`} className="w-full text-ink-muted">
-                  {effect}
-                </span>
-              </div>
-              <Kbd>{key}</Kbd>
+        {options.map(({ delivery, name, effect, key }) => (
+          <div
+            key={delivery}
+            className={cx(choiceClass, "relative flex items-center gap-3 px-4 py-3")}
+          >
+            <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
+              <button
+                ref={(button) => {
+                  buttons.current[delivery] = button;
+                }}
+                type="button"
+                aria-describedby={`${id}-${delivery}`}
+                onClick={() => onChoose(delivery)}
+                className="font-medium text-body outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus:after:ring-2"
+              >
+                {name}
+              </button>
+              <span id={`${id}-${delivery}`} className="w-full text-ink-muted">
+                {effect}
+              </span>
             </div>
-          );
-        })}
+            <Kbd>{key}</Kbd>
+          </div>
+        ))}
       </div>
     </Dialog>
   );

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImageFiles, createDraft, noteSent, sendDraft, takeSent, writeText } from "./draft.ts";
-import { attachmentFromMobileImage, pastedFiles } from "./images.ts";
+import { addImageFiles, createDraft, sendDraft, writeText } from "./draft.ts";
+import { attachmentFromMobileImage, isNameOf, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
 const file = (size = 4, type = "image/png") => new File([new Uint8Array(size)], "a", { type });
@@ -26,7 +26,7 @@ test.each([
   const draft = createDraft();
   await addImageFiles(draft, files, 4);
   const { images, imageProblem, reading } = draft.getState();
-  expect([images.length, imageProblem, reading]).toEqual([added, problem, 0]);
+  expect([images.length, imageProblem, reading]).toEqual([added, problem, []]);
 });
 
 test.each([
@@ -36,6 +36,17 @@ test.each([
   const types: Record<string, string> = { "text/html": "<p>", ...texts };
   const data = { files: [file()], getData: (type: string) => types[type] ?? "" };
   expect(pastedFiles(data as unknown as DataTransfer)).toHaveLength(count);
+});
+
+test.each([
+  ["image.png", true],
+  ["/home/ada/my image.png\n/home/ada/b.png\n", true],
+  ["file:///home/ada/my%20image.png", true],
+  ["Look at image.png and tell me more", false],
+  ["", false],
+])("beside pictures %j is their name: %s", (text, isName) => {
+  const files = ["image.png", "my image.png", "b.png"].map((name) => new File([], name));
+  expect(isNameOf(files, text)).toBe(isName);
 });
 
 test("two additions at once stay within the limit", async () => {
@@ -51,13 +62,9 @@ test("what was changed while it was sent is not what was sent, also when it read
   ]);
   const sent = await sendDraft(draft, async (payload) => {
     expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
-    const command = { behavior: "send", inputId: "i", commandId: "c", activeTurnId: null } as const;
-    noteSent(draft, { ...draft.getState(), command, olderTwins: null });
     writeText(draft, "Bye");
     writeText(draft, " Hello ");
   });
   expect(sent).toEqual({ ok: true, isUnchanged: false });
-  takeSent(draft);
-  expect(draft.getState().text).toBe(" Hello ");
   expect(await sendDraft(draft, async () => {})).toMatchObject({ ok: true, isUnchanged: true });
 });

@@ -1,8 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { DeliveryBehavior, MobileImage } from "../../../shared/chat-frames.ts";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { isSameList } from "../../lib/reuse.ts";
-import type { DeliveryChoicePrompt } from "./delivery-choice.ts";
 import {
   attachmentFromFile,
   type ImageAttachment,
@@ -12,35 +10,9 @@ import {
   validateImageGroup,
 } from "./images.ts";
 
-/** The command with which a draft left. The HQ runs a repeat of it only once. */
-export interface SentCommand {
-  readonly behavior: "send" | DeliveryBehavior;
-  /** Of the message itself: its run's for one that was sent, its input's for one that was queued. */
-  readonly inputId: string;
-  readonly commandId: string;
-  readonly activeTurnId: string | null;
-}
-
 export interface Message {
   readonly text: string;
   readonly images: readonly ImageAttachment[];
-}
-
-/** A message that has left its draft, or was about to. */
-export interface SentMessage extends Message {
-  readonly command: SentCommand;
-  /** Null for a message that its own id tells from any other. */
-  readonly olderTwins: OlderTwins | null;
-  /** A try before this one that may still get there too. */
-  readonly earlier?: SentMessage | null;
-}
-
-/** The inputs with the same text that the HQ had before. */
-export interface OlderTwins {
-  /** The messages that some of them are by now. */
-  readonly messages: readonly string[];
-  /** Those that still wait. */
-  readonly inputs: readonly string[];
 }
 
 /** A message that is being written: in the message box, or once more in the queue. */
@@ -48,17 +20,11 @@ export interface ComposerDraft extends Message {
   readonly id: string;
   /** Grows with every change, so that an answer from the HQ can tell what it is about. */
   readonly revision: number;
-  /** How many files are being read. */
-  readonly reading: number;
+  /** Files that are being read. A message that leaves takes them along. */
+  readonly reading: readonly Promise<ImageAttachment>[];
   readonly imageProblem: string | null;
   readonly isSending: boolean;
   readonly failure: string | null;
-  /** The user is asked how it reaches the running reply. */
-  readonly choice: DeliveryChoicePrompt | null;
-  /** What the draft still begins with, although it may have left, until the outcome is known. */
-  readonly sent: SentMessage | null;
-  /** An input method is writing a word into the draft's field: it would come twice if that changed. */
-  readonly isComposing: boolean;
 }
 
 export type DraftStore = StoreApi<ComposerDraft>;
@@ -74,13 +40,10 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     text,
     images,
     revision: 0,
-    reading: 0,
+    reading: [],
     imageProblem: null,
     isSending: false,
     failure: null,
-    choice: null,
-    sent: null,
-    isComposing: false,
   }));
 
 export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
@@ -91,77 +54,28 @@ export const removeImage = (draft: DraftStore, id: string): void =>
     imageProblem: null,
   });
 
-/** Notes what leaves now, unless something else stands in its place by then. */
-export const noteSent = (draft: DraftStore, sent: SentMessage | null): void =>
-  draft.setState(({ text }) => ({ sent: sent && text.startsWith(sent.text) ? sent : null }));
+export const joined = (first: Message, second: Message): Message => ({
+  text: [first.text, second.text].filter(Boolean).join("\n\n"),
+  images: [...first.images, ...second.images],
+});
 
-/** The command with which the whole draft may have left. */
-export const sentAs = ({ text, images, sent }: ComposerDraft): SentCommand | null =>
-  sent?.text === text && isSameList(sent.images, images) ? sent.command : null;
+export const rewrite = (draft: DraftStore, { text, images }: Message): void =>
+  updateDraft(draft, { text, images });
 
-/** What was written behind a message that has left; null where that was changed itself. */
-export const restBehind = (sent: Message, { text, images }: Message): Message | null =>
-  text.startsWith(sent.text)
-    ? {
-        text: text.slice(sent.text.length).trimStart(),
-        images: images.filter((image) => !sent.images.includes(image)),
-      }
-    : null;
-
-/** Takes out what has arrived. What was written behind it stays. */
-export function takeSent(draft: DraftStore): void {
-  const { sent } = draft.getState();
-  if (!sent) return;
-  if (draft.getState().isComposing) draft.setState({ sent: null });
-  onceWordIsWritten(draft, () => {
-    const rest = restBehind(sent, draft.getState());
-    if (rest) updateDraft(draft, { ...rest, sent: null, imageProblem: null, failure: null });
-    else draft.setState({ sent: null });
-  });
-}
-
-/** Puts a message behind what a draft holds already. */
-export function addMessage(draft: DraftStore, { text, images }: Message): void {
-  onceWordIsWritten(draft, () => {
-    const first = draft.getState();
-    updateDraft(draft, {
-      text: [first.text, text].filter(Boolean).join("\n\n"),
-      images: [...first.images, ...images],
-    });
-  });
-}
-
-function onceWordIsWritten(draft: DraftStore, change: () => void): void {
-  if (!draft.getState().isComposing) {
-    change();
-    return;
-  }
-  const stop = draft.subscribe(({ isComposing }) => {
-    if (isComposing) return;
-    stop();
-    change();
-  });
-}
-
-/** Whoever takes back the last letters may write them again; another text is another message. */
-const isSameBeginning = (sent: string, text: string): boolean =>
-  text.startsWith(sent) || (text !== "" && sent.startsWith(text));
+/** The message has left; what is written from now on is the next one. */
+export const emptyDraft = (draft: DraftStore): void =>
+  updateDraft(draft, { text: "", images: [], reading: [], imageProblem: null });
 
 function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
-  draft.setState(({ revision, text, sent }) => ({
-    sent: sent && isSameBeginning(sent.text, changes.text ?? text) ? sent : null,
-    ...changes,
-    revision: revision + 1,
-  }));
+  draft.setState(({ revision }) => ({ ...changes, revision: revision + 1 }));
 }
 
 /** Whether the draft holds something that may go out. */
 export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
-  (draft.text.trim() !== "" || draft.images.length > 0) &&
-  draft.reading === 0 &&
+  (draft.text.trim() !== "" || draft.images.length + draft.reading.length > 0) &&
   validateImageGroup(draft.images, maxImages) === null;
 
-export const payloadFromDraft = ({ text, images }: Message): Payload => ({
+const payloadFromDraft = ({ text, images }: Message): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
     images: images.map(mobileImage),
@@ -186,7 +100,7 @@ export async function sendDraft(
   try {
     await send(payloadFromDraft(sent));
     const { revision, reading } = draft.getState();
-    return { ok: true, isUnchanged: revision === sent.revision && reading === 0 };
+    return { ok: true, isUnchanged: revision === sent.revision && reading.length === 0 };
   } catch (failure) {
     return { ok: false, failure };
   } finally {
@@ -209,17 +123,18 @@ export async function addImageFiles(
       continue;
     }
     const { images, reading } = draft.getState();
-    if (images.length + reading >= maxImages) {
+    if (images.length + reading.length >= maxImages) {
       explain(tooManyImagesMessage(maxImages));
       return;
     }
-    draft.setState({ reading: reading + 1 });
-    try {
-      add(draft, await attachmentFromFile(file), maxImages);
-    } catch (failure) {
-      explain(ipcErrorMessage(failure));
-    }
-    draft.setState((state) => ({ reading: state.reading - 1 }));
+    const read = attachmentFromFile(file);
+    draft.setState({ reading: [...reading, read] });
+    const added = await read.catch((failure) => ipcErrorMessage(failure));
+    // The message may have left with it.
+    if (!draft.getState().reading.includes(read)) continue;
+    draft.setState((state) => ({ reading: state.reading.filter((other) => other !== read) }));
+    if (typeof added === "string") explain(added);
+    else add(draft, added, maxImages);
   }
 }
 

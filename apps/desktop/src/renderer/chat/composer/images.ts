@@ -20,6 +20,14 @@ const UNREADABLE_IMAGE = "Unable to read this image.";
 export const pastedFiles = (data: DataTransfer): File[] =>
   data.getData("text/plain").trim() && data.getData("text/html") ? [] : [...data.files];
 
+/** A picture that was copied as a file brings its name or path along, which nobody means to write. */
+export function isNameOf(files: readonly File[], text: string): boolean {
+  const lines = text.trim().split(/\s*\n\s*/);
+  const isName = (line: string) =>
+    files.some(({ name }) => [name, encodeURIComponent(name)].some((end) => line.endsWith(end)));
+  return files.length > 0 && lines.every(isName);
+}
+
 export const tooManyImagesMessage = (maxImages: number): string =>
   `Maximum ${maxImages} images per message.`;
 

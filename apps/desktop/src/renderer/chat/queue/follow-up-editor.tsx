@@ -26,7 +26,7 @@ interface FollowUpEditorProps {
 export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEditorProps) {
   const maxImages = useMaxImages();
   const state = useStore(draft);
-  const { text, images, isSending } = state;
+  const { text, images, reading, isSending } = state;
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <TextBox
@@ -64,7 +64,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
           look="primary"
           size="small"
           busy={isSending}
-          disabled={!isComplete(state, maxImages)}
+          disabled={!isComplete(state, maxImages) || reading.length > 0}
           onClick={onSave}
         >
           {isSending ? "Saving…" : "Save Follow Up"}

@@ -5,16 +5,12 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { draftFor } from "../composer/conversation-drafts.ts";
-import {
-  addMessage,
-  createDraft,
-  type DraftStore,
-  payloadFromDraft,
-  writeText,
-} from "../composer/draft.ts";
+import { createDraft, type DraftStore, writeText } from "../composer/draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
+import { addOutgoing } from "../outbox/outbox.ts";
+
+const TOO_LATE = "You were changing this Follow Up when it went out.";
 
 interface Editor {
   readonly inputId: string;
@@ -83,21 +79,21 @@ export function closeEditor(key: string): void {
 }
 
 /**
- * Where a follow-up has gone out or away, what was changed in it moves to the message box. Answers
- * whether an editor was closed.
+ * Where a follow-up has gone out or away, what was changed in it stays as a message of its own that
+ * wasn't sent. Answers whether an editor was closed.
  */
 export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): boolean {
   const orphans = editorsIn(conversation).filter(([, { inputId }]) => !queuedIds.includes(inputId));
   const inputs = useChatStore.getState().projections[conversation]?.inputs;
   for (const [key, { inputId, draft }] of orphans) {
-    const { text, images } = inputs?.get(inputId) ?? {};
+    const sent = inputs?.get(inputId);
+    const changed = draft.getState();
+    const message = { text: changed.text.trim(), images: changed.images.map(mobileImage) };
     // It may have gone out as it was just saved, before the answer to that was here.
-    const isSaved = isEqual(payloadFromDraft(draft.getState()), {
-      text,
-      ...(images && { images }),
-    });
-    if (draft.getState().revision > 0 && !isSaved)
-      addMessage(draftFor(conversation), draft.getState());
+    const isSaved = isEqual(message, { text: sent?.text, images: sent?.images ?? [] });
+    if (changed.revision > 0 && !isSaved) {
+      addOutgoing(conversation, { ...message, returned: TOO_LATE });
+    }
     closeEditor(key);
   }
   return orphans.length > 0;

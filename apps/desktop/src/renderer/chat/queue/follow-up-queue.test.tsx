@@ -34,6 +34,7 @@ const click = async (name: string) => {
   fireEvent.click(button);
   await after(0);
 };
+const unsent = () => screen.getByRole("list", { name: "Not sent yet" }).textContent;
 const editor = () =>
   screen.getByRole<HTMLTextAreaElement>("textbox", {
     name: "Edit Follow Up text, position 1 of 2",
@@ -130,11 +131,12 @@ test("a change that wasn't saved before a reload is open again, or moves on when
   expect(screen.queryByAltText("Editor attachment 1")).toBeNull();
   keepDraft(editorKey("gateway:c2", "gone out since"), "with the right place");
   await show(dates);
-  expect(messageBox().value).toBe("with the right place");
+  expect(unsent()).toContain("with the right place");
 });
 
-test("an edit whose follow-up goes out first moves to the message box", async () => {
+test("an edit whose follow-up goes out first stays beside what is being written", async () => {
   await openQueue();
+  write("And");
   await click("Edit Follow Up, position 1 of 2");
   expect(editor().selectionStart).toBe(first.text.length);
   rewrite("with the right date");
@@ -144,23 +146,9 @@ test("an edit whose follow-up goes out first moves to the message box", async ()
   editor().focus();
   await tell("input_updated", 1, { ...first, state: "delivering", revision: 2 });
   expect(screen.getByText("Delivering…")).toBeTruthy();
-  expect(messageBox().value).toBe("with the right date");
+  expect(unsent()).toContain("with the right date");
+  expect(messageBox().value).toBe("And");
   expect(document.activeElement).toBe(messageBox());
-});
-
-test("an edit that moves to the message box leaves alone what is being written there", async () => {
-  await openQueue();
-  await click("Edit Follow Up, position 1 of 2");
-  rewrite("with the right date");
-  messageBox().focus();
-  write("And にほ");
-  fireEvent.compositionStart(messageBox());
-  await tell("input_updated", 1, { ...first, state: "delivering", revision: 2 });
-  expect(messageBox().value).toBe("And にほ");
-  fireEvent.compositionEnd(messageBox());
-  await after(20);
-  expect(messageBox().value).toBe("And にほ\n\nwith the right date");
-  expect(messageBox().selectionStart).toBe("And にほ".length);
 });
 
 test("an edit that was saved just before its follow-up goes out doesn't move there", async () => {

@@ -18,6 +18,7 @@ export const health = record<HqHealth>({
   startedAt: orElse(text, ""),
   pid: optional(number),
   version: optional(text),
+  build: optional(text),
   contractVersion: optional(number),
   apiVersion: optional(number),
   capabilities: optional(list(text)),

@@ -1,0 +1,99 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { Trial } from "../../hq/src/trials/trial-file.ts";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
+import { runningHqs } from "./support/hq-processes.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+/** 80 words a minute. */
+const PER_KEY = { delay: 150 };
+
+const later = (delayMs: number, times?: number): Trial["commands"] => [
+  { type: "message", delayMs, times },
+  { type: "enqueue_input", delayMs, times },
+];
+const busy = { code: "unavailable", error: "Busy for a moment.", retryable: true } as const;
+const signal = ({ home }: RunningApp, name: NodeJS.Signals) => {
+  for (const pid of runningHqs(home.data)) process.kill(pid, name);
+};
+
+test.each<{ what: string; trial?: Trial; mishap?: (app: RunningApp) => Promise<void> | void }>([
+  { what: "answers at once" },
+  { what: "answers after 0.4 s", trial: { commands: later(400) } },
+  { what: "answers after 2 s", trial: { commands: later(2000) } },
+  { what: "answers after 20 s", trial: { commands: later(20_000, 1) } },
+  {
+    what: "refuses now and then",
+    trial: {
+      commands: [
+        { type: "message", refuse: busy, times: 1 },
+        { type: "enqueue_input", refuse: busy, times: 2 },
+      ],
+    },
+  },
+  { what: "is killed", mishap: (app) => signal(app, "SIGKILL") },
+  {
+    what: "freezes",
+    mishap: async (app) => {
+      signal(app, "SIGSTOP");
+      await sleep(8000);
+      signal(app, "SIGCONT");
+    },
+  },
+  {
+    what: "loses its lines",
+    trial: {
+      commands: [
+        { type: "message", close: { code: 1011 }, times: 1 },
+        { type: "enqueue_input", close: { code: 4429 }, times: 1 },
+      ],
+    },
+  },
+])("whoever types on while the HQ $what finds each message once and in order", async (given) => {
+  const app = await openChat(50);
+  const { page } = app;
+  await send(app, "Hello");
+  await endOfReply(app);
+  const chat = (await app.api.chatListConversations()).items[0];
+  if (!chat) throw new Error("There is no chat");
+  playTrial(app.home.data, { speed: 50, ...given.trial });
+
+  const type = (text: string) => messageBox(app).pressSequentially(text, PER_KEY);
+  const say = async (text: string) => {
+    await type(text);
+    await page.keyboard.press("Enter");
+  };
+  await page.locator("input[type=file]").setInputFiles("apps/desktop/build/icon.png");
+  await say("look");
+  const mishap = Promise.resolve(given.mishap?.(app));
+  await say("why");
+  await say("ok");
+  await type("Order ten");
+  for (const _ of "ten") await page.keyboard.press("Backspace", PER_KEY);
+  await say("three");
+  await newChat(app);
+  await expect.poll(() => messageBox(app).inputValue()).toBe("");
+  await page.getByRole("tab").first().click();
+  await conversation(app).getByText("You wrote: “Hello”.").waitFor();
+  await say("thanks");
+  await type("and n");
+  await mishap;
+
+  const sent = ["Hello", "look", "why", "ok", "Order three", "thanks"];
+  const held = async () => {
+    const { messages, pendingInputs } = await app.api.chatGetInitialState(chat);
+    const said = messages.flatMap(({ content }) => (content.type === "user" ? content : []));
+    return [...said, ...pendingInputs].map(
+      ({ text, images = [] }) => text + "*".repeat(images.length),
+    );
+  };
+  await expect.poll(held, { timeout: 150_000 }).toEqual(sent.with(1, "look*"));
+  await endOfReply(app);
+  expect(await messageBox(app).inputValue()).toBe("and n");
+  const shown = await conversation(app)
+    .getByRole("article", { name: /^Your|^Auto-/ })
+    .allInnerTexts();
+  expect(shown.map((text) => text.split("\n").at(-1))).toEqual(sent);
+  expect(await page.getByRole("alert").count()).toBe(0);
+});

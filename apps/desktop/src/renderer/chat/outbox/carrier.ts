@@ -1,0 +1,194 @@
+import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
+import { chatApi } from "../../chat-state/chat-api.ts";
+import { isBusy, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
+import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
+import {
+  type ConversationKey,
+  conversationRefFromKey,
+} from "../../chat-state/conversation-keys.ts";
+import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { isComing } from "../coming-chat.ts";
+import { readDeliveryChoice } from "../composer/delivery-choice.ts";
+import {
+  bringBackOutgoing,
+  changeOutgoing,
+  type OutgoingMessage,
+  outgoing,
+  removeOutgoing,
+  returnOutgoing,
+  type SentCommand,
+  useOutbox,
+} from "./outbox.ts";
+
+/** What takes long is tried less often. */
+const retryDelayMs = ({ sentAt }: OutgoingMessage): number =>
+  Math.min(10_000, 500 + (Date.now() - sentAt) / 10);
+
+const UNCONFIRMED = "Your HQ has not confirmed this message. You can send it again.";
+const UNREACHED = "Your HQ could not be reached in time. You can send this again.";
+
+/** One message at a time leaves a conversation, or they would overtake one another. */
+const leaving = new Map<ConversationKey, { readonly id: string }>();
+onHqSwitch(() => leaving.clear());
+
+let nextLook = 0;
+
+/** Whatever held a message up, it goes as soon as that has passed. */
+function look(): void {
+  clearTimeout(nextLook);
+  const keys = Object.keys(useOutbox.getState());
+  if (keys.length > 0) nextLook = window.setTimeout(look, MESSAGE_PATIENCE_MS / 10);
+  for (const key of new Set([...keys, ...leaving.keys()])) {
+    removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
+    const next = outgoing(key).find(({ returned }) => returned === undefined);
+    if (next && hasWaitedLong(next.sentAt)) {
+      giveBack(key, next, next.command ? UNCONFIRMED : UNREACHED);
+    } else if (leaving.get(key)?.id !== next?.id) {
+      leaving.delete(key);
+      if (next && mayLeave(key, next)) void carry(key, next);
+    }
+  }
+}
+useChatStore.subscribe(look);
+useOutbox.subscribe(look);
+
+/** After a start, a reload or a change of HQ. */
+export const resumeOutbox = bringBackOutgoing;
+
+function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage): boolean {
+  const state = useChatStore.getState();
+  const activeTurnId = activeTurnOf(key);
+  const commands = Object.values(state.pendingLegacyCommandsByConversation[key] ?? {});
+  // What is written after a stop is the next message, and doesn't end with the reply that is stopped.
+  const isStopping = commands.some(
+    ({ kind, runId }) => kind === "cancel" && runId === activeTurnId,
+  );
+  return (
+    state.gatewayOnline &&
+    !isComing(key) &&
+    !isReading &&
+    !isStopping &&
+    queuePauseNotice(state.projections[key]) === null &&
+    // Once the reply has ended there is nothing to ask any more.
+    (question === undefined || activeTurnId === null)
+  );
+}
+
+async function carry(key: ConversationKey, message: OutgoingMessage): Promise<void> {
+  const errand = { id: message.id };
+  leaving.set(key, errand);
+  /** It was taken back, has turned out to be there, or belongs to an HQ that was left. */
+  const isOver = () => leaving.get(key) !== errand;
+  const conversation = conversationRefFromKey(key);
+  const { openConversation, closeConversation } = useChatStore.getState();
+  try {
+    // Nobody else would ask what became of it where the user has left the chat.
+    await openConversation(conversation, "message-box");
+    await send(key, message, isOver);
+    if (!isOver()) removeOutgoing(key, ({ id }) => id === message.id);
+  } catch (failure) {
+    if (isOver()) return;
+    const refusal = isRefusal(failure) ? mobileError(failure) : null;
+    const question = readDeliveryChoice(failure) ?? undefined;
+    const reason = ipcErrorMessage(failure);
+    if (refusal) changeOutgoing(message.id, { command: undefined, question, lastRefusal: reason });
+    if (question) return;
+    if (refusal && !refusal.retryable) giveBack(key, message, reason);
+    else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
+  } finally {
+    if (!isOver()) leaving.delete(key);
+    look();
+    if (!leaving.has(key)) closeConversation(conversation, "message-box").catch(() => {});
+  }
+}
+
+/** Resolves once the HQ has the message. */
+async function send(
+  key: ConversationKey,
+  { id, text, images, delivery, command: earlier }: OutgoingMessage,
+  isOver: () => boolean,
+): Promise<void> {
+  const conversation = conversationRefFromKey(key);
+  const sendAs = (command: SentCommand): Promise<unknown> => {
+    const { sendMessage, enqueueInput } = useChatStore.getState();
+    const { behavior, inputId } = command;
+    return behavior === "send"
+      ? sendMessage(conversation, text, images, inputId)
+      : enqueueInput(conversation, { ...command, behavior, text, images });
+  };
+  // What may have left is asked for with the very same command. The HQ's no says that it never came.
+  let refusal: unknown;
+  if (earlier) {
+    try {
+      return void (await sendAs(earlier));
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure;
+      refusal = failure;
+    }
+  }
+  // A reply may begin or end while the message is on its way: then it goes in another one.
+  for (let tries = 1; !isOver(); tries += 1) {
+    if (isBusy(refusal)) {
+      await useChatStore.getState().invalidateConversation({ type: "changed", conversation });
+    }
+    const command = newCommand(delivery, activeTurnOf(key), isBusy(refusal));
+    changeOutgoing(id, { command, question: undefined });
+    try {
+      return void (await sendAs(command));
+    } catch (failure) {
+      const isOutdated = isBusy(failure) || activeTurnOf(key) !== command.activeTurnId;
+      if (!isRefusal(failure) || !isOutdated || tries === 3) throw failure;
+      refusal = failure;
+    }
+  }
+}
+
+function newCommand(
+  delivery: DeliveryBehavior,
+  activeTurnId: string | null,
+  isBusy: boolean,
+): SentCommand {
+  const inputId = crypto.randomUUID();
+  return activeTurnId === null && !isBusy
+    ? { behavior: "send", inputId, commandId: inputId, activeTurnId }
+    : { behavior: delivery, inputId, commandId: crypto.randomUUID(), activeTurnId };
+}
+
+const activeTurnOf = (key: ConversationKey): string | null =>
+  useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
+
+function hasArrived(key: ConversationKey, { inputId }: SentCommand): boolean {
+  const chat = useChatStore.getState().projections[key];
+  return (
+    chat !== undefined &&
+    (chat.inputs.has(inputId) || chat.identityBridges.userMessageIdByRunId.has(inputId))
+  );
+}
+
+function giveBack(key: ConversationKey, { id }: OutgoingMessage, reason: string): void {
+  withdraw(key, id);
+  returnOutgoing(key, id, reason);
+  tellIfLeft(useChatStore.getState(), conversationRefFromKey(key), "Your message", reason);
+}
+
+/** From now on it doesn't leave any more. It may have arrived, which the chat shows. */
+function withdraw(key: ConversationKey, id: string): void {
+  const command = outgoing(key).find((message) => message.id === id)?.command;
+  if (command) chatApi.chatWithdraw(command.commandId);
+}
+
+export function takeBack(key: ConversationKey, id: string): void {
+  withdraw(key, id);
+  removeOutgoing(key, (message) => message.id === id);
+}
+
+/** All that came back, in its order. */
+export function sendAgain(key: ConversationKey): void {
+  for (const { id, returned } of outgoing(key)) {
+    if (returned !== undefined) changeOutgoing(id, { returned: undefined, sentAt: Date.now() });
+  }
+}

@@ -1,0 +1,230 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
+import {
+  accepted,
+  bootstrap,
+  done,
+  inputFrame,
+  pendingInput,
+  storedRun,
+} from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import {
+  dates,
+  messageBox,
+  openChat,
+  plans,
+  press,
+  show,
+  write,
+} from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
+import { resumeOutbox } from "./carrier.ts";
+import { useOutbox } from "./outbox.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  useOutbox.setState({}, true);
+  vi.useRealTimers();
+});
+
+const running = { status: "running", activeTurnId: "run" } as const;
+const refusal = (code: string, details = {}) => ({
+  orvantaChatIpcFailure: true,
+  error: { message: "Refused", apiError: { code, error: "Refused", retryable: false, details } },
+});
+const lost = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+
+type Send = BridgeApi["chatSend"];
+type Enqueue = BridgeApi["chatEnqueueInput"];
+
+async function say(...texts: string[]): Promise<void> {
+  messageBox().focus();
+  for (const text of texts) {
+    write(text);
+    await press("Enter");
+  }
+}
+
+const unsent = () => screen.queryByRole("list", { name: "Not sent yet" });
+const choose = (name: string) => {
+  fireEvent.click(within(unsent() as HTMLElement).getByRole("button", { name }));
+  return after(20);
+};
+
+test("Return needn't wait: each message stands in the chat at once and leaves after the one before", async () => {
+  const first = Promise.withResolvers<Awaited<ReturnType<Send>>>();
+  const chatSend = vi.fn<Send>(() => first.promise);
+  let seq = 1;
+  const enqueue = vi.fn<Enqueue>(async (_, { inputId, text }) => {
+    seq += 1;
+    return inputFrame("input_accepted", seq, pendingInput(inputId, { text }));
+  });
+  await openChat({ chatSend, chatEnqueueInput: enqueue });
+  await say("look", "why", "ok");
+  write("half a wo");
+  for (const text of ["look", "why", "ok"]) screen.getByText(text, { selector: "p" });
+  expect(enqueue).not.toHaveBeenCalled();
+  first.resolve(accepted(chatSend.mock.calls[0]?.[1] ?? "", 1));
+  await after(20);
+  expect(chatSend).toHaveBeenCalledOnce();
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["why", "ok"]);
+  expect(messageBox().value).toBe("half a wo");
+  expect(unsent()).toBeNull();
+});
+
+test("a refused message comes back with those behind it, apart from what is being written", async () => {
+  const answer = Promise.withResolvers<never>();
+  const chatSend = vi.fn<Send>(() => answer.promise);
+  await openChat({ chatSend });
+  await say("one", "two");
+  write("three");
+  answer.reject(refusal("unavailable"));
+  await after(20);
+  expect(within(unsent() as HTMLElement).getAllByRole("alert")[0]?.textContent).toBe("Refused");
+  expect(messageBox().value).toBe("three");
+  expect(chatSend).toHaveBeenCalledOnce();
+
+  chatSend.mockImplementation(async (_, turn) => accepted(turn, 1));
+  await choose("Send again");
+  expect(chatSend.mock.calls.map(([, , text]) => text)).toEqual(["one", "one"]);
+  expect(new Set(chatSend.mock.calls.map(([, turn]) => turn)).size).toBe(2);
+});
+
+test("a message that is taken back to be changed never goes out as it was", async () => {
+  const answer = Promise.withResolvers<never>();
+  const chatWithdraw = vi.fn<BridgeApi["chatWithdraw"]>(() => answer.reject(lost));
+  const chatSend = vi.fn<Send>(() => answer.promise);
+  await openChat({ chatSend, chatWithdraw });
+  await say("Order ten");
+  write("Thanks");
+  expect(unsent()).toBeNull();
+  await after(11_000);
+  expect(unsent()?.textContent).toContain("has not confirmed this message yet");
+  await choose("Edit");
+  expect(messageBox().value).toBe("Order ten\n\nThanks");
+  expect(chatWithdraw.mock.calls).toEqual([[chatSend.mock.calls[0]?.[1]]]);
+  expect(screen.queryByText("Order ten", { selector: "p" })).toBeNull();
+  await after(MESSAGE_PATIENCE_MS);
+  expect(chatSend).toHaveBeenCalledOnce();
+});
+
+test("a message whose answer is lost is asked for with the very same command", async () => {
+  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+  await openChat({ chatSend });
+  await say("Hello");
+  chatSend.mockImplementation(async (_, turn) => accepted(turn, 1));
+  await after(2000);
+  const [first, again] = chatSend.mock.calls;
+  expect(again).toEqual(first);
+  expect(chatSend).toHaveBeenCalledTimes(2);
+  expect(screen.getAllByText("Hello", { selector: "p" })).toHaveLength(1);
+});
+
+test("a message that its chat shows has arrived, whatever becomes of the answer", async () => {
+  const chatSend = vi.fn<Send>(() => new Promise(() => {}));
+  const chat = await openChat({ chatSend });
+  await say("Hello");
+  const run = chatSend.mock.calls[0]?.[1] ?? "";
+  chat.hq.c1 = bootstrap({ messages: storedRun(run, 1, "Hello"), throughSeq: 3 }, plans);
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION }));
+  await say("Hello");
+  expect(chatSend).toHaveBeenCalledTimes(2);
+  expect(chatSend.mock.calls[1]?.[1]).not.toBe(run);
+});
+
+test("what was sent while the HQ was away goes out when it is back, unless that took too long", async () => {
+  const chat = await openChat();
+  const turnOnline = (gatewayOnline: boolean) =>
+    act(() => useChatStore.setState({ gatewayOnline }));
+  turnOnline(false);
+  await say("Hello");
+  expect(unsent()?.textContent).toContain("Goes out as soon as your HQ is back.");
+  turnOnline(true);
+  await after(20);
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(unsent()).toBeNull();
+
+  turnOnline(false);
+  await show(dates);
+  await say("Order ten");
+  await after(MESSAGE_PATIENCE_MS * 1.2);
+  turnOnline(true);
+  await after(20);
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(within(unsent() as HTMLElement).getByRole("alert").textContent).toContain("in time");
+});
+
+test("the next page goes on with what had not arrived, and with the same command", async () => {
+  const chatSend = vi.fn<Send>(() => new Promise(() => {}));
+  await openChat({ chatSend });
+  await say("Hello", "you");
+  act(() => {
+    useOutbox.setState({}, true);
+    resumeOutbox();
+  });
+  await after(20);
+  const [first, again] = chatSend.mock.calls;
+  expect(again).toEqual(first);
+  screen.getByText("you", { selector: "p" });
+});
+
+test("a question of the HQ takes no key from the next message, and needs no answer after the reply", async () => {
+  const enqueue = vi.fn<Enqueue>(() =>
+    Promise.reject(refusal("delivery_choice_required", { suggested: "followUp", confidence: 0.4 })),
+  );
+  const chat = await openChat({ chatEnqueueInput: enqueue });
+  chat.hq.c2 = bootstrap({ throughSeq: 3 }, { ...dates, ...running });
+  await show(dates);
+  await say("maybe later");
+  expect(document.activeElement).toBe(messageBox());
+  await press("s");
+  expect(enqueue).toHaveBeenCalledOnce();
+  await choose("Steer");
+  expect(enqueue.mock.calls.map(([, { behavior }]) => behavior)).toEqual(["auto", "steer"]);
+  expect(unsent()?.textContent).toContain("Couldn't route this automatically.");
+  const end = { ...done("run", 4), conversationId: dates.id };
+  await act(() => useChatStore.getState().applyFrame(end));
+  await after(20);
+  expect(chat.sent()).toEqual(["maybe later"]);
+});
+
+test("what is written after a stop is the next message, not a part of the reply that ends", async () => {
+  const enqueue = vi.fn<Enqueue>(() => new Promise(() => {}));
+  const chat = await openChat({ chatEnqueueInput: enqueue, chatCancel: () => {} });
+  chat.hq.c2 = bootstrap({ throughSeq: 3 }, { ...dates, ...running });
+  await show(dates);
+  fireEvent.click(screen.getByRole("button", { name: "Cancel response" }), { detail: 1 });
+  await say("Something else");
+  const end = { ...done("run", 4, "cancelled"), conversationId: dates.id };
+  await act(() => useChatStore.getState().applyFrame(end));
+  await after(20);
+  expect(enqueue).not.toHaveBeenCalled();
+  expect(chat.sent()).toEqual(["Something else"]);
+});
+
+test("a message that meets a reply which began elsewhere is left to the HQ", async () => {
+  const enqueue = vi.fn<Enqueue>(() => new Promise(() => {}));
+  await openChat({
+    chatSend: () => Promise.reject(refusal("conversation_busy")),
+    chatEnqueueInput: enqueue,
+  });
+  await say("Hello");
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
+});
+
+test("whoever has gone on to another chat is told of a refusal too", async () => {
+  let refuse = (_: unknown) => {};
+  await openChat({ chatSend: () => new Promise((_, reject) => (refuse = reject)) });
+  await say("Hello");
+  await show(dates);
+  refuse(refusal("unavailable"));
+  await after(20);
+  screen.getByText("Your message in “Plans”: Refused");
+});

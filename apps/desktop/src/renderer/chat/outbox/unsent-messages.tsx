@@ -1,0 +1,130 @@
+import { X } from "lucide-react";
+import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useNow } from "../../lib/use-now.ts";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import type { Delivery } from "../composer/delivery-choice.ts";
+import { type DraftStore, joined, rewrite } from "../composer/draft.ts";
+import { attachmentFromMobileImage } from "../composer/images.ts";
+import { Thumbnails } from "../composer/thumbnails.tsx";
+import { messageBox } from "../keyboard-home.ts";
+import { sendAgain, takeBack } from "./carrier.ts";
+import { changeOutgoing, type OutgoingMessage, useOutgoing } from "./outbox.ts";
+
+interface UnsentMessagesProps {
+  conversationKey: ConversationKey;
+  /** Where a message goes that the user wants to change. */
+  draft: DraftStore;
+}
+
+/** Messages that came back or are held up, each with the reason, apart from what is being written. */
+export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesProps) {
+  const messages = useOutgoing(key);
+  const reasonOf = useReasons(key, messages.length > 0);
+  const held = messages.filter((message) => reasonOf(message) !== null);
+  if (held.length === 0) return null;
+  const firstBack = held.find(isBack);
+
+  const edit = (message: OutgoingMessage) => {
+    takeBack(key, message.id);
+    const images = message.images.map(attachmentFromMobileImage);
+    rewrite(draft, joined({ text: message.text, images }, draft.getState()));
+    messageBox.current?.focus();
+  };
+  return (
+    <ul
+      aria-label="Not sent yet"
+      className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
+    >
+      {held.map((message, index) => (
+        <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
+          <MessageText message={message} />
+          <div className="flex flex-wrap items-center gap-1">
+            <p
+              role={isBack(message) ? "alert" : "status"}
+              className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
+            >
+              {/* What came back with the message above it has no reason of its own. */}
+              {reasonOf(message) !== held[index - 1]?.returned && reasonOf(message)}
+            </p>
+            {message.question && <DeliveryButtons message={message} />}
+            {message === firstBack && (
+              <Button size="small" onClick={() => sendAgain(key)}>
+                Send again
+              </Button>
+            )}
+            <Button look="quiet" size="small" onClick={() => edit(message)}>
+              Edit
+            </Button>
+            <IconButton
+              label="Discard message"
+              size="small"
+              onClick={() => takeBack(key, message.id)}
+            >
+              <X />
+            </IconButton>
+          </div>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function MessageText({ message: { text, images } }: { message: OutgoingMessage }) {
+  return (
+    <>
+      {text && (
+        <p dir="auto" className="wrap-anywhere line-clamp-3 whitespace-pre-wrap">
+          {text}
+        </p>
+      )}
+      <Thumbnails images={images.map(attachmentFromMobileImage)} name="Unsent attachment" />
+    </>
+  );
+}
+
+/** They stand beside the message box and take no key: the user may be writing the next message. */
+function DeliveryButtons({ message: { id, question } }: { message: OutgoingMessage }) {
+  const button = (delivery: Delivery, name: string) => (
+    <Button
+      size="small"
+      look={question?.suggested === delivery ? "primary" : "secondary"}
+      aria-label={question?.suggested === delivery ? `${name} (suggested)` : name}
+      onClick={() => changeOutgoing(id, { delivery, question: undefined })}
+    >
+      {name}
+    </Button>
+  );
+  return (
+    <>
+      {button("steer", "Steer")}
+      {button("followUp", "Follow Up")}
+    </>
+  );
+}
+
+const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
+
+/** What an HQ takes longer for is told. */
+const PATIENCE_MS = 10_000;
+const UNCONFIRMED = "Your HQ has not confirmed this message yet.";
+
+/** Why a message hasn't arrived, as it stands now; null for one that is just on its way. */
+function useReasons(
+  key: ConversationKey,
+  isAsked: boolean,
+): (message: OutgoingMessage) => string | null {
+  const now = useNow(isAsked);
+  const isOnline = useChatStore((state) => state.gatewayOnline);
+  const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
+  return ({ returned, question, sentAt, lastRefusal = UNCONFIRMED }) => {
+    if (returned !== undefined) return returned;
+    if (question?.isClassified) return "Couldn't route this automatically.";
+    if (question) return "A response is in progress";
+    if (!isOnline) return "Goes out as soon as your HQ is back.";
+    if (pause !== null) return pause;
+    return now - sentAt > PATIENCE_MS ? lastRefusal : null;
+  };
+}

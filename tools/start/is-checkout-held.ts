@@ -1,0 +1,3 @@
+import { isCheckoutHeld } from "./one-start.ts";
+
+process.exit((await isCheckoutHeld()) ? 0 : 1);
