@@ -26,8 +26,12 @@ const forLinux = [
 
 const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)];
 
+/** Many tests read what their HQ was asked. */
+const env = { ORVANTA_HQ_REQUEST_LOG: "yes" };
+
 // Many tests start real processes, which takes its time on a busy machine.
 const patience = {
+  env,
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 30_000 } },
@@ -52,6 +56,7 @@ export default defineConfig({
         // The real application in its real window, each with a home of its own.
         test: {
           name: "flows",
+          env,
           include: ["apps/desktop/flows/**/*.flow.ts"],
           globalSetup: "apps/desktop/flows/support/desktop-session.ts",
           // The files that a worker runs share an application, which ends with it.

@@ -5,10 +5,13 @@ import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { installNode } from "./lib/install-node.mjs";
+import { ownerTrouble } from "./lib/owner.mjs";
 import { directHere, installPackages, run } from "./lib/run.mjs";
 
 const onWindows = process.platform === "win32";
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
+const trouble = ownerTrouble(root);
+if (trouble) giveUp(new Error(trouble));
 // One among the packages came with an older checkout, and is about to be replaced with them.
 const isLasting = !process.execPath.startsWith(join(root, "node_modules"));
 const isNewEnough = Number.parseInt(process.versions.node, 10) >= 24;

@@ -16,7 +16,9 @@ import { createInputQueue } from "./chat/input-queue.ts";
 import { endInterruptedRuns } from "./chat/recovery.ts";
 import { createEventStream } from "./http/event-stream.ts";
 import { createManagementServer } from "./http/management-server.ts";
+import { createClockWatch } from "./lib/clock.ts";
 import type { Bearers } from "./process/bearers.ts";
+import { watchFolder } from "./process/folder-watch.ts";
 import type { LaunchOptions } from "./process/launch-options.ts";
 import { openIdentity } from "./process/relay-identity.ts";
 import { announceRunningHq } from "./process/running-files.ts";
@@ -30,7 +32,9 @@ import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
 import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
+import { createOwnFiles } from "./store/own-files.ts";
 import { createSettingsStore, routingMode } from "./store/settings-store.ts";
+import { settledFiles } from "./store/settled-files.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
 
@@ -46,16 +50,21 @@ export async function startHq(dependencies: {
   readonly bearers: Bearers;
   readonly trials: Trials;
   readonly onShutdown: () => void;
+  /** Its files aren't the ones that it opened: nothing that it still does would last. */
+  readonly onLost?: (what: string) => never;
 }): Promise<Hq> {
-  const { options, bearers, trials, onShutdown } = dependencies;
+  const { options, bearers, trials, onShutdown, onLost } = dependencies;
   const { dataDir, relayUrl } = options;
   const startedAt = new Date().toISOString();
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
 
-  const database = openDatabase(join(dataDir, "hq.db"));
+  const databasePath = join(dataDir, "hq.db");
+  await settledFiles(databasePath);
+  const files = createOwnFiles(onLost);
+  const database = openDatabase(databasePath, files);
   const requests = createRequestLog(dataDir);
   const events = createEventStream();
-  const agents = createAgentStore(dataDir, events.send);
+  const agents = createAgentStore(dataDir, events.send, files);
   const credentials = createCredentialStore(database);
   const settings = createSettingsStore(database);
 
@@ -70,8 +79,12 @@ export async function startHq(dependencies: {
     agents,
     onEvent,
     beforeArchive: (id) => areas.beforeArchive(id),
-    onRemoved: (id) => areas.forgetConversation(id),
+    onRemoved(id) {
+      areas.forgetConversation(id);
+      database.forgetDeleted();
+    },
   });
+  conversations.bringBackFromAhead();
   endInterruptedRuns({ store, log, queue });
 
   const script: Script = createScript(trials, () => areas.scenarios);
@@ -144,12 +157,22 @@ export async function startHq(dependencies: {
 
   const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
-  announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
+  const announceAgain = announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
+  const wasClockSet = createClockWatch();
+  const endWatch = watchFolder(dataDir, {
+    look() {
+      if (wasClockSet()) conversations.bringBackFromAhead();
+      files.check();
+      announceAgain();
+    },
+    onGone: () => onLost?.(dataDir),
+  });
 
   return {
     managementPort,
     channelPort,
     close() {
+      endWatch();
       areas.close();
       runner.abandon();
       events.close();

@@ -7,6 +7,7 @@ import { FolderInUse } from "./store/database.ts";
 import { createTrials } from "./trials/trial-file.ts";
 
 const LOCKED_EXIT_CODE = 3;
+const LOST_EXIT_CODE = 4;
 
 // They are a file, which a full disk refuses to write: the HQ goes on without its log.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
@@ -24,7 +25,12 @@ try {
     hq.close();
     process.exit(0);
   };
-  const hq = await startHq({ options, bearers, trials, onShutdown: stop });
+  // Without closing anything: that would still write into files that aren't its own.
+  const onLost = (what: string) => {
+    console.error(`[hq] ${what} was replaced or removed, so this HQ ends`);
+    process.exit(LOST_EXIT_CODE);
+  };
+  const hq = await startHq({ options, bearers, trials, onShutdown: stop, onLost });
   process.on("SIGTERM", stop);
   process.on("SIGINT", stop);
   // A full disk ends what can't be written, such as the start of a routine, and not all the rest.

@@ -20,10 +20,10 @@ async function withChat(app: RunningApp, speed = 20): Promise<RunningApp> {
   return app;
 }
 
-/** Through Robin's row in the sidebar. */
-export async function newChat({ page }: RunningApp): Promise<void> {
-  await button(page, "Robin").hover();
-  await button(page, "New chat with Robin").click();
+/** Through the agent's row in the sidebar. */
+export async function newChat({ page }: RunningApp, agent = "Robin"): Promise<void> {
+  await button(page, agent).hover();
+  await button(page, `New chat with ${agent}`).click();
 }
 
 export const messageBox = ({ page }: RunningApp): Locator =>

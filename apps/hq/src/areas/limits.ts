@@ -28,9 +28,12 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
   /** No timer watches midnight: whoever asks after it finds a new day. */
   function today(agentId: string): Budget {
     const stored = budgets.get(agentId);
-    if (stored && new Date(stored.resetsAt) > now()) return stored;
-    const { dailyLimitUsd, dailyLimitTokens } = stored ?? DEFAULT_LIMITS;
     const resetsAt = nextMidnight(now()).toISOString();
+    if (stored && new Date(stored.resetsAt) > now()) {
+      // A clock that was ahead has put the end of the day off.
+      return stored.resetsAt > resetsAt ? { ...stored, resetsAt } : stored;
+    }
+    const { dailyLimitUsd, dailyLimitTokens } = stored ?? DEFAULT_LIMITS;
     return { agentId, dailyLimitUsd, dailyLimitTokens, usage: UNUSED, resetsAt };
   }
 

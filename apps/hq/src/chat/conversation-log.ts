@@ -61,12 +61,13 @@ export function createConversationLog(dependencies: {
       const result = database.transaction(() => {
         let summary = found(store.summary(conversationId), "The conversation");
         const now = new Date().toISOString();
+        const updatedAt = store.changeTime();
         const answer = edit({
           get summary() {
             return summary;
           },
           patch(fields) {
-            summary = { ...summary, ...fields, revision: summary.revision + 1, updatedAt: now };
+            summary = { ...summary, ...fields, revision: summary.revision + 1, updatedAt };
           },
           frame(body, news) {
             const seq = summary.lastSeq + 1;

@@ -26,6 +26,7 @@ export function createConversations(dependencies: {
   readonly onEvent: (type: string, conversationId: string) => void;
   /** Refuses while work that is planned needs the conversation. */
   readonly beforeArchive: (conversationId: string) => void;
+  /** Removes what else belongs to it, and every trace. */
   readonly onRemoved: (conversationId: string) => void;
 }) {
   const { store, log, agents, onEvent, beforeArchive, onRemoved } = dependencies;
@@ -72,7 +73,7 @@ export function createConversations(dependencies: {
     create(agentId: string, requestId: string): HqConversationSummary {
       const known = store.summaryByRequest(requestId);
       if (known) return known;
-      const summary = newConversation(agents.get(agentId));
+      const summary = { ...newConversation(agents.get(agentId)), updatedAt: store.changeTime() };
       store.insert(summary, requestId);
       onEvent("conversation:changed", summary.id);
       return summary;
@@ -141,6 +142,16 @@ export function createConversations(dependencies: {
         draft.announce();
         return draft.summary;
       });
+    },
+
+    /** Chats that a clock has left in the future. They keep their order, after all others. */
+    bringBackFromAhead(): void {
+      const now = Date.now();
+      const timeAt = (place: number) => new Date(now + place).toISOString();
+      for (const [place, chat] of store.changedAhead(timeAt(0)).entries()) {
+        store.update({ ...chat, revision: chat.revision + 1, updatedAt: timeAt(place) });
+        onEvent("conversation:changed", chat.id);
+      }
     },
 
     bootstrap(id: string): ConversationBootstrap<HqConversationSummary> {

@@ -69,11 +69,9 @@ test("its files prove the running process, and its output holds no bearer", asyn
   const health = await client.health();
   const { startedAt } = health;
   expect(portsFile()).toMatchObject({ pid, startedAt });
-  expect(JSON.parse(readFileSync(join(dataDir, "hq.lock"), "utf8"))).toEqual({
-    pid,
-    startedAt,
-    processIdentity: processIdentity(pid ?? 0),
-  });
+  const lock = () => JSON.parse(readFileSync(join(dataDir, "hq.lock"), "utf8"));
+  const proof = { pid, startedAt, processIdentity: processIdentity(pid ?? 0) };
+  expect(lock()).toMatchObject(proof);
 
   hq.child.kill("SIGTERM");
   expect(await hq.exit).toEqual([0, null]);

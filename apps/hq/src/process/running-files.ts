@@ -1,4 +1,8 @@
+import { readFileSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
+import { parseJson } from "@orvanta/desktop/shared/json.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { replaceJson } from "../store/replace-file.ts";
 import { processIdentity } from "./process-identity.ts";
 
@@ -9,12 +13,36 @@ export interface RunningHq {
 }
 
 /**
- * Tells others who runs here. The files stay when the HQ ends: with its process gone they prove
- * nothing, while removing them would hit the files of an HQ that starts at that moment.
+ * Tells others who runs here; the answer does so again where it can't be read any more. The files stay
+ * when the HQ ends: with its process gone they prove nothing, while removing them would hit the files
+ * of an HQ that starts at that moment.
  */
-export function announceRunningHq(dataDir: string, hq: RunningHq): void {
+export function announceRunningHq(dataDir: string, hq: RunningHq): () => void {
   const { pid } = process;
-  const lock = { pid, startedAt: hq.startedAt, processIdentity: processIdentity(pid) ?? undefined };
-  replaceJson(join(dataDir, "hq.lock"), lock);
-  replaceJson(join(dataDir, "ports.json"), { ...hq, pid });
+  const { startedAt } = hq;
+  const computer = hostname();
+  const identity = processIdentity(pid) ?? undefined;
+  const lock = { pid, startedAt, processIdentity: identity, computer };
+  const files = { "hq.lock": lock, "ports.json": { ...hq, pid } };
+
+  const isTold = (name: string) => readRecord(join(dataDir, name)).startedAt === startedAt;
+  const announce = () => {
+    for (const [name, content] of Object.entries(files)) replaceJson(join(dataDir, name), content);
+  };
+  announce();
+  return () => {
+    if (Object.keys(files).every(isTold)) return;
+    // Two HQs that share a synced folder would replace each other's lock for ever.
+    const { computer: other = computer } = readRecord(join(dataDir, "hq.lock"));
+    if (other === computer) announce();
+  };
+}
+
+function readRecord(path: string): Readonly<Record<string, unknown>> {
+  try {
+    const value = parseJson(readFileSync(path, "utf8"));
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { conflict, found, invalid } from "../failure.ts";
+import { createOwnFiles } from "./own-files.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
@@ -24,14 +25,19 @@ const NEW_CONFIG: Required<Omit<AgentConfig, "workspace">> = {
 };
 
 /** The agents stand in "agents.json", a list that people and other tools can read. */
-export function createAgentStore(dataDir: string, onEvent: (type: string) => void) {
+export function createAgentStore(
+  dataDir: string,
+  onEvent: (type: string) => void,
+  files = createOwnFiles(),
+) {
   const path = join(dataDir, "agents.json");
-  let agents: readonly ConfiguredAgent[] = existsSync(path)
-    ? JSON.parse(readFileSync(path, "utf8"))
-    : [];
+  const readText = () => readFileSync(path, "utf8");
+  let agents: readonly ConfiguredAgent[] = existsSync(path) ? JSON.parse(readText()) : [];
 
   const save = (next: readonly ConfiguredAgent[], event: string) => {
+    files.check();
     replaceJson(path, next);
+    files.hold(path, readText);
     agents = next;
     onEvent(event);
   };
@@ -83,7 +89,8 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
     return agent;
   };
 
-  if (!existsSync(path)) create(FIRST_AGENT, {});
+  if (existsSync(path)) files.hold(path, readText);
+  else create(FIRST_AGENT, {});
 
   return {
     list: () => agents,

@@ -50,6 +50,16 @@ export function createConversationStore({ sql }: Database) {
   const moveUp = sql.prepare(
     "UPDATE conversations SET updated_at = ?1 WHERE id = ?2 AND updated_at != ?1",
   );
+  const newest = sql.prepare(
+    "SELECT updated_at FROM conversations WHERE parent_id IS NULL ORDER BY updated_at DESC LIMIT 1",
+  );
+  const ahead = sql.prepare(
+    `SELECT summary FROM conversations WHERE parent_id IS NULL AND updated_at > ?
+     ORDER BY updated_at, id`,
+  );
+  const countOthers = sql.prepare(
+    "SELECT count(*) AS n FROM conversations WHERE parent_id IS NULL AND updated_at <= ?",
+  );
   const remove = sql.prepare("DELETE FROM conversations WHERE id = ?");
   const renameAgent = sql.prepare(
     "UPDATE conversations SET summary = json_set(summary, '$.agentName', ?) WHERE agent_id = ?",
@@ -162,6 +172,17 @@ export function createConversationStore({ sql }: Database) {
       updateSummary.run(JSON.stringify(record), record.id);
       // Apart: a streamed word changes no place in a list.
       moveUp.run(record.updatedAt, record.id);
+    },
+    /** Of a change now: it comes first in the lists, whatever a wrong clock has left in them. */
+    changeTime(): string {
+      const now = new Date().toISOString();
+      const last = String(newest.get()?.updated_at ?? "");
+      return last < now ? now : new Date(Date.parse(last) + 1).toISOString();
+    },
+    /** Those that a clock has left which was ahead; with most of them it is the clock that is behind. */
+    changedAhead(now: string): HqConversationSummary[] {
+      const chats = summaries(ahead.all(now));
+      return chats.length <= Number(countOthers.get(now)?.n) ? chats : [];
     },
     renameAgent: (agentId: string, name: string) => void renameAgent.run(name, agentId),
     /** With everything that belongs to it, its sub-agents' conversations included. */

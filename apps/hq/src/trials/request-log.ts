@@ -1,4 +1,4 @@
-import { statSync, writeFileSync } from "node:fs";
+import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 
@@ -21,9 +21,16 @@ export interface RequestLog {
   frame(frame: unknown): void;
 }
 
-/** "requests.jsonl" in the data folder: what the application asked, for tests and for people. */
-export function createRequestLog(dataDir: string): RequestLog {
+/**
+ * "requests.jsonl" in the data folder: what the application asked, for tests and developers. It holds
+ * all that people write, for longer than their chats last, so there is none unless somebody wants it.
+ */
+export function createRequestLog(dataDir: string, env = process.env): RequestLog {
   const path = join(dataDir, "requests.jsonl");
+  if (!env.ORVANTA_HQ_REQUEST_LOG) {
+    rmSync(path, { force: true });
+    return { http: () => undefined, frame: () => undefined };
+  }
   let size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   const write = (entry: object) => {
     const line = `${JSON.stringify({ at: new Date().toISOString(), ...entry }, forLog)}\n`;

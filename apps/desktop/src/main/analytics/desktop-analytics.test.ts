@@ -115,6 +115,21 @@ describe("the preference", () => {
     expect(sent()).toEqual([["on its way"], ["allowed"]]);
   });
 
+  test("a refusal holds all back from the click on, until it fails", async () => {
+    const { analytics, client, send, sent } = setUp();
+    await send("before");
+    const storing = Promise.withResolvers<boolean>();
+    client.setAnalyticsEnabled = () => storing.promise;
+    const refused = analytics.savePreference(false);
+    await send("meanwhile");
+    expect(await analytics.deliver([crash])).toBe(false);
+    expect(sent()).toEqual([["before"]]);
+    storing.reject(down);
+    await expect(refused).rejects.toThrow("down");
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(sent()).toEqual([["before"], ["meanwhile"]]);
+  });
+
   test("a slow read doesn't undo a refusal", async () => {
     const { analytics, client, send, sent } = setUp();
     const reading = Promise.withResolvers<boolean>();

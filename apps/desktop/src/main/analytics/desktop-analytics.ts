@@ -67,6 +67,8 @@ interface Generation {
   readonly decided: PromiseWithResolvers<void>;
   /** Unknown until the account's preference was read; events wait for that. */
   enabled: boolean | undefined;
+  /** The user has just refused, and the account hasn't stored that yet: nothing leaves meanwhile. */
+  isHeld: boolean;
   queue: AnalyticsEvent[];
   retry: AnalyticsEvent[];
   flags: Record<string, unknown>;
@@ -121,7 +123,7 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
 
     const signedIn = await isSignedIn();
     if (signedIn && account.enabled === undefined) await loadPreference(account);
-    if (account.signal.aborted || (signedIn && !account.enabled)) return;
+    if (account.signal.aborted || account.isHeld || (signedIn && !account.enabled)) return;
 
     const fresh = account.queue.splice(0, freshCount);
     const batch = [...account.retry.splice(0), ...fresh];
@@ -137,6 +139,8 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
     return account.flushes(() => flushStep(account));
   };
 
+  const flushLater = () => quietTimeout(() => void flush(), FLUSH_INTERVAL_MS);
+
   return {
     isSignedIn,
     flush,
@@ -149,7 +153,7 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       current.queue.push({ event, timestamp, ...(hasProperties && { properties }) });
       if (current.queue.length > MAX_QUEUE) current.queue.shift();
       if (current.queue.length >= FLUSH_AT) void flush();
-      else current.cancelTimer ??= quietTimeout(() => void flush(), FLUSH_INTERVAL_MS);
+      else current.cancelTimer ??= flushLater();
     },
 
     async deliver(events) {
@@ -157,7 +161,7 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       await account.decided.promise;
       const signedIn = await isSignedIn();
       if (account.signal.aborted) return false;
-      return !account.enabled || (signedIn && send(account, events));
+      return !account.enabled || (signedIn && !account.isHeld && send(account, events));
     },
 
     async loadPreference(signal) {
@@ -173,10 +177,17 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
     },
 
     async savePreference(enabled) {
-      const stored = await followPreference(current, async (signal) => ({
-        enabled: await client.setAnalyticsEnabled(enabled, signal),
-      }));
-      return stored.enabled;
+      const account = current;
+      account.isHeld = !enabled;
+      try {
+        const stored = await followPreference(account, async (signal) => ({
+          enabled: await client.setAnalyticsEnabled(enabled, signal),
+        }));
+        return stored.enabled;
+      } finally {
+        account.isHeld = false;
+        if (account.queue.length > 0) account.cancelTimer ??= flushLater();
+      }
     },
 
     async refreshFlags(signal) {
@@ -206,6 +217,7 @@ function newGeneration(): Generation {
     preferenceCalls: createTurns(),
     decided: Promise.withResolvers(),
     enabled: undefined,
+    isHeld: false,
     queue: [],
     retry: [],
     flags: {},

@@ -18,7 +18,7 @@ function setUp(deps: object = {}) {
     isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
     getBounds: () => ({ x: 1400, y: 20, width: 1200, height: 800 }),
-    setPosition: vi.fn(),
+    setBounds: vi.fn(),
     hide: vi.fn(),
     show: vi.fn(),
     focus() {},
@@ -111,19 +111,29 @@ test("a window that is there keeps its snapped place on Windows, and the keyboar
   expect(onMac.window.show).toHaveBeenCalledOnce();
 });
 
-test("a window in the tray comes back onto a display that is still there", async () => {
-  const display = (x: number) => {
-    const area = { x, y: 0, width: 1366, height: 728 };
-    return { bounds: area, workArea: area, workAreaSize: area };
-  };
-  const getAllDisplays = vi.fn(() => [display(0), display(1366)]);
-  const { mainWindow, window } = setUp({ screen: { getAllDisplays } });
+const display = (x: number, width: number, height: number) => {
+  const area = { x, y: 0, width, height };
+  return { bounds: area, workArea: area, workAreaSize: area };
+};
+
+test.each([
+  ["stays on a second display", [display(0, 1366, 728), display(1366, 1920, 1040)], null],
+  [
+    "leaves one that is gone",
+    [display(0, 1920, 1040)],
+    { x: 720, y: 20, width: 1200, height: 800 },
+  ],
+  ["fits on a smaller one", [display(0, 1024, 728)], { x: 0, y: 0, width: 1024, height: 728 }],
+  ["keeps its lower end in sight", [display(1366, 1920, 800)], { x: 1400, y: 0, height: 800 }],
+])("a window in the tray %s", async (_name, displays, moved) => {
+  vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { mainWindow, window } = setUp({ screen: { getAllDisplays: () => displays } });
   window.isVisible.mockReturnValue(false);
   await mainWindow.reveal();
-  expect(window.setPosition).not.toHaveBeenCalled();
-  getAllDisplays.mockReturnValue([display(0)]);
-  await mainWindow.reveal();
-  expect(window.setPosition).toHaveBeenCalledExactlyOnceWith(0, 0);
+  if (moved)
+    expect(window.setBounds).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(moved));
+  else expect(window.setBounds).not.toHaveBeenCalled();
 });
 
 test("a question isn't hidden with a window that may be minimised", async () => {

@@ -177,18 +177,36 @@ function sizeOn(displays: readonly Display[]) {
   };
 }
 
-/** Windows moves only what can be seen from a display that is unplugged, and no window in the tray. */
+/** What the desktop lays around a window without showing it, or lets stick out by design. */
+const EDGE = 16;
+
+/**
+ * Systems move only what can be seen from a display that is unplugged, and no window in the tray. One
+ * from a larger display would hide its message box below the edge of a smaller one.
+ */
 function bringOntoDisplay(window: BrowserWindow, displays: readonly Display[]): void {
   const { x, y, width, height } = window.getBounds();
-  const isAway = displays.every(
-    ({ bounds }) =>
-      x >= bounds.x + bounds.width ||
-      y >= bounds.y + bounds.height ||
-      x + width <= bounds.x ||
-      y + height <= bounds.y,
-  );
-  const [first] = displays;
-  if (first && isAway) window.setPosition(first.workArea.x, first.workArea.y);
+  const displayAt = (left: number, top: number) =>
+    displays.find(
+      ({ bounds }) =>
+        left >= bounds.x &&
+        left < bounds.x + bounds.width &&
+        top >= bounds.y &&
+        top < bounds.y + bounds.height,
+    );
+  const middle = x + width / 2;
+  const atTop = displayAt(middle, y + EDGE);
+  const display = atTop ?? displays[0];
+  if (!display || (atTop && displayAt(middle, y + height - EDGE))) return;
+  const { workArea } = display;
+  const size = within({ width, height }, [display]);
+  const into = (at: number, start: number, room: number) =>
+    Math.max(start, Math.min(at, start + room));
+  window.setBounds({
+    ...size,
+    x: into(x, workArea.x, workArea.width - size.width),
+    y: into(y, workArea.y, workArea.height - size.height - titleBarHeight()),
+  });
 }
 
 const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({

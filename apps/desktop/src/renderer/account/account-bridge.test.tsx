@@ -10,10 +10,14 @@ import { markUserSignOut, signOut } from "./user-sign-out.ts";
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", sessionId: "s1", orgId: "o1" };
 
+/** The account service's own cache goes by this computer's clock. */
+const freshToken = async (options?: { skipCache?: boolean }): Promise<string | null> =>
+  options?.skipCache ? "token" : "token that has long ended";
+
 const sdk = vi.hoisted(() => ({
   auth: {},
   email: undefined as string | undefined,
-  getToken: async (): Promise<string | null> => "token",
+  getToken: async (_options?: { skipCache?: boolean }): Promise<string | null> => null,
   signOut: vi.fn(async () => {}),
   setActive: vi.fn(async () => {}),
 }));
@@ -34,7 +38,7 @@ beforeEach(() => {
   localStorage.clear();
   sent.length = 0;
   sdk.email = "ada@x.test";
-  sdk.getToken = async () => "token";
+  sdk.getToken = freshToken;
   vi.stubGlobal("api", {
     accountKey: "pk_live_key",
     onAccountTokenRequest: (callback: typeof askForToken) => {

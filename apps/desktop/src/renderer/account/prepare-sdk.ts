@@ -25,7 +25,9 @@ export function prepareSdk(publishableKey: string): void {
     // out of reach at the start, that script fails for good and the SDK never loads.
     __internal_ClerkUICtor: NoScreens,
     __internal_onAfterResponse: createLateAnswerFilter(),
-    __internal_onBeforeRequest: async (request: { url?: URL; signal?: AbortSignal }) => {
+    __internal_onBeforeRequest: async (request: RequestInit & { url?: URL }) => {
+      // What the browser keeps of the account outlives the sign-out.
+      request.cache = "no-store";
       // By itself it waits for a lost answer as long as the page lives.
       const limit = AbortSignal.timeout(ANSWER_LIMIT_MS);
       const isSignIn = request.url?.pathname.includes("/client/sign_ins");

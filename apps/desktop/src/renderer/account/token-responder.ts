@@ -38,7 +38,7 @@ export function createTokenResponder(): TokenResponder {
     async answer(requestId) {
       const asked = session;
       // Its failure stays without an answer: that would say that nobody is signed in.
-      const token = asked && auth ? await auth.getToken() : null;
+      const token = asked && auth ? await auth.getToken({ skipCache: true }) : null;
       // The main process must drop the bearer of the old session before it gets the new one.
       await reportChange();
       await api().accountTokenResponse(requestId, session === asked ? token : null);

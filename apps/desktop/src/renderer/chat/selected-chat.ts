@@ -7,7 +7,12 @@ import type {
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { queuePauseNotice, rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
-import { isLocked, isReachable, isWritable } from "../chat-state/chat-store/writable.ts";
+import {
+  isDeletable,
+  isLocked,
+  isReachable,
+  isWritable,
+} from "../chat-state/chat-store/writable.ts";
 import { type ConversationKey, conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -28,8 +33,9 @@ export interface SelectedChat {
   readonly isOpen: boolean;
   /** Messages can be written, also while a reply runs. */
   readonly isEditable: boolean;
-  /** Renaming, deleting and answering questions have to wait. */
+  /** Renaming and answering questions have to wait. */
   readonly isLocked: boolean;
+  readonly isDeletable: boolean;
   readonly canAnswer: boolean;
   /** Somebody started the running reply on another device. */
   readonly isRemote: boolean;
@@ -57,6 +63,7 @@ export function selectedChat(state: ChatState): SelectedChat | null {
     isOpen: projection !== undefined,
     isEditable: chat !== undefined && isWritable(chat, gatewayOnline),
     isLocked: !chat || isLocked(chat, gatewayOnline),
+    isDeletable: chat !== undefined && isDeletable(chat, gatewayOnline),
     canAnswer: row !== undefined && isReachable(row, gatewayOnline),
     isRemote:
       activeTurnId !== null && !isOwnRun(activeTurnId) && isUserRun(projection, activeTurnId),

@@ -73,6 +73,7 @@ export function TitleField({
     <input
       aria-label={label}
       dir="auto"
+      autoComplete="off"
       defaultValue={untouched}
       // What was typed now would go with the field.
       readOnly={last?.isSaving}

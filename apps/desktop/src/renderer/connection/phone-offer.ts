@@ -2,11 +2,11 @@ import { createStore, type StoreApi } from "zustand";
 import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
+import { endOnOurClock } from "../lib/code-life.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 
 const PHONE_POLL_MS = 2000;
-const CODE_LIFE_MS = 5 * 60_000;
 
 export type PhoneOfferView =
   | { readonly kind: "starting" }
@@ -50,7 +50,7 @@ export function createPhoneOffering(): PhoneOffering {
       const offer = await api().phoneOfferCreate();
       if (!isCurrent()) {
         if (offer) cancel(offer.offerId);
-      } else if (offer) awaitScan({ ...offer, expiresAt: endOnOurClock(offer) });
+      } else if (offer) awaitScan({ ...offer, expiresAt: endOnOurClock(offer.expiresAt) });
       else show({ kind: "unavailable" });
     } catch (error) {
       if (isCurrent()) show(failed(error, "Could not make a code. Try again."));
@@ -110,12 +110,6 @@ const offerIdOf = (view: PhoneOfferView): string | null =>
 /** A code is offered only to an account without a trusted phone. */
 const findAdded = async (): Promise<PhoneApprovalOutcome | false> =>
   (await api().signersActiveCount()) > 0 && { outcome: "allowed", label: "" };
-
-/** A new code that has ended or lives too long shows that this computer's clock isn't the account's. */
-function endOnOurClock({ expiresAt }: PhoneOffer): number {
-  const now = Date.now();
-  return expiresAt > now && expiresAt <= now + CODE_LIFE_MS ? expiresAt : now + CODE_LIFE_MS;
-}
 
 const NO_NEWS: PhoneApprovalList = { approvals: [], notices: [] };
 

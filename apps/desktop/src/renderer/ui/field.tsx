@@ -81,6 +81,7 @@ export function TextField({
         <input
           {...control}
           dir="auto"
+          autoComplete="off"
           className={cx(inputClass, compact ? "h-8 text-ui" : "h-10", mono && "font-mono")}
           {...rest}
         />

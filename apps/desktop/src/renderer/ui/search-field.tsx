@@ -16,6 +16,7 @@ export function SearchField({
         type="search"
         aria-label={label}
         dir="auto"
+        autoComplete="off"
         className={cx(inputClass, "scheme-dark h-8 pl-8 text-ui")}
         {...rest}
       />

@@ -14,7 +14,8 @@ export function TextBox({ value, ref, ...rest }: TextBoxProps) {
     if (box.current && box.current.value !== value) replaceText(box.current, value);
   });
   useImperativeHandle(ref, () => box.current as HTMLTextAreaElement, []);
-  return <textarea ref={box} dir="auto" {...rest} />;
+  // The browser would keep what is typed for its own next start, also when it is taken back.
+  return <textarea ref={box} dir="auto" autoComplete="off" {...rest} />;
 }
 
 /**

@@ -3,7 +3,7 @@ import type {
   RoutineRequest,
   RoutineSchedule,
 } from "@orvanta/desktop/shared/work.ts";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 import { nextRunAfter } from "./schedule.ts";
 
@@ -36,6 +36,7 @@ let hq: TestHq | undefined;
 afterEach(() => {
   hq?.remove();
   hq = undefined;
+  vi.useRealTimers();
 });
 
 async function startWith(wish: Partial<RoutineRequest>) {
@@ -102,6 +103,23 @@ test("a single run and a wake-up that fell into a downtime are made up for, one 
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "wake"]);
 });
 
+test("a single run that came due long ago still waits for its chat", async () => {
+  const at = new Date(Date.now() + HOUR_MS).toISOString();
+  const { conversation, routine, running } = await startWith({ schedule: { kind: "once", at } });
+  const scenarios = { Ask: [{ ask: { question: "Well?" } }] };
+  running().setTrial({ scenarios });
+  const chat = await running().follow(conversation);
+  const message = messageTo(conversation, "Ask");
+  chat.send(message);
+  await chat.frame("accepted");
+  running().setTrial({ scenarios, clockAheadMs: 3 * HOUR_MS });
+  await expect.poll(routine).toMatchObject({ lastRun: { waitingReason: "chat_busy" } });
+  // The scheduler looks again twice a second.
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  chat.send({ type: "cancel", id: message.id });
+  await expect.poll(routine).toMatchObject({ state: "ended", lastRun: { status: "ran" } });
+});
+
 test("a run that waits for its chat never begins once the routine is switched off", async () => {
   const { conversation, routine, runNow, patch, running } = await startWith({});
   running().setTrial({ scenarios: { Ask: [{ ask: { question: "Well?" } }] } });
@@ -132,3 +150,58 @@ test("a routine that keeps failing stops and needs the user until it is resumed"
   await patch({ state: "active" });
   expect(await running().needsYou()).toEqual([]);
 });
+
+test.each([
+  ["minutes", HOUR_MS / 4],
+  ["a day", 24 * HOUR_MS],
+  ["a year", 365 * 24 * HOUR_MS],
+])("a clock that was ahead by %s leaves nothing behind", async (_name, aheadMs) => {
+  const daily = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
+  const { conversation, made, routine, restart, running } = await startWith({ schedule: daily });
+  const limit = `/agents/${conversation.agentId}/autonomy`;
+  const resetsAt = async () => (await running().request("GET", limit)).body.resetsAt;
+  const midnight = await resetsAt();
+  await restart(aheadMs);
+  const chat = await running().follow(conversation);
+  chat.send(messageTo(conversation, "/limit"));
+  await chat.frame("done");
+  // It may have run early, and is due again no later than tomorrow.
+  await restart(0);
+  const next = Date.parse((await routine())?.nextRunAt ?? "") - Date.parse(made.nextRunAt ?? "");
+  expect([0, 24 * HOUR_MS]).toContain(next);
+  expect(await resetsAt()).toBe(midnight);
+});
+
+test.each([
+  ["an hour", HOUR_MS],
+  ["a year", 365 * 24 * HOUR_MS],
+])(
+  "a clock that is put right by %s while the HQ runs changes no plan and no order",
+  async (_name, wrongMs) => {
+    const daily = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
+    const { conversation, made, routine, restart, running } = await startWith({ schedule: daily });
+    const rightNow = Date.now();
+    const start = performance.now();
+    const setClock = (ahead: number) =>
+      vi.setSystemTime(rightNow + performance.now() - start + ahead);
+    const chats = async () =>
+      (await running().client.listConversations()).items.map(({ id, updatedAt }) => ({
+        id,
+        isPast: Date.parse(updatedAt) <= rightNow + 60_000,
+      }));
+
+    vi.useFakeTimers({ toFake: ["Date"] });
+    setClock(-wrongMs);
+    await restart(0);
+    const behind = await running().newConversation();
+    expect((await chats())[0]?.id).toBe(behind.id);
+    setClock(wrongMs);
+    const ahead = await running().newConversation();
+    await new Promise((resolve) => setTimeout(resolve, 6000));
+    setClock(0);
+    await expect
+      .poll(chats)
+      .toEqual([ahead, behind, conversation].map(({ id }) => ({ id, isPast: true })));
+    await expect.poll(routine).toMatchObject({ missedCount: 0, nextRunAt: made.nextRunAt });
+  },
+);

@@ -23,6 +23,24 @@ export function catchUp(schedule: RoutineSchedule, first: Date, now: Date) {
   return { due, passed, next };
 }
 
+/**
+ * When a run is due that was planned by another clock: no later than the schedule has it. Where the
+ * clock was behind until now, nothing was missed since then.
+ */
+export function plannedAnew(
+  schedule: RoutineSchedule,
+  planned: Date,
+  now: Date,
+  graceMs: number,
+): Date {
+  if (schedule.kind === "once") return planned;
+  if (planned > now) return earlier(planned, nextRunAfter(schedule, now));
+  const { due, next } = catchUp(schedule, planned, now);
+  return now.getTime() - due.getTime() <= graceMs ? due : (next ?? due);
+}
+
+const earlier = (one: Date, other: Date | null): Date => (other && other < one ? other : one);
+
 function patternOf(schedule: Extract<RoutineSchedule, { timezone: string }>): string {
   if (schedule.kind === "cron") return schedule.cron;
   const [hour, minute] = schedule.at.split(":").map(Number);

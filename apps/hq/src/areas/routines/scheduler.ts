@@ -1,14 +1,14 @@
 import type { RoutineRun } from "@orvanta/desktop/shared/work.ts";
 import { replyText } from "../../chat/reply-events.ts";
 import type { RunEnd } from "../../chat/turns.ts";
-import { clockOf } from "../../lib/clock.ts";
+import { clockOf, createClockWatch } from "../../lib/clock.ts";
 import { oneLine } from "../../lib/one-line.ts";
 import type { Records } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
-import { isLive, type Routine, settled } from "./routine.ts";
-import { catchUp } from "./schedule.ts";
+import { isLive, nextRunOf, type Routine, settled } from "./routine.ts";
+import { catchUp, plannedAnew } from "./schedule.ts";
 
 const TICK_MS = 500;
 /** A repeating run that is found later than this was missed; a single one is made up for. */
@@ -19,12 +19,16 @@ const BUSY_TIMEOUT_MS = 10 * 60_000;
 export function createScheduler(core: HqCore, routines: Records<Routine>, limits: Limits) {
   const { agents, store, startRun } = core;
   const now = clockOf(core.trials);
+  const wasClockSet = createClockWatch();
   let isClosed = false;
+  /** When a routine's run began to wait for its chat, by a clock that nobody sets. */
+  const waitingSince = new Map<string, number>();
 
   const put = (routine: Routine) => routines.put(routine.id, routine);
   const settle = (routine: Routine, run: RoutineRun) => put(settled(routine, run, now()));
 
   function tick(): void {
+    if (wasClockSet()) planAnew(() => true);
     for (const routine of routines.all()) {
       const { state, lastRun, nextRunAt, expiresAt } = routine;
       if (lastRun?.status === "running") {
@@ -71,8 +75,11 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       known && routine.destination === "main_chat" ? known : openTitledChat(core, agentId, title);
     const run = startRun(chat, turnOf(routine, scheduledFor));
     if (!run) {
-      const waited = now().getTime() - Date.parse(scheduledFor);
-      const isOverdue = routine.lastRun?.waitingReason === "chat_busy" && waited > BUSY_TIMEOUT_MS;
+      const isWaiting = routine.lastRun?.waitingReason === "chat_busy";
+      // It may have come due long before, while the computer slept.
+      const since = (isWaiting && waitingSince.get(routine.id)) || performance.now();
+      waitingSince.set(routine.id, since);
+      const isOverdue = performance.now() - since > BUSY_TIMEOUT_MS;
       return isOverdue && purpose === "routine" ? skip("chat_busy_timeout") : wait("chat_busy");
     }
     limits.countTurn(agentId, chat);
@@ -99,6 +106,24 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
         message.runId === runId && content.type === "assistant" ? replyText(content.events) : [],
       )
       .join(" ");
+
+  /** What a wrong clock has planned, when that has been put right. */
+  function planAnew(fits: (planned: Date) => boolean): void {
+    for (const routine of routines.all()) {
+      const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
+      if (state === "expired" && expiresAt && new Date(expiresAt) > now()) {
+        put({ ...routine, state: "active", nextRunAt: nextRunOf(routine, now()) });
+        continue;
+      }
+      if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
+      const next = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS).toISOString();
+      // A second of difference would let the same run begin twice.
+      if (next !== nextRunAt && next !== lastRun?.scheduledFor)
+        put({ ...routine, nextRunAt: next });
+    }
+  }
+  // What was due while the HQ was off has been missed, whatever the clock.
+  planAnew((planned) => planned > now());
 
   // What an earlier process was running broke off with it.
   for (const routine of routines.all()) {

@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { uptime } from "node:os";
+import { hostname, uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseJson } from "../../../shared/json.ts";
@@ -40,20 +40,28 @@ export interface LockChecks {
   readonly isAlive?: (pid: number) => boolean;
 }
 
+const readLock = async (dir: string): Promise<unknown> =>
+  parseJson(await readSmallFile(join(dir, "hq.lock")).catch(() => ""));
+
+/** The folder may lie on a disk that several computers share. */
+export async function isLockedElsewhere(dir: string): Promise<boolean> {
+  const lock = await readLock(dir);
+  return isRecord(lock) && typeof lock.computer === "string" && lock.computer !== hostname();
+}
+
 export async function lockedHq(
   dir: string,
   { identity = getProcessIdentity }: LockChecks = {},
 ): Promise<LockedHq | null> {
   const ports = await readPortsFile(dir);
   if (!ports) return null;
-  const path = join(dir, "hq.lock");
-  const lock = parseJson(await readSmallFile(path).catch(() => ""));
+  const lock = await readLock(dir);
   if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
   const now = await identity(ports.pid, ports.startedAt);
   const isSame = now !== null && lock.processIdentity === now;
   // Process ids start anew with each boot, so an older lock names a process only by its identity.
   // That counts: a clock that was set since then makes a lock look older than it is.
-  const writtenAt = await stat(path).then(
+  const writtenAt = await stat(join(dir, "hq.lock")).then(
     ({ mtimeMs }) => mtimeMs,
     () => 0,
   );

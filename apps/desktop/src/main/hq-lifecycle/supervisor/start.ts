@@ -22,7 +22,7 @@ import {
   type StartSecrets,
   settleBearers,
 } from "./start-secrets.ts";
-import { endUnrecordedHqs } from "./stop.ts";
+import { endOwnHqs, endUnrecordedHqs } from "./stop.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
 
@@ -60,9 +60,13 @@ export async function startHq(
     return client;
   } catch (error) {
     if (!(error instanceof HqFolderTakenError)) throw error;
-    const other = await awaitOtherHq(hq, run, bearers.management, options.replacesOlder);
-    if (!other) throw error;
-    return other;
+    const other =
+      !error.isElsewhere &&
+      (await awaitOtherHq(hq, run, bearers.management, options.replacesOlder));
+    if (other) return other;
+    // Its files may be another's by now, but its command line names this folder and this HQ.
+    if (!(await run.wait(endOwnHqs(hq, bearers.management)))) throw error;
+    return startHq(hq, run, options);
   }
 }
 

@@ -44,6 +44,18 @@ export async function stopForRestart(
   }
 }
 
+async function instanceIds(hq: HqContext, bearer: string | null): Promise<string[]> {
+  const instanceId = (await readHqInstanceId(hq.folder.dir)) ?? hq.instanceId;
+  return [instanceId, bearer && hqInstanceMarker(bearer)].filter((id) => typeof id === "string");
+}
+
+/** Whether there were some, and are no more. */
+export async function endOwnHqs(hq: HqContext, bearer: string): Promise<boolean> {
+  const listing = await listProcessCommandLines();
+  const own = commandLineHqPids(listing, hq.folder.dir, await instanceIds(hq, bearer));
+  return own.length > 0 && endUnrecordedHqs(hq, listing, bearer);
+}
+
 /** Ends the listed HQs of this folder but the one that is known; answers whether they are gone. */
 export async function endUnrecordedHqs(
   hq: HqContext,
@@ -52,10 +64,7 @@ export async function endUnrecordedHqs(
   known?: number | null,
 ): Promise<boolean> {
   const { dir } = hq.folder;
-  const instanceId = (await readHqInstanceId(dir)) ?? hq.instanceId;
-  const ids = [instanceId, bearer && hqInstanceMarker(bearer)].filter(
-    (id) => typeof id === "string",
-  );
+  const ids = await instanceIds(hq, bearer);
   for (const pid of commandLineHqPids(listing, dir, ids)) {
     if (pid === known || !hq.killer.isAlive(pid)) continue;
     // The listing is old by now, and the id may name another process.

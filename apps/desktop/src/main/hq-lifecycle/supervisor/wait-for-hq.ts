@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { timeLeft } from "../../lib/timers.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
-import { readPortsFile } from "../process/running-files.ts";
+import { isLockedElsewhere, readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";
 import type { HqContext } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
@@ -12,8 +12,15 @@ const HQ_LOCK_EXIT_CODE = 3;
 
 /** Another live HQ holds the folder's lock. */
 export class HqFolderTakenError extends Error {
-  constructor(dir: string) {
-    super(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
+  readonly isElsewhere: boolean;
+
+  constructor(dir: string, isElsewhere: boolean) {
+    super(
+      isElsewhere
+        ? "Another computer uses this HQ. Quit orvanta there, then try again."
+        : `Another HQ already runs in this folder (${dir}). Quit it, then try again.`,
+    );
+    this.isElsewhere = isElsewhere;
   }
 }
 
@@ -49,7 +56,9 @@ export async function waitForHq(
 }
 
 async function exitFailure({ code, signal }: HqExit, dir: string): Promise<Error> {
-  if (code === HQ_LOCK_EXIT_CODE) return new HqFolderTakenError(dir);
+  if (code === HQ_LOCK_EXIT_CODE) {
+    return new HqFolderTakenError(dir, await isLockedElsewhere(dir));
+  }
   const how = signal ? `by signal ${signal}` : `with code ${code}`;
   return new Error(`HQ process exited ${how} before it answered /health. See hq.log.`, {
     cause: await traceOfTrouble(dir),

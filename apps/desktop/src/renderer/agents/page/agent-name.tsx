@@ -73,6 +73,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           <input
             aria-label="Agent name"
             dir="auto"
+            autoComplete="off"
             ref={selectName}
             // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
             autoFocus

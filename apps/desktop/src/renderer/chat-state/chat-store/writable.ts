@@ -17,9 +17,13 @@ export const isWritable = (
   online: boolean,
 ): boolean => isReachable(chat, online) && chat.status !== "archived" && chat.status !== "deleted";
 
-/** A conversation that can't be renamed or deleted right now. */
+/** A conversation that can't be renamed right now. */
 export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
   !isWritable(chat, online) || !isIdle(chat);
+
+/** An archived one too: whoever removed its agent may want to be rid of what was said to it. */
+export const isDeletable = ({ offline, ...chat }: ConversationSummary, online: boolean): boolean =>
+  online && !offline && chat.status !== "deleted" && isIdle(chat);
 
 /** The conversation, if it takes changes now; otherwise this throws the sentence that says why not. */
 export function assertWritable(state: ChatState, ref: ConversationRef): ProjectedConversation {

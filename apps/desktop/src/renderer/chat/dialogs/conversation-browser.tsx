@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
-import { isLocked } from "../../chat-state/chat-store/writable.ts";
+import { isDeletable, isLocked } from "../../chat-state/chat-store/writable.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -73,15 +73,17 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
       key,
       texts: [chat.title, chat.agentName],
       content: <ChatLine chat={chat} isOpen={tabs.has(key)} />,
-      actions: !isLocked(chat, isOnline) && (
+      actions: isDeletable(chat, isOnline) && (
         <>
-          <IconButton
-            label={`Rename ${chat.title}`}
-            tooltip="Rename"
-            onClick={() => begin("rename")}
-          >
-            <Pencil />
-          </IconButton>
+          {!isLocked(chat, isOnline) && (
+            <IconButton
+              label={`Rename ${chat.title}`}
+              tooltip="Rename"
+              onClick={() => begin("rename")}
+            >
+              <Pencil />
+            </IconButton>
+          )}
           <IconButton
             label={`Delete ${chat.title}`}
             tooltip="Delete"

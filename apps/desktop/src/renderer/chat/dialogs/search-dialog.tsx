@@ -134,6 +134,7 @@ export function SearchDialog({
                 aria-controls={id}
                 aria-activedescendant={shown[selected] && rowId(selected)}
                 dir="auto"
+                autoComplete="off"
                 placeholder={placeholder}
                 value={search}
                 onChange={({ currentTarget }) => {

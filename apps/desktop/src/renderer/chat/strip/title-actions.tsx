@@ -59,7 +59,7 @@ export function ChatTitleActions({ chat }: { chat: SelectedChat }) {
       <IconButton
         ref={deleteButton}
         label="Delete conversation"
-        disabled={chat.isLocked}
+        disabled={!chat.isDeletable}
         onClick={() => setOpen("delete")}
       >
         <Trash2 />

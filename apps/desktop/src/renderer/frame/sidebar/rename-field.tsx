@@ -33,6 +33,7 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
     <input
       aria-label="Chat name"
       dir="auto"
+      autoComplete="off"
       value={draft.value}
       onChange={({ target }) => draft.write(target.value)}
       ref={selectName}

@@ -2,6 +2,7 @@ import { createStore, type StoreApi } from "zustand";
 import type { PairingStart, RelayPairingInfo } from "../../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { api } from "../../lib/bridge.ts";
+import { endOnOurClock } from "../../lib/code-life.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { tellLateChange } from "../../lib/late-changes.ts";
 
@@ -82,7 +83,10 @@ export function createPairing(): Pairing {
         const start = await api().pairingGetInfo();
         if (!isCurrent()) return;
         if (start.kind === "ready") enter(start);
-        else awaitApproval(start);
+        else {
+          const approvalExpiresAt = endOnOurClock(start.approvalExpiresAt);
+          awaitApproval({ ...start, approvalExpiresAt });
+        }
       } catch (error) {
         const text = ipcErrorMessage(error, "Failed to load pairing info");
         const tone = text === FIRST_PHONE_PAUSED_MESSAGE ? "notice" : "error";

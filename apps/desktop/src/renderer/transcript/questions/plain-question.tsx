@@ -113,6 +113,7 @@ export function QuestionBlock({
           <input
             aria-label="Your answer"
             dir="auto"
+            autoComplete="off"
             placeholder="Type your answer…"
             value={text}
             disabled={!isOpen}

@@ -174,6 +174,7 @@ export function QuestionCard({
                 ref={otherText}
                 aria-label="Your answer"
                 dir="auto"
+                autoComplete="off"
                 placeholder="Type your answer"
                 maxLength={QUESTION_OTHER_MAX}
                 value={draft.otherText}
