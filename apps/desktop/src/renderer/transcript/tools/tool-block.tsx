@@ -1,6 +1,7 @@
 import { CircleX } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
 import {
   formatVisibleDetails,
@@ -16,8 +17,8 @@ import { HighlightedCode } from "../code/code-text.tsx";
 import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
+import { ToolLine } from "./tool-line.tsx";
 import { ToolResult } from "./tool-result.tsx";
-import { ToolName, ToolSummary } from "./tool-summary.tsx";
 import { writtenFile } from "./written-file.tsx";
 
 export interface ToolCall {
@@ -44,8 +45,6 @@ export function ToolBlock(call: ToolCall) {
     if (isError) setOpen(true);
   }, [isError]);
 
-  const namespace = toolNamespace(name);
-  const summary = summaryOf(call);
   const outcome = gavePicturesOnly(call)
     ? ""
     : resultSummary(name, call.result, isError, call.details, call.input);
@@ -69,22 +68,12 @@ export function ToolBlock(call: ToolCall) {
         )}
       >
         <StatusMark isRunning={isRunning} isError={isError} />
-        {namespace && <span className="shrink-0 text-ink-muted">{namespace} ·</span>}
-        <ToolName name={name} />
-        {/* One that was cut stands whole in the details. */}
-        <ToolSummary name={name} summary={summary} wraps={isOpen && !summary.includes("…")} />
-        {!isOpen && (
-          <span
-            className={cx(
-              "max-w-1/3 shrink-0 text-end text-small max-sm:hidden",
-              !isError && "text-ink-faint",
-              // As of the summary, only a long one is cut.
-              outcome.length > 20 && "truncate",
-            )}
-          >
-            {outcome}
-          </span>
-        )}
+        <ToolLine
+          name={name}
+          namespace={toolNamespace(name)}
+          summary={summaryOf(call)}
+          {...{ outcome, isError, isOpen }}
+        />
       </button>
       {images.length > 0 && (
         <div className="flex flex-wrap gap-2 px-2 pb-2">
@@ -153,7 +142,7 @@ function Details({ name, input, hasDiff }: { name: string; input: string; hasDif
         <div key={key} className="contents">
           <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
           <dd className="whitespace-pre-wrap font-mono text-ink-muted">
-            <HighlightedCode code={value} />
+            <HighlightedCode code={visibleText(value)} />
           </dd>
         </div>
       ))}

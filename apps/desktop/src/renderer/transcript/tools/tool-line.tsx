@@ -1,58 +1,83 @@
 import { useMemo } from "react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { normalizeTool, toolLabel } from "../../chat-state/tool-names.ts";
 import { cx } from "../../ui/cx.ts";
 import { CodeTokens } from "../code/code-text.tsx";
 import { useHighlighter } from "../code/use-highlighter.ts";
 
-interface ToolSummaryProps {
+interface ToolLineProps {
   name: string;
+  /** The connector whose tool it is. */
+  namespace?: string;
   summary: string;
-  /** It may take more lines than one. */
-  wraps?: boolean;
+  /** What it gave, in a few words. */
+  outcome?: string;
+  isError?: boolean;
+  /** Nothing is cut then: what has no room goes below. */
+  isOpen?: boolean;
 }
 
 /**
- * So many letters, with those of the tool's name, have room in all but the narrowest windows. To cut
- * a text costs the browser work in every frame, so only longer ones are cut everywhere.
+ * So many letters have room in a chat that is wide enough. To cut a text costs the browser work in every
+ * frame, so only a narrower chat (`@max-xl`) cuts these lines too.
  */
-const SHORT = 46;
-
-/** Connectors have tools with names of many words, which must leave room for the rest of the line. */
-const LONG_NAME = 24;
-
-export function ToolName({ name }: { name: string }) {
-  const label = toolLabel(name);
-  const isLong = label.length > LONG_NAME;
-  return (
-    <span
-      title={isLong ? label : undefined}
-      className={cx("font-mono text-small", isLong ? "truncate" : "shrink-0")}
-    >
-      {label}
-    </span>
-  );
-}
+const SHORT = /^[ -~]{0,60}$/;
 
 /** What a call is about, in one line. */
-export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) {
+export function ToolLine({
+  name,
+  namespace = "",
+  summary,
+  outcome = "",
+  isError = false,
+  isOpen = false,
+}: ToolLineProps) {
+  const shown = useMemo(() => visibleText(summary), [summary]);
   const isCommand = normalizeTool(name) === "bash";
   const highlighter = useHighlighter(isCommand);
   const command = useMemo(
-    () => isCommand && (highlighter?.highlightCommand(summary) ?? [{ text: summary }]),
-    [isCommand, highlighter, summary],
+    () => isCommand && (highlighter?.highlightCommand(shown) ?? [{ text: shown }]),
+    [isCommand, highlighter, shown],
   );
-  const isShort = name.length + summary.length <= SHORT && !summary.includes("\n");
+  const label = toolLabel(name);
+  const isShort = SHORT.test(namespace + label + shown + outcome);
+  const cut = isShort ? "whitespace-nowrap @max-xl:truncate" : "truncate";
   return (
     <span
       className={cx(
-        "min-w-0 flex-1 text-left text-ink-muted",
-        isCommand && "font-mono text-small",
-        wraps || isShort ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
-        // It would be written letter below letter.
-        !wraps && "max-sm:truncate",
+        "flex min-w-0 flex-1 items-baseline gap-x-2 text-start",
+        isOpen && "wrap-anywhere flex-wrap",
       )}
     >
-      {command ? <CodeTokens tokens={command} /> : summary}
+      <span
+        title={isShort ? undefined : label}
+        className={isOpen ? "min-w-0" : cx("shrink-0", cut, shown ? "max-w-1/2" : "max-w-2/3")}
+      >
+        {namespace && <span className="text-ink-muted">{namespace} · </span>}
+        <span className="font-mono text-small">{label}</span>
+      </span>
+      {/* One that was cut stands whole in the details. */}
+      <span
+        className={cx(
+          "min-w-0 grow text-ink-muted",
+          isCommand && "font-mono text-small",
+          isOpen && "basis-48",
+          isOpen && !summary.includes("…") ? "whitespace-pre-wrap" : cut,
+        )}
+      >
+        {command ? <CodeTokens tokens={command} /> : shown}
+      </span>
+      {!isOpen && outcome && (
+        <span
+          className={cx(
+            "max-w-1/3 shrink-0 text-small @max-md:hidden",
+            cut,
+            !isError && "text-ink-faint",
+          )}
+        >
+          {outcome}
+        </span>
+      )}
     </span>
   );
 }
