@@ -3,7 +3,7 @@ import { useSteps } from "./use-steps.ts";
 
 /** In characters; a shorter text is drawn as it is. */
 export const PIECE_LENGTH = 4000;
-const STEP_LENGTH = 2 * PIECE_LENGTH;
+const STEP_LENGTH = 4 * PIECE_LENGTH;
 
 /**
  * A text without a break, such as a whole program in one line, would be laid out anew from its start for
