@@ -76,7 +76,7 @@ export function ToolBlock(call: ToolCall) {
         />
       </button>
       {images.length > 0 && (
-        <div className="flex flex-wrap gap-2 px-2 pb-2">
+        <div className="flex flex-wrap items-start gap-2 px-2 pb-2">
           {images.map((image, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a finished call's images don't change
             <ToolImage key={index} image={image} />
