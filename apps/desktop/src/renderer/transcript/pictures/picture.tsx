@@ -14,24 +14,27 @@ interface PictureProps {
 
 /** One of more pixels (160 MB) is unpacked by the page's own thread, which stands still meanwhile. */
 const MOST_PIXELS = 40_000_000;
+/** Of a moving one, which is unpacked again for each of its pictures. */
+const MOST_MOVING_PIXELS = 4_000_000;
 
 /**
  * A picture from outside: a small file may unfold to anything. The browser reads its size first, and
  * unpacks only what it shows. A huge one waits for a click, and is then drawn beside the page.
  */
 export function Picture({ src, alt, className, onError, frame = asItIs }: PictureProps) {
-  const [read, setRead] = useState<{ src: string; size: readonly [number, number] }>();
+  const [read, setRead] = useState<{ src: string; size: Size; isHuge: boolean }>();
   const [wanted, setWanted] = useState<string>();
   const isRead = read?.src === src;
-  const [width, height] = isRead ? read.size : [0, 0];
-  const readSize = ({ naturalWidth, naturalHeight }: HTMLImageElement) =>
-    setRead({ src, size: [naturalWidth, naturalHeight] });
+  const readSize = ({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) => {
+    const pixels = width * height;
+    const isHuge = pixels > MOST_PIXELS || (pixels > MOST_MOVING_PIXELS && mayMove(src));
+    setRead({ src, size: [width, height], isHuge });
+  };
 
-  if (width * height > MOST_PIXELS) {
-    if (wanted === src) return frame(<Drawing src={src} alt={alt} size={[width, height]} />);
-    return (
-      <PictureButton name={alt} detail={`${width} × ${height}`} onClick={() => setWanted(src)} />
-    );
+  if (isRead && read.isHuge) {
+    if (wanted === src) return frame(<Drawing src={src} alt={alt} size={read.size} />);
+    const detail = read.size.join(" × ");
+    return <PictureButton name={alt} detail={detail} onClick={() => setWanted(src)} />;
   }
   return frame(
     <img
@@ -49,6 +52,18 @@ export function Picture({ src, alt, className, onError, frame = asItIs }: Pictur
       className={cx(className, !isRead && "hidden")}
     />,
   );
+}
+
+type Size = readonly [width: number, height: number];
+
+/** As the three formats tell that can; of one that lies elsewhere nothing is known. */
+function mayMove(src: string): boolean {
+  if (!src.startsWith("data:")) return false;
+  try {
+    return /^GIF|acTL|ANIM/.test(atob(src.slice(src.indexOf(",") + 1)));
+  } catch {
+    return true;
+  }
 }
 
 const asItIs = (picture: ReactNode) => picture;
