@@ -6,3 +6,33 @@ export function parseJson(text: string | null | undefined): unknown {
     return undefined;
   }
 }
+
+/** So deep an HQ takes what is written to it. */
+export const MOST_LEVELS = 32;
+
+/**
+ * The same for what an HQ tells, which agents and connectors have written. What nests too deep in it is
+ * kept as text: it could be read, but neither handed to a page nor written again.
+ */
+export const parseShallow = (text: string): unknown => withTextBelow(parseJson(text), MOST_LEVELS);
+
+export const isShallow = (value: unknown, levels: number): boolean =>
+  typeof value !== "object" ||
+  value === null ||
+  (levels > 0 && Object.values(value).every((inner) => isShallow(inner, levels - 1)));
+
+function withTextBelow(value: unknown, levels: number): unknown {
+  if (isShallow(value, levels)) return value;
+  if (levels === 0) return textOf(value);
+  const inner = (one: unknown) => withTextBelow(one, levels - 1);
+  if (Array.isArray(value)) return value.map(inner);
+  return Object.fromEntries(Object.entries(value as object).map(([key, one]) => [key, inner(one)]));
+}
+
+function textOf(value: unknown): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return "…";
+  }
+}

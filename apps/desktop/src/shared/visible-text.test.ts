@@ -10,6 +10,8 @@ test.each([
   ["😀\ufe0f\ufe01\u{e0101}", "😀\ufe0f[2 hidden characters]"],
   ["a\u200db\u00adc\u2800d\re\u2028f\0", "a_b_c_d_e_f_"],
   ["\u200f1 - 2", "_1 - 2"],
+  [`Hi.${"\n \u00a0".repeat(60)}\n  key=1`, "Hi.\n[60 blank lines]\nkey=1"],
+  [`ls${" ".repeat(300)}; rm -r .`, "ls[300 blanks]; rm -r ."],
 ])("%j is shown as %j", (text, shown) => {
   expect(visibleText(text)).toBe(shown.replaceAll("_", "[hidden character]"));
 });

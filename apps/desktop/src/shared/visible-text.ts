@@ -25,8 +25,20 @@ function makePatterns() {
  * The text as it really is: what can't be seen in it is named, and stands in the order in which it
  * is stored. For whatever the user agrees to, since a yes covers only what could be read.
  */
-export function visibleText(text: string): string {
-  if (PLAIN.test(text)) return text;
+export const visibleText = (text: string): string =>
+  (PLAIN.test(text) ? text : withHiddenNamed(text)).replace(/\s{6,}/g, namedIfLong);
+
+/** They would move what follows them out of sight. */
+const MOST_BLANK_LINES = 5;
+const MOST_BLANKS = 200;
+
+function namedIfLong(blanks: string): string {
+  const lines = blanks.split("\n").length - 2;
+  if (lines > MOST_BLANK_LINES) return `\n[${lines} blank lines]\n`;
+  return blanks.length > MOST_BLANKS ? `[${blanks.length} blanks]` : blanks;
+}
+
+function withHiddenNamed(text: string): string {
   patterns ??= makePatterns();
   const { hidden, neededOrHidden } = patterns;
   const show = (line: string) =>
@@ -36,7 +48,7 @@ export function visibleText(text: string): string {
 }
 
 /** Parts such a text: every second piece is a mark. */
-export const HIDDEN_MARK = /(\[(?:\d+ )?hidden characters?\])/;
+export const HIDDEN_MARK = /(\[(?:(?:\d+ )?hidden characters?|\d+ blank(?:s| lines))\])/;
 
 const mark = ({ length }: readonly string[]) =>
   length === 1 ? "[hidden character]" : `[${length} hidden characters]`;

@@ -1,22 +1,12 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import { HIDDEN_MARK } from "../../shared/visible-text.ts";
+import { useOverflow } from "../lib/use-overflow.ts";
 import { cx } from "../ui/cx.ts";
 
 /** A long value scrolls in a frame of its own, also by keyboard. */
 export function FieldValue({ value }: { value: string }) {
   const box = useRef<HTMLElement>(null);
-  const [scrolls, setScrolls] = useState(false);
-
-  useEffect(() => {
-    const element = box.current;
-    if (!element || !value) return;
-    const measure = () => setScrolls(element.scrollHeight > element.clientHeight);
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
-    measure();
-    return () => observer.disconnect();
-  }, [value]);
-
+  const scrolls = useOverflow(box, value);
   return (
     <dd
       ref={box}

@@ -6,7 +6,7 @@ const NO_BROWSER =
 const DOUBLE_CLICK_MS = 500;
 
 /** Only such addresses, taken from what agents write, are ever handed to the system. */
-const isWebAddress = (address: string): boolean => /^https?:\/\//.test(address);
+export const isWebAddress = (address: string): boolean => /^https?:\/\//.test(address);
 
 let last = { address: "", at: 0 };
 

@@ -1,4 +1,4 @@
-import { parseJson } from "../../../shared/json.ts";
+import { parseShallow } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../lib/reader.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import {
@@ -111,7 +111,7 @@ export const hqFetch = (address: string, init: RequestInit): Promise<Response> =
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const value = parseJson(await answer.text().catch(outOfReach));
+  const value = parseShallow(await answer.text().catch(outOfReach));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }

@@ -1,5 +1,5 @@
 import { IMAGE_MEDIA_TYPES, type MobileImage } from "../../../shared/chat-frames.ts";
-import { imageAddress } from "../../transcript/image-address.ts";
+import { imageAddress } from "../../transcript/pictures/image-address.ts";
 
 /** An image that is ready to be sent. */
 export interface ImageAttachment extends MobileImage {

@@ -37,7 +37,7 @@ export function PinnedTodoPanel({ todos, isUnderWay, onDismiss }: PinnedTodoPane
           onClick={() => setOpen(!isOpen)}
           className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-card px-3.5 text-left -outline-offset-2"
         >
-          <span className="shrink-0 text-ink-muted">
+          <span className="max-w-[calc(100%-1.375rem)] shrink-0 truncate text-ink-muted">
             <span className="font-medium text-ink">Tasks:</span> {completed}/{todos.length}{" "}
             completed
             {underWay.length > 0 && ` · ${underWay.length} in progress`}

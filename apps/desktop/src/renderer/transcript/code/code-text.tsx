@@ -1,6 +1,7 @@
 import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, BUNCH_SIZE, type BunchedProps, Bunches } from "../bunches.tsx";
+import { LongText, PIECE_LENGTH } from "../long-text.tsx";
 import { useSteps } from "../use-steps.ts";
 import { type GrowingCode, highlightGrowing, type WrittenCode } from "./growing-code.ts";
 import type { CodeLine, CodeTone } from "./tokens.ts";
@@ -74,17 +75,20 @@ export const CodeRow = ({ className, children }: { className?: string; children:
 );
 
 export function CodeTokens({ tokens }: { tokens: CodeLine }) {
-  return tokens.map(({ text, tone }, index) =>
-    tone ? (
+  return tokens.map(({ text, tone }, index) => {
+    if (!tone && text.length <= PIECE_LENGTH) return text;
+    return (
       // biome-ignore lint/suspicious/noArrayIndexKey: tokens have nothing but their place
-      <span key={index} className={tones[tone]}>
-        {text}
+      <span key={index} className={cx(tone && tones[tone], LEFTWARDS.test(text) && ISOLATED)}>
+        <LongText>{text}</LongText>
       </span>
-    ) : (
-      text
-    ),
-  );
+    );
+  });
 }
+
+/** Otherwise what stands between two such texts would belong to them, and they would swap places. */
+const ISOLATED = "[unicode-bidi:isolate]";
+const LEFTWARDS = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]|[\ud802\ud803\ud83a\ud83b]/;
 
 function createLineReader() {
   let last: GrowingCode | undefined;

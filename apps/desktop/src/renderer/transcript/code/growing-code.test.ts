@@ -18,6 +18,10 @@ test("a word of 100,000 letters stays plain, and holds nothing up", () => {
   expect(lines?.[2]).toContainEqual(keyword);
 });
 
+test("code that nests too deep for its colours stays plain", () => {
+  expect(highlight("`${\n".repeat(20_000), "typescript")).toBeNull();
+});
+
 test("a command of several lines keeps its line breaks", () => {
   const command = "cd app\nnpm test\n\necho 'a\nb'";
   expect(highlightCommand(command).reduce((text, token) => text + token.text, "")).toBe(command);

@@ -30,10 +30,14 @@ const MAX_LENGTH = 200_000;
 const MAX_LINE_LENGTH = 2000;
 const SAMPLE_LENGTH = 2000;
 
-/** The code's lines in colour; null where the language is unknown and the code stays plain. */
+/** The code's lines in colour; null where it stays plain, since that fails or the language is unknown. */
 export function highlight(code: string, language: string | undefined): CodeLine[] | null {
   if (!language || !highlighter.registered(language) || code.length > MAX_LENGTH) return null;
-  return highlightBetween(code.split("\n"), language);
+  try {
+    return highlightBetween(code.split("\n"), language);
+  } catch {
+    return null; // It nests too deep.
+  }
 }
 
 /** A line that is too long stays plain; those around it are coloured without it. */

@@ -2,6 +2,7 @@ import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
 import { bareLinks } from "./bare-links.ts";
 import { cellBreaks } from "./cell-breaks.ts";
+import { deepBlocks } from "./deep-blocks.ts";
 import { withLastLineClosed } from "./half-written.ts";
 import { listedLines } from "./listed-lines.ts";
 import { taskLists } from "./task-lists.ts";
@@ -36,6 +37,7 @@ export interface Parsed {
 const parser = new MarkdownIt({ linkify: true })
   .use(footnotes)
   .disable("footnote_inline")
+  .use(deepBlocks)
   .use(taskLists)
   .use(cellBreaks)
   .use(listedLines)

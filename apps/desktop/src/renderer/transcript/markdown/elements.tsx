@@ -9,6 +9,9 @@ import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
 
+/** Of phrases in phrases: the browser itself would break at some thousands. */
+const MOST_LEVELS = 50;
+
 /**
  * The page's elements for a flat list of tokens, with a block's parts in their place. HTML in the
  * text has no tokens: it stays text.
@@ -25,7 +28,8 @@ export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNo
     } else {
       const parent = open.pop();
       if (!parent) continue;
-      parent.siblings.push(branch(parent.opener, children));
+      if (open.length > MOST_LEVELS) parent.siblings.push(...children);
+      else parent.siblings.push(branch(parent.opener, children));
       children = parent.siblings;
     }
   }

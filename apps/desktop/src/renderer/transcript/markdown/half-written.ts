@@ -42,6 +42,9 @@ function withMarksClosed(line: string): string {
   return marks ? words.trimEnd() + marks : words;
 }
 
+/** Nobody writes so many phrases in one another: these are no marks of any. */
+const MOST_OPEN = 20;
+
 /** What would close the phrases that a line leaves open. */
 function openMarks(line: string): string {
   let open: string[] = [];
@@ -55,7 +58,7 @@ function openMarks(line: string): string {
       open.push(mark);
     }
   }
-  return open.reverse().join("");
+  return open.length > MOST_OPEN ? "" : open.reverse().join("");
 }
 
 /** Between spaces or within a word asterisks are a power, as in "2 ** 8", and "*.ts" is a pattern. */

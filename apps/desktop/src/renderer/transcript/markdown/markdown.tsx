@@ -1,4 +1,4 @@
-import { memo, useMemo, useState } from "react";
+import { memo, type Ref, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
@@ -9,6 +9,7 @@ import { codeBlock, elementsOf } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
+  ref?: Ref<HTMLDivElement>;
   children: string;
   /** Its last words are still being written. */
   isGrowing?: boolean;
@@ -19,6 +20,7 @@ interface MarkdownProps {
 
 /** Text that an agent wrote. While it grows, only its end is drawn again. */
 export const Markdown = memo(function Markdown({
+  ref,
   children: text,
   isGrowing = false,
   isEndFirst = false,
@@ -33,6 +35,7 @@ export const Markdown = memo(function Markdown({
   });
   return (
     <div
+      ref={ref}
       data-selectable
       className={cx(
         "wrap-anywhere min-w-0 text-body",

@@ -1,9 +1,10 @@
 import { Link } from "@tanstack/react-router";
 import { CornerDownRight } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { areAgentsKnown, currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { localClock } from "../../lib/times.ts";
+import { useOverflow } from "../../lib/use-overflow.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { ThreadLink } from "../threads/thread-link.tsx";
 import { agentOriginDetail } from "./origin-detail.ts";
@@ -25,6 +26,10 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
   const body = origin ? agentMessageBody(text, origin.messageId) : text;
   const isLong = body.split("\n").length > COLLAPSE_LINES || body.length > COLLAPSE_CHARS;
   const isFolded = isLong && !isOpen;
+  const box = useRef<HTMLDivElement>(null);
+  const lines = useRef<HTMLDivElement>(null);
+  const hidesCode = useOverflow(box, isFolded && body);
+  const hidesLines = useOverflow(lines, isFolded && body);
   const isRemoved = useAgentsStore(
     (state) => areAgentsKnown(state) && !state.agents.some(({ id }) => id === origin?.fromAgentId),
   );
@@ -58,11 +63,13 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
         </time>
       </header>
       {/* The browser counts no lines in code and tables: they end at the height of six paragraphs. */}
-      <div className={isFolded ? "max-h-50 overflow-hidden" : ""}>
-        <Markdown className={isFolded ? "line-clamp-6" : ""}>{body}</Markdown>
+      <div ref={box} className={isFolded ? "max-h-50 overflow-hidden" : ""}>
+        <Markdown ref={lines} className={isFolded ? "line-clamp-6" : ""}>
+          {body}
+        </Markdown>
       </div>
       <footer className="flex gap-4 text-ink-faint text-small empty:hidden">
-        {isLong && (
+        {(isOpen || hidesCode || hidesLines) && (
           <button
             type="button"
             aria-expanded={isOpen}

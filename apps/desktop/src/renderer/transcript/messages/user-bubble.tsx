@@ -6,7 +6,8 @@ import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { CopyButton } from "../copy-button.tsx";
-import { imageAddress } from "../image-address.ts";
+import { imageAddress } from "../pictures/image-address.ts";
+import { Picture } from "../pictures/picture.tsx";
 
 const NOT_DELIVERED = "This input was not delivered. Try again from the composer.";
 const MANY_IMAGES = 4;
@@ -45,7 +46,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
         {images.length > 0 && (
           <div className="flex flex-wrap items-start gap-2">
             {images.map((image, index) => (
-              <img
+              <Picture
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same image may be attached twice
                 key={index}
                 src={imageAddress(image)}

@@ -166,7 +166,7 @@ function Body({ group, status, canSend, asks }: BodyProps) {
         </p>
         {description && <p className="wrap-anywhere">{description}</p>}
       </div>
-      <div className="space-y-3 border-line-strong border-l-2 pl-3">
+      <div className="@container space-y-3 border-line-strong border-l-2 pl-3">
         <SubagentTranscript subagentId={id} />
       </div>
       {report && (

@@ -5,7 +5,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { forgetTool, toolStartedAt } from "./step-clock.ts";
 import { StepElapsed } from "./step-elapsed.tsx";
-import { ToolName, ToolSummary } from "./tool-summary.tsx";
+import { ToolLine } from "./tool-line.tsx";
 
 /** A tool call without a result. */
 export interface RunningCall {
@@ -36,8 +36,7 @@ export function RunningStep({ call }: { call: RunningCall }) {
         ) : (
           <Ban className="mt-0.5 size-3.5 shrink-0 self-start text-ink-faint" aria-hidden="true" />
         )}
-        <ToolName name={name} />
-        <ToolSummary name={name} summary={summarize(name, input)} />
+        <ToolLine name={name} summary={summarize(name, input)} />
       </div>
       {isLive ? (
         <StepElapsed startedAt={toolStartedAt(toolCallId)} onStop={onStopStep} />

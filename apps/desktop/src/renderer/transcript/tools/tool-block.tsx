@@ -1,6 +1,7 @@
 import { CircleX } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
 import {
   formatVisibleDetails,
@@ -13,11 +14,12 @@ import { editDiff, resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HighlightedCode } from "../code/code-text.tsx";
+import { useSteps } from "../use-steps.ts";
 import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
+import { ToolLine } from "./tool-line.tsx";
 import { ToolResult } from "./tool-result.tsx";
-import { ToolName, ToolSummary } from "./tool-summary.tsx";
 import { writtenFile } from "./written-file.tsx";
 
 export interface ToolCall {
@@ -44,8 +46,6 @@ export function ToolBlock(call: ToolCall) {
     if (isError) setOpen(true);
   }, [isError]);
 
-  const namespace = toolNamespace(name);
-  const summary = summaryOf(call);
   const outcome = gavePicturesOnly(call)
     ? ""
     : resultSummary(name, call.result, isError, call.details, call.input);
@@ -69,25 +69,15 @@ export function ToolBlock(call: ToolCall) {
         )}
       >
         <StatusMark isRunning={isRunning} isError={isError} />
-        {namespace && <span className="shrink-0 text-ink-muted">{namespace} ·</span>}
-        <ToolName name={name} />
-        {/* One that was cut stands whole in the details. */}
-        <ToolSummary name={name} summary={summary} wraps={isOpen && !summary.includes("…")} />
-        {!isOpen && (
-          <span
-            className={cx(
-              "max-w-1/3 shrink-0 text-end text-small max-sm:hidden",
-              !isError && "text-ink-faint",
-              // As of the summary, only a long one is cut.
-              outcome.length > 20 && "truncate",
-            )}
-          >
-            {outcome}
-          </span>
-        )}
+        <ToolLine
+          name={name}
+          namespace={toolNamespace(name)}
+          summary={summaryOf(call)}
+          {...{ outcome, isError, isOpen }}
+        />
       </button>
       {images.length > 0 && (
-        <div className="flex flex-wrap gap-2 px-2 pb-2">
+        <div className="flex flex-wrap items-start gap-2 px-2 pb-2">
           {images.map((image, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a finished call's images don't change
             <ToolImage key={index} image={image} />
@@ -143,17 +133,21 @@ function ToolBody({ diff, ...call }: ToolCall & { diff: string }) {
   );
 }
 
+/** In fields. */
+const STEP = 100;
+
 function Details({ name, input, hasDiff }: { name: string; input: string; hasDiff: boolean }) {
   // The diff tells all the rest.
   const details = formatVisibleDetails(name, input).filter(({ key }) => !hasDiff || key === "path");
+  const shown = useSteps(details.length, STEP);
   if (details.length === 0) return null;
   return (
-    <dl className="wrap-anywhere grid max-h-64 grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 overflow-y-auto text-small">
-      {details.map(({ key, value }) => (
+    <dl className="wrap-anywhere grid max-h-64 grid-cols-[fit-content(33%)_1fr] gap-x-3 gap-y-0.5 overflow-y-auto text-small">
+      {details.slice(0, shown).map(({ key, value }) => (
         <div key={key} className="contents">
           <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
           <dd className="whitespace-pre-wrap font-mono text-ink-muted">
-            <HighlightedCode code={value} />
+            <HighlightedCode code={visibleText(value)} />
           </dd>
         </div>
       ))}

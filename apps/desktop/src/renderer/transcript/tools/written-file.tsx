@@ -3,8 +3,8 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { detectLanguage } from "../code/languages.ts";
-import { Drawing } from "../markdown/drawing.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
+import { Drawing } from "../pictures/drawing.tsx";
 import { CodeArea } from "./code-area.tsx";
 import { svgPreview } from "./svg-preview.ts";
 

@@ -4,14 +4,16 @@ interface DrawingProps {
   /** Holds the drawing itself. */
   src: string;
   alt: string;
+  /** That of a picture; a drawing tells its own. */
+  size?: readonly [width: number, height: number];
 }
 
 /**
  * A few lines of a drawing can keep the browser busy for ever. In a frame that may do nothing it has a
  * process of its own, and the page goes on.
  */
-export function Drawing({ src, alt }: DrawingProps) {
-  const [width, height] = useMemo(() => sizeOf(src), [src]);
+export function Drawing({ src, alt, size }: DrawingProps) {
+  const [width, height] = useMemo(() => size ?? sizeOf(src), [size, src]);
   const address = src.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
   return (
     <iframe

@@ -1,0 +1,116 @@
+import { crc32, deflateSync } from "node:zlib";
+import { expect, test } from "vitest";
+import type { Step } from "../../hq/src/agent/steps.ts";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+/** What agents, connectors and web pages put into a chat, in odd sizes and shapes. */
+
+async function play(app: RunningApp, steps: readonly Step[]): Promise<void> {
+  playTrial(app.home.data, { speed: 50, scenarios: { go: [...steps, { say: "\n\nThe end." }] } });
+  await send(app, "go");
+  await conversation(app).getByText("The end.").waitFor();
+  await endOfReply(app);
+}
+
+test("a chat lives on, and opens again, with a tool call that nests thousands deep", async () => {
+  const app = await openChat();
+  const deep = JSON.parse(`${'{"a":'.repeat(3000)}"x"${"}".repeat(3000)}`);
+  const tool = { name: "files__find", input: deep, result: "Found it", details: deep };
+  await play(app, [{ tool }]);
+  await app.page.reload();
+  await conversation(app).getByText("The end.").waitFor();
+  await conversation(app).getByRole("button", { name: "Find" }).click();
+  await conversation(app).getByText('"a":').first().waitFor();
+});
+
+test("a small picture that unfolds to a huge one waits for a click, and leaves the page alone", async () => {
+  const app = await openChat();
+  const data = blankPicture(22_000);
+  const images = [{ mediaType: "image/png", data }] as const;
+  await play(app, [
+    { say: `![The map](data:image/png;base64,${data})` },
+    { tool: { name: "browser_screenshot", input: {}, result: "", images } },
+  ]);
+  const chat = conversation(app);
+  for (const name of ["The map", "Screenshot"]) {
+    await chat.getByRole("button", { name: `Show picture ${name} 22000 × 22000` }).click();
+    await chat.getByRole("img", { name, exact: true }).waitFor();
+  }
+  expect(await chat.locator("img").count()).toBe(0);
+  await chat.getByRole("button", { name: "Enlarge screenshot" }).click();
+});
+
+test("a result of 2 MB in one line is soon there, whole and in one piece", async () => {
+  const app = await openChat();
+  const result = "f(a, 1);".repeat(260_000);
+  await play(app, [{ tool: { name: "bash", input: { command: "cat dist/app.js" }, result } }]);
+  await conversation(app).getByRole("button", { name: "Bash cat dist/app.js" }).click();
+  const text = conversation(app).locator("[data-tool] pre");
+  await expect
+    .poll(() => text.evaluate(({ textContent }) => textContent?.length))
+    .toBe(result.length + 1);
+  const copied = await text.evaluate((box) => {
+    getSelection()?.selectAllChildren(box);
+    return getSelection()?.toString().trim().split("\n").length;
+  });
+  expect(copied).toBe(1);
+});
+
+test("code that nests too deep for its colours leaves the reply around it", async () => {
+  const app = await openChat();
+  await play(app, [{ say: `Before.\n\n\`\`\`js\n${"`${\n".repeat(6000)}\`\`\`\n` }]);
+  await conversation(app).getByText("Before.").waitFor();
+  expect(await conversation(app).locator("pre").textContent()).toContain("`${\n`${");
+});
+
+test("a tool call is one line in every width of the chat, and has room for its words when open", async () => {
+  const app = await openChat();
+  const { page } = app;
+  const call = (name: string, subject: string, result: string): Step => ({
+    tool: { name, input: { subject }, result },
+  });
+  await play(app, [
+    call("files__read_text", "notes/plan.md", "Read it"),
+    call("project_tracker__search_issues_by_label", "what is open this week", "17 issues found"),
+    call("calendar__find_free_time_for_all", "Ada, Bob and Cleo", "Tomorrow at nine o'clock"),
+  ]);
+  const calls = conversation(app).locator("[data-tool] > button");
+  const highest = () =>
+    calls.evaluateAll((all) => Math.max(...all.map((one) => one.getBoundingClientRect().height)));
+  for (const hasPanel of [false, true]) {
+    if (hasPanel) await page.getByRole("button", { name: "Toggle sub-agent panel" }).click();
+    for (const width of [800, 1024, 1200]) {
+      await page.setViewportSize({ width, height: 800 });
+      await expect.poll(highest).toBeLessThan(40);
+    }
+  }
+  await page.setViewportSize({ width: 1024, height: 800 });
+  await calls.nth(1).click();
+  const name = calls.nth(1).getByText("Search Issues By Label", { exact: true });
+  expect(await name.evaluate((one) => one.parentElement?.scrollWidth)).toBe(
+    await name.evaluate((one) => one.parentElement?.clientWidth),
+  );
+  expect(await highest()).toBeLessThan(60);
+});
+
+/** A PNG of so many pixels each way, all of them black: 59 KB for 22,000. */
+function blankPicture(side: number): string {
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type), data]);
+    return Buffer.concat([number(data.length), body, number(crc32(body))]);
+  };
+  const number = (value: number) => {
+    const bytes = Buffer.alloc(4);
+    bytes.writeUInt32BE(value);
+    return bytes;
+  };
+  const rows = Buffer.alloc((1 + Math.ceil(side / 8)) * side);
+  return Buffer.concat([
+    Buffer.from("\x89PNG\r\n\x1a\n", "latin1"),
+    chunk("IHDR", Buffer.concat([number(side), number(side), Buffer.from([1, 0, 0, 0, 0])])),
+    chunk("IDAT", deflateSync(rows)),
+    chunk("IEND", Buffer.alloc(0)),
+  ]).toString("base64");
+}

@@ -1,0 +1,98 @@
+import { Image } from "lucide-react";
+import { type MouseEvent, type ReactNode, useState } from "react";
+import { cx } from "../../ui/cx.ts";
+import { Drawing } from "./drawing.tsx";
+
+interface PictureProps {
+  src: string;
+  alt: string;
+  className?: string;
+  onError?: () => void;
+  /** What stands around the picture, but not around the button in place of one that waits. */
+  frame?: (picture: ReactNode) => ReactNode;
+}
+
+/** One of more pixels (160 MB) is unpacked by the page's own thread, which stands still meanwhile. */
+const MOST_PIXELS = 40_000_000;
+/** Of a moving one, which is unpacked again for each of its pictures. */
+const MOST_MOVING_PIXELS = 4_000_000;
+
+/**
+ * A picture from outside: a small file may unfold to anything. The browser reads its size first, and
+ * unpacks only what it shows. A huge one waits for a click, and is then drawn beside the page.
+ */
+export function Picture({ src, alt, className, onError, frame = asItIs }: PictureProps) {
+  const [read, setRead] = useState<{ src: string; size: Size; isHuge: boolean }>();
+  const [wanted, setWanted] = useState<string>();
+  const isRead = read?.src === src;
+  const readSize = ({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) => {
+    const pixels = width * height;
+    const isHuge = pixels > MOST_PIXELS || (pixels > MOST_MOVING_PIXELS && mayMove(src));
+    setRead({ src, size: [width, height], isHuge });
+  };
+
+  if (isRead && read.isHuge) {
+    if (wanted === src) return frame(<Drawing src={src} alt={alt} size={read.size} />);
+    const detail = read.size.join(" × ");
+    return <PictureButton name={alt} detail={detail} onClick={() => setWanted(src)} />;
+  }
+  return frame(
+    <img
+      // A known one is there at once, and moves nothing.
+      ref={(image) => void (image?.complete && !isRead && readSize(image))}
+      src={src}
+      alt={alt}
+      decoding="async"
+      referrerPolicy="no-referrer"
+      onLoad={(event) => readSize(event.currentTarget)}
+      onError={(event) => {
+        readSize(event.currentTarget);
+        onError?.();
+      }}
+      className={cx(className, !isRead && "hidden")}
+    />,
+  );
+}
+
+type Size = readonly [width: number, height: number];
+
+/** As the three formats tell that can; of one that lies elsewhere nothing is known. */
+function mayMove(src: string): boolean {
+  if (!src.startsWith("data:")) return false;
+  try {
+    return /^GIF|acTL|ANIM/.test(atob(src.slice(src.indexOf(",") + 1)));
+  } catch {
+    return true;
+  }
+}
+
+const asItIs = (picture: ReactNode) => picture;
+
+interface PictureButtonProps {
+  title?: string | undefined;
+  name: string | undefined;
+  detail: string | undefined;
+  onClick: () => void;
+}
+
+/** In place of a picture that nobody has asked for yet. */
+export const PictureButton = ({ title, name, detail, onClick }: PictureButtonProps) => (
+  <button
+    type="button"
+    title={title}
+    onClick={only(onClick)}
+    className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel px-2.5 py-1 text-start align-middle text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
+  >
+    <Image className="size-4 shrink-0 text-ink-muted" aria-label="Show picture" />
+    <span className="min-w-0">
+      {name} <span className="text-ink-muted">{detail}</span>
+    </span>
+  </button>
+);
+
+/** A picture may stand in a link, which its buttons must not open. */
+export const only = (act: () => unknown) => (event: MouseEvent) => {
+  event.preventDefault();
+  event.stopPropagation();
+  act();
+};
