@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
 import { focusReaches, hasFocus } from "./support/controls.ts";
+import { runningHqs } from "./support/hq-processes.ts";
 import { hqFrames, hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -237,4 +238,32 @@ test("the agent's browser gets what the keys write, and what is typed when it en
   await messageBox(app).click();
   await page.keyboard.type("Hello");
   expect(await messageBox(app).inputValue()).toBe("Hello");
+});
+
+test("what is pressed again and again in a browser that stands still is pressed once", async () => {
+  const app = await openChat(1);
+  const { page, home } = app;
+  playTrial(home.data, { scenarios: { yours: [{ browser: "user" }] } });
+  await send(app, "yours");
+  await page.getByRole("button", { name: "View browser" }).click();
+  const panel = page.getByRole("complementary", { name: "Browser" });
+  await panel.getByText("You have control").waitFor();
+  const order = await panel.getByLabel("Live browser view").boundingBox();
+  if (!order) throw new Error("There is no picture");
+  const presses = () =>
+    hqFrames(home.data, "browser_view_input").filter(
+      ({ input }) => (input as { phase?: string }).phase === "down",
+    );
+
+  const hqs = runningHqs(home.data);
+  for (const hq of hqs) process.kill(hq, "SIGSTOP");
+  for (let press = 0; press < 3; press += 1) {
+    await page.mouse.click(order.x + 50, order.y + 50);
+    await page.waitForTimeout(1500);
+  }
+  await panel.getByText("Live view ended. (connection lost)").waitFor();
+  for (const hq of hqs) process.kill(hq, "SIGCONT");
+  await expect.poll(() => presses().length).toBe(1);
+  await page.waitForTimeout(1000);
+  expect(presses()).toHaveLength(1);
 });
