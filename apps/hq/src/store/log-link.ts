@@ -23,6 +23,8 @@ export function isWholeSet(path: string): boolean {
   const logSize = sizeOf(`${path}-wal`);
   const header = readWith(path, (read) => read(0, HEADER));
   if (!header) return sizeOf(path) === 0 && logSize === 0;
+  // Whatever it is, nothing more will come of it.
+  if (!header.toString("latin1").startsWith("SQLite format 3")) return true;
   if (sizeIn(header) > sizeOf(path)) return false;
   const id = header.readInt32BE(ID_AT);
   if (logSize === 0) return (id >>> 16) % 2 === 0;
