@@ -1,12 +1,13 @@
 import { ChevronRight } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { cx } from "../ui/cx.ts";
 import { KeptSelection } from "./kept-selection.ts";
+import { LongText } from "./long-text.tsx";
 
 interface DisclosureProps {
   /** What the button shows and hides. */
   what: string;
-  children: ReactNode;
+  children: string;
 }
 
 /** A text that few want to read, behind a quiet button. */
@@ -31,7 +32,9 @@ export function Disclosure({ what, children }: DisclosureProps) {
           dir="auto"
           className="wrap-anywhere ms-1.5 mt-1 whitespace-pre-wrap border-line border-s ps-3.5 leading-5"
         >
-          <KeptSelection>{children}</KeptSelection>
+          <KeptSelection>
+            <LongText>{children}</LongText>
+          </KeptSelection>
         </p>
       )}
     </div>

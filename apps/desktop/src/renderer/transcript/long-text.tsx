@@ -6,7 +6,7 @@ export const PIECE_LENGTH = 4000;
 const STEP_LENGTH = 4 * PIECE_LENGTH;
 
 /**
- * A text without a break, such as a whole program in one line, would be laid out anew from its start for
+ * A text in one block, such as a whole program in one line, would be laid out anew from its start for
  * each step, and keep the page busy for minutes. So it stands in pieces, which are copied as one.
  */
 export function LongText({ children: text }: { children: string }) {
@@ -14,7 +14,7 @@ export function LongText({ children: text }: { children: string }) {
   if (text.length <= PIECE_LENGTH) return text;
   return piecesOf(text.slice(0, shown)).map((piece, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing but their place
-    <span key={index} className="inline-block align-top">
+    <span key={index} className={piece.endsWith("\n") ? "block" : "inline-block align-top"}>
       {piece}
     </span>
   ));

@@ -6,6 +6,7 @@ import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { CopyButton } from "../copy-button.tsx";
+import { LongText } from "../long-text.tsx";
 import { imageAddress } from "../pictures/image-address.ts";
 import { Picture } from "../pictures/picture.tsx";
 
@@ -39,7 +40,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
         )}
         {text && (
           <p dir="auto" className="wrap-anywhere whitespace-pre-wrap text-body">
-            {text}
+            <LongText>{text}</LongText>
           </p>
         )}
         {children}

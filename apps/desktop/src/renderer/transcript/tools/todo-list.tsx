@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { TodoItem } from "../../chat-state/tool-input.ts";
 import { cx } from "../../ui/cx.ts";
+import { LongText } from "../long-text.tsx";
 
 const STATUS_INDICATOR = {
   completed: { mark: "✓", look: "text-good" },
@@ -26,7 +27,9 @@ export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; in
         {showsRaw ? "Hide raw" : "Show raw"}
       </button>
       {showsRaw && (
-        <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-small">{input}</pre>
+        <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-small">
+          <LongText>{input}</LongText>
+        </pre>
       )}
     </>
   );
