@@ -1,12 +1,12 @@
-import { type RefObject, useEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 
 /**
  * A control that is disabled or taken away drops the keyboard's focus. Once that is over, the focus
- * goes to the given element.
+ * goes to the given element: before anything else can claim it.
  */
 export function useFocusReturn(isAway: boolean, target: RefObject<HTMLElement | null>): void {
   const wasAway = useRef(false);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (wasAway.current && !isAway) giveLostFocus(target.current);
     wasAway.current = isAway;
   }, [isAway, target]);

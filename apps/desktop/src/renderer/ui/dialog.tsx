@@ -66,6 +66,13 @@ export function Dialog({
           onPointerDownOutside={(event) => {
             if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}
+          // Whoever comes back from signing in elsewhere clicks anywhere to get the window back.
+          onInteractOutside={(event) => {
+            const dialog = event.currentTarget;
+            if (dialog instanceof Element && dialog.querySelector("[data-awaits-browser]")) {
+              event.preventDefault();
+            }
+          }}
           onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.
           onEscapeKeyDown={(event) => event.stopPropagation()}

@@ -1,4 +1,5 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
+import { steady } from "../lib/steady.ts";
 import { cx } from "./cx.ts";
 
 const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
@@ -44,6 +45,7 @@ export function Page({
       className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
     >
       <div
+        ref={steady}
         className={cx(
           "mx-auto flex flex-col gap-4 text-pretty @2xl:p-8 p-5",
           widths[width],

@@ -10,7 +10,6 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { localClock } from "../../lib/times.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -33,10 +32,9 @@ interface CardActionsProps {
   /** The card holds a question or a held action, which have their own buttons. */
   asksItself: boolean;
   card: RefObject<HTMLElement | null>;
-  onSettling: () => void;
 }
 
-export function CardActions({ item, limit, asksItself, card, onSettling }: CardActionsProps) {
+export function CardActions({ item, limit, asksItself, card }: CardActionsProps) {
   const { id, kind, agentId, conversationId, ref } = item;
   const navigate = useNavigate();
   const {
@@ -53,7 +51,6 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
   const own = ownActions(item, limit, {
     async send(command) {
       const isDone = await write(async () => {
-        onSettling();
         await command().catch((failure) => {
           // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
@@ -63,7 +60,6 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
       if (isDone) useNeedsYouStore.getState().resolve(id);
     },
     snooze(until) {
-      onSettling();
       useNeedsYouStore.getState().snooze(id, until);
     },
     openConnectors: () => navigate({ to: "/settings/connectors" }),
@@ -84,7 +80,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
-            onClick={onAimedClick(run)}
+            onClick={run}
           >
             {label}
           </Button>

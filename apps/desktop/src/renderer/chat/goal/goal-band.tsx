@@ -7,7 +7,6 @@ import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
@@ -97,7 +96,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
             ref={mainButton}
             size="small"
             disabled={pending !== undefined}
-            onClick={onFirstClick(() => act({ type: main }))}
+            onClick={() => act({ type: main })}
           >
             {commandWord(main === "pause" ? "Pause" : "Resume", main, pending)}
           </Button>

@@ -2,7 +2,6 @@ import { Link } from "@tanstack/react-router";
 import { ArrowLeft, ArrowRight, Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { MessagingAdapter } from "../../../../shared/integrations.ts";
-import { keepFocus } from "../../../lib/keep-focus.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
 import { cx } from "../../../ui/cx.ts";
@@ -75,7 +74,6 @@ export function WizardStep({
     <form
       // Each step starts anew, so that a held Return key doesn't run through them all.
       key={title}
-      ref={keepFocus}
       className="flex flex-col gap-4"
       onSubmit={(event) => {
         event.preventDefault();

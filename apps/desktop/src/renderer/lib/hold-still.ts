@@ -1,0 +1,151 @@
+/** What a hand aims at: the rows of lists, and the cards of a page. */
+const ROWS = "li, section, article";
+const LISTS = "ul, ol";
+
+/** Whoever has moved the pointer so lately may be on the way to any of them. */
+const ON_ITS_WAY_MS = 500;
+
+interface Place {
+  readonly top: number;
+  readonly left: number;
+  /** When the row came there. Nobody aims at what has only just come. */
+  readonly since: number;
+}
+type Places = ReadonlyMap<HTMLElement, Place>;
+
+/**
+ * A ref for what holds lists and cards that come and go. While the pointer is over one, or on its way,
+ * what goes leaves its place free and what comes is added at the end. Otherwise the next card would
+ * slide under the finger that comes down, and its mail would go out.
+ */
+export function holdStill(area: HTMLElement | null): (() => void) | undefined {
+  if (!area) return;
+  const ending = new AbortController();
+  const listening = { signal: ending.signal, capture: true, passive: true };
+  const begin = performance.now();
+  /** Where the rows were last seen, while there is a hand that could press them. */
+  let places: Places | null = null;
+  let leaving = 0;
+  /** What stands elsewhere than it would by itself. */
+  const held = new Set<HTMLElement>();
+
+  const look = () => {
+    if (places) places = placesIn(area, places, performance.now());
+  };
+  const letGo = () => {
+    places = null;
+    release(held);
+  };
+  const follow = ({ target, pointerType }: PointerEvent) => {
+    // A finger is nowhere until it presses.
+    if (pointerType === "touch") return;
+    places ??= placesIn(area, new Map(), begin);
+    clearTimeout(leaving);
+    const under = target instanceof Element && target.closest(`${ROWS}, ${LISTS}`);
+    const isOver = under && under !== area && area.contains(under);
+    if (!isOver) leaving = window.setTimeout(letGo, ON_ITS_WAY_MS);
+  };
+
+  /** The row of what the user does in this moment. */
+  let acting: { readonly row: Element | null } | null = null;
+  const act = ({ target }: Event) => {
+    acting = { row: target instanceof Element ? target.closest(ROWS) : null };
+    setTimeout(() => {
+      acting = null;
+    });
+    // Some things change without the page's tree, like a field that grows with its text.
+    requestAnimationFrame(look);
+  };
+
+  const changes = new MutationObserver((records) => {
+    if (!places) return;
+    // What the user folds, filters or closes may close up, but for a row that was settled at once.
+    const isArranged = acting !== null && acting.row?.isConnected !== false;
+    if (!isArranged && !records.some(closesForm)) hold(area, places, held);
+    look();
+  });
+  changes.observe(area, { subtree: true, childList: true, characterData: true });
+
+  document.addEventListener("pointermove", follow, listening);
+  document.addEventListener("scroll", look, listening);
+  for (const type of ["pointerdown", "mousedown", "click", "keydown", "input"]) {
+    document.addEventListener(type, act, listening);
+  }
+  return () => {
+    ending.abort();
+    changes.disconnect();
+    clearTimeout(leaving);
+  };
+}
+
+function placesIn(area: HTMLElement, before: Places, now: number): Places {
+  const places = new Map<HTMLElement, Place>();
+  const origin = area.getBoundingClientRect();
+  for (const row of area.querySelectorAll<HTMLElement>(ROWS)) {
+    const { top: y, left: x, height } = row.getBoundingClientRect();
+    if (height === 0) continue;
+    const [top, left] = [y - origin.top, x - origin.left];
+    const old = before.get(row);
+    const isThere = old && Math.abs(old.top - top) < 1 && Math.abs(old.left - left) < 1;
+    places.set(row, isThere ? old : { top, left, since: now });
+  }
+  return places;
+}
+
+/** Puts the rows back to where they were seen, as far as nothing has grown into it. */
+function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
+  release(held);
+  for (const list of area.querySelectorAll<HTMLElement>(LISTS)) keepOrder(list, places, held);
+
+  const origin = area.getBoundingClientRect();
+  const now = performance.now();
+  const fromTop = [...places].sort(([, a], [, b]) => a.top - b.top || a.left - b.left);
+  for (const [row, place] of fromTop) {
+    if (!row.isConnected || now - place.since < ON_ITS_WAY_MS) continue;
+    const { top, left, height } = row.getBoundingClientRect();
+    if (height === 0) continue;
+    const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];
+    const { marginTop, marginLeft } = getComputedStyle(row);
+    if (down >= 1) row.style.marginTop = `${Number.parseFloat(marginTop) + down}px`;
+    else if (right >= 1) row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
+    else continue;
+    held.add(row);
+  }
+}
+
+function keepOrder(list: HTMLElement, places: Places, held: Set<HTMLElement>): void {
+  const rows = [...list.children].filter((row) => row instanceof HTMLElement);
+  // Some lists have an order of their own.
+  if (rows.some(({ style }) => style.order)) return;
+  const placeOf = (row: HTMLElement) =>
+    places.get(row) ?? { top: Number.POSITIVE_INFINITY, left: 0 };
+  const seen = rows.toSorted((a, b) => {
+    const [before, after] = [placeOf(a), placeOf(b)];
+    return before.top === after.top ? before.left - after.left : before.top - after.top;
+  });
+  if (seen.every((row, index) => row === rows[index])) return;
+  if (getComputedStyle(list).display === "block") {
+    Object.assign(list.style, { display: "flex", flexDirection: "column" });
+    held.add(list);
+  }
+  for (const [index, row] of seen.entries()) {
+    row.style.order = String(index);
+    held.add(row);
+  }
+}
+
+function release(held: Set<HTMLElement>): void {
+  for (const { style } of held) {
+    for (const set of ["margin-top", "margin-left", "order", "display", "flex-direction"]) {
+      style.removeProperty(set);
+    }
+  }
+  held.clear();
+}
+
+/** Whoever saves or discards what was typed expects its form to close. */
+const closesForm = ({ removedNodes }: MutationRecord): boolean =>
+  [...removedNodes].some(
+    (node) =>
+      node instanceof Element && !node.matches(ROWS) && node.querySelector("input, textarea"),
+  );
