@@ -21,30 +21,29 @@ type Places = ReadonlyMap<HTMLElement, Place>;
 export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   const ending = new AbortController();
-  const listening = { signal: ending.signal, capture: true, passive: true };
+  const { signal } = ending;
   const begin = performance.now();
   /** Where the rows were last seen, while there is a hand that could press them. */
   let places: Places | null = null;
-  let leaving = 0;
   /** What stands elsewhere than it would by itself. */
   const held = new Set<HTMLElement>();
 
   const look = () => {
     if (places) places = placesIn(area, places, performance.now());
   };
-  const letGo = () => {
-    places = null;
-    release(held);
-  };
-  const follow = ({ target, pointerType }: PointerEvent) => {
-    // A finger is nowhere until it presses.
-    if (pointerType === "touch") return;
-    places ??= placesIn(area, new Map(), begin);
-    clearTimeout(leaving);
-    const under = target instanceof Element && target.closest(`${ROWS}, ${LISTS}`);
-    const isOver = under && under !== area && area.contains(under);
-    if (!isOver) leaving = window.setTimeout(letGo, ON_ITS_WAY_MS);
-  };
+  watchHand(signal, {
+    isOver(element) {
+      const under = element.closest(`${ROWS}, ${LISTS}`);
+      return under !== null && under !== area && area.contains(under);
+    },
+    onNear() {
+      places ??= placesIn(area, new Map(), begin);
+    },
+    onGone() {
+      places = null;
+      release(held);
+    },
+  });
 
   /** The row of what the user does in this moment. */
   let acting: { readonly row: Element | null } | null = null;
@@ -66,7 +65,7 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   });
   changes.observe(area, { subtree: true, childList: true, characterData: true });
 
-  document.addEventListener("pointermove", follow, listening);
+  const listening = { signal, capture: true, passive: true };
   document.addEventListener("scroll", look, listening);
   for (const type of ["pointerdown", "mousedown", "click", "keydown", "input"]) {
     document.addEventListener(type, act, listening);
@@ -74,8 +73,60 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   return () => {
     ending.abort();
     changes.disconnect();
-    clearTimeout(leaving);
   };
+}
+
+/**
+ * The same as a ref for a card by itself, as they stand in a chat: once it is answered it keeps its height
+ * for as long, and what lies below it its place.
+ */
+export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
+  if (!card) return;
+  const ending = new AbortController();
+  let height = 0;
+  card.dataset.keepsHeight = "";
+  watchHand(ending.signal, {
+    isOver: (element) => element.closest("[data-keeps-height]") !== null,
+    onNear() {
+      height ||= card.offsetHeight;
+    },
+    onGone() {
+      height = 0;
+      card.style.minHeight = "";
+    },
+  });
+  const changes = new MutationObserver(() => {
+    if (!height) return;
+    card.style.minHeight = "";
+    height = Math.max(height, card.offsetHeight);
+    card.style.minHeight = `${height}px`;
+  });
+  changes.observe(card, { subtree: true, childList: true });
+  return () => {
+    ending.abort();
+    changes.disconnect();
+  };
+}
+
+interface Hand {
+  isOver(element: Element): boolean;
+  onNear(): void;
+  /** It has come to rest elsewhere. */
+  onGone(): void;
+}
+
+function watchHand(signal: AbortSignal, { isOver, onNear, onGone }: Hand): void {
+  let leaving = 0;
+  const follow = ({ target, pointerType }: PointerEvent) => {
+    // A finger is nowhere until it presses.
+    if (pointerType === "touch") return;
+    onNear();
+    clearTimeout(leaving);
+    const isThere = target instanceof Element && isOver(target);
+    if (!isThere) leaving = window.setTimeout(onGone, ON_ITS_WAY_MS);
+  };
+  document.addEventListener("pointermove", follow, { signal, capture: true, passive: true });
+  signal.addEventListener("abort", () => clearTimeout(leaving));
 }
 
 function placesIn(area: HTMLElement, before: Places, now: number): Places {
