@@ -2,7 +2,7 @@ import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-r
 import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
-import { keepHeight } from "../lib/hold-still.ts";
+import { holdBelow } from "../lib/hold-still.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useNow } from "../lib/use-now.ts";
 import { cx } from "../ui/cx.ts";
@@ -46,7 +46,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 
   return (
     <article
-      ref={place === "chat" && hasAsked ? keepHeight : undefined}
+      ref={place === "chat" && hasAsked ? holdBelow : undefined}
       aria-labelledby={hasHeader ? titleId : undefined}
       className={cx(
         "relative flex gap-3",

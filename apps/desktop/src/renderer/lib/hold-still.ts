@@ -27,9 +27,17 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   let places: Places | null = null;
   /** What stands elsewhere than it would by itself. */
   const held = new Set<HTMLElement>();
+  let height = 0;
 
   const look = () => {
-    if (places) places = placesIn(area, places, performance.now());
+    if (!places) return;
+    places = placesIn(area, places, performance.now());
+    height = area.offsetHeight;
+  };
+  const letGo = () => {
+    places = null;
+    release(held);
+    area.style.minHeight = "";
   };
   watchHand(signal, {
     isOver(element) {
@@ -37,12 +45,11 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
       return under !== null && under !== area && area.contains(under);
     },
     onNear() {
-      places ??= placesIn(area, new Map(), begin);
+      if (places) return;
+      places = placesIn(area, new Map(), begin);
+      height = area.offsetHeight;
     },
-    onGone() {
-      places = null;
-      release(held);
-    },
+    onGone: letGo,
   });
 
   /** The row of what the user does in this moment. */
@@ -60,16 +67,22 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
     if (!places) return;
     // What the user folds, filters or closes may close up, but for a row that was settled at once.
     const isArranged = acting !== null && acting.row?.isConnected !== false;
-    if (!isArranged && !records.some(closesForm)) hold(area, places, held);
+    if (!isArranged && !records.some(closesForm)) {
+      // A page that gets shorter can't stay scrolled to its end.
+      area.style.minHeight = `${height}px`;
+      hold(area, places, held);
+    }
     look();
   });
   changes.observe(area, { subtree: true, childList: true, characterData: true });
 
   const listening = { signal, capture: true, passive: true };
   document.addEventListener("scroll", look, listening);
-  for (const type of ["pointerdown", "mousedown", "click", "keydown", "input"]) {
+  for (const type of ["pointerdown", "mousedown", "click", "keydown"]) {
     document.addEventListener(type, act, listening);
   }
+  // A hand that types isn't at the mouse, and may be looking for something in the list.
+  document.addEventListener("input", letGo, listening);
   return () => {
     ending.abort();
     changes.disconnect();
@@ -77,29 +90,29 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 }
 
 /**
- * The same as a ref for a card by itself, as they stand in a chat: once it is answered it keeps its height
- * for as long, and what lies below it its place.
+ * The same as a ref for a card by itself, as they stand in a chat: what lies below it stays where it is
+ * when the card has been answered and gets smaller.
  */
-export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
+export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
   const ending = new AbortController();
+  /** How much room it has taken while there is a hand. */
   let height = 0;
-  card.dataset.keepsHeight = "";
+  card.dataset.holdsBelow = "";
   watchHand(ending.signal, {
-    isOver: (element) => element.closest("[data-keeps-height]") !== null,
+    isOver: (element) => element.closest("[data-holds-below]") !== null,
     onNear() {
       height ||= card.offsetHeight;
     },
     onGone() {
       height = 0;
-      card.style.minHeight = "";
+      card.style.marginBottom = "";
     },
   });
   const changes = new MutationObserver(() => {
     if (!height) return;
-    card.style.minHeight = "";
     height = Math.max(height, card.offsetHeight);
-    card.style.minHeight = `${height}px`;
+    card.style.marginBottom = `${height - card.offsetHeight}px`;
   });
   changes.observe(card, { subtree: true, childList: true });
   return () => {

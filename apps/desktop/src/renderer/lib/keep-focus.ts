@@ -2,6 +2,8 @@ import { watchTyping } from "./watch-typing.ts";
 
 const ROWS = "li, section, article";
 const HEADINGS = "h1, h2, h3, h4, h5, h6";
+/** What only leads on or unfolds. Of any other button nobody can tell that it does nothing at once. */
+export const LEADING = "a, [aria-haspopup], [aria-expanded]";
 
 /** An element around the focus, and what stood after it and before it. */
 type Place = readonly [element: HTMLElement, next: Element | null, previous: Element | null];
@@ -16,6 +18,7 @@ let resting: Element | null = null;
 export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   let trail: readonly Place[] = [];
+  let isByMouse = false;
   const ending = new AbortController();
   const isTyping = watchTyping(document, ending.signal);
   const listening = { signal: ending.signal, capture: true };
@@ -26,6 +29,7 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
     if (target instanceof HTMLElement && !isBorrower(target)) trail = placesAround(target, area);
   };
   const notePress = ({ target }: Event) => {
+    isByMouse = true;
     if (!(target instanceof Element) || trail[0]?.[0].contains(target) || isBorrower(target))
       return;
     // A button that opens a menu leaves the focus to that.
@@ -33,12 +37,13 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   };
   document.addEventListener("focusin", note, listening);
   document.addEventListener("pointerdown", notePress, listening);
+  document.addEventListener("keydown", () => (isByMouse = false), listening);
 
   const changes = new MutationObserver(() => {
     const [own] = trail[0] ?? [];
     if (!own || own.isConnected || document.activeElement !== document.body) return;
     if (isTyping()) trail = [];
-    else restOn(heir(trail) ?? area);
+    else restIn(heir(trail) ?? area, !isByMouse);
   });
   changes.observe(document.body, { subtree: true, childList: true });
   return () => {
@@ -51,9 +56,15 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
 export const isResting = (element: Element): boolean =>
   resting === element && document.activeElement === element;
 
-/** Gives the focus to something that does nothing by itself: a row, or what a card is called. */
-export function restOn(place: HTMLElement): void {
-  const named = place.matches("li") ? place : (place.querySelector<HTMLElement>(HEADINGS) ?? place);
+/**
+ * Gives the focus to something that does nothing by itself: a row, or what a card is called. The
+ * keyboard may also go on from what leads into it; for the mouse Space has to scroll.
+ */
+export function restIn(place: HTMLElement, isByKey = false): void {
+  const isStop = place.hasAttribute("tabindex");
+  const lead = isByKey && !isStop && place.querySelector(`:is(${LEADING}):not(:disabled)`);
+  const name = place.matches("li") ? null : place.querySelector(HEADINGS);
+  const named = (lead || name || place) as HTMLElement;
   const isOwn = named.hasAttribute("tabindex");
   if (!isOwn) named.tabIndex = -1;
   named.focus({ preventScroll: true });

@@ -1,13 +1,15 @@
-import { restOn } from "./keep-focus.ts";
+import { LEADING, restIn } from "./keep-focus.ts";
 
 /** Whoever is about to press something can't stop any more when another thing takes its place. */
 const UNNOTICED_MS = 500;
 const DOUBLE_CLICK_PIXELS = 4;
 
-const PLACES = "li, section, article, main, [role=dialog]";
+const CARDS = "li, section, article, [role=dialog]";
+/** What comes and goes by itself. A row to choose from knows by itself which one was meant. */
+const COMING = `:is(${CARDS}) button:not([role=option])`;
 const FIELDS = "input:not([type=checkbox], [type=radio]), textarea, canvas";
 /** What does nothing by itself, and can have the keyboard wherever that comes from. */
-const HARMLESS = `${FIELDS}, a, [aria-haspopup], [aria-expanded], [role=tab], [role=radio]`;
+const HARMLESS = `${FIELDS}, ${LEADING}, [role=tab], [role=radio]`;
 
 /** The last single click, if it pressed something. */
 let first: { readonly control: Element; readonly event: MouseEvent } | null = null;
@@ -39,13 +41,8 @@ export function ignoreStrayPresses(page: Window): void {
       return;
     }
     const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
-    if (
-      type === "click" &&
-      control &&
-      (isSlidUnder(event) || hasMoved(control, event as PointerEvent))
-    ) {
-      // A row to choose from knows which one was meant.
-      if (!control.matches("[role=option]")) swallow(event);
+    if (type === "click" && control?.matches(COMING)) {
+      if (isSlidUnder(event) || hasMoved(control, event as PointerEvent)) swallow(event);
     }
     if (clicks === 1 && type === "click") first = control && { control, event };
     else if (clicks > 1 && first) swallow(event);
@@ -117,7 +114,7 @@ function ignoreStrayKeys(page: Window): void {
     } else if (target === byMouse && !target.matches(HARMLESS)) {
       // Whoever works with the mouse scrolls with these keys, and doesn't see what has the focus.
       event.stopImmediatePropagation();
-      restOn(target.closest<HTMLElement>(PLACES) ?? target);
+      restIn(target.closest<HTMLElement>(`${CARDS}, main`) ?? target);
     } else last = { pressed, target, at: timeStamp };
   };
 
@@ -151,14 +148,21 @@ function watchRows(): (control: Element, press: PointerEvent) => boolean {
     }).observe({ type: "layout-shift" });
   }
   return (control, { timeStamp, clientX, clientY, pointerType }) => {
-    const move = moves.get(control.closest("li")?.parentElement ?? control);
+    const list = control.closest("li")?.parentElement;
+    const move = list && moves.get(list);
     if (!move || timeStamp - move.at > UNNOTICED_MS) return false;
     // Near the mouse only what it has asked for itself can have moved a row.
     if (move.hadRecentInput && pointerType !== "touch") return false;
-    const { left, right, top, bottom } = control.getBoundingClientRect();
     const [x, y] = [clientX + move.x, clientY + move.y];
-    return x < left || x > right || y < top || y > bottom;
+    const aim = [...list.querySelectorAll("button")].find((button) => isAt(button, x, y));
+    // Above the list stood what has gone.
+    return aim ? aim !== control : y < list.getBoundingClientRect().top;
   };
+}
+
+function isAt(element: Element, x: number, y: number): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return x >= left && x <= right && y >= top && y <= bottom;
 }
 
 interface Move {
