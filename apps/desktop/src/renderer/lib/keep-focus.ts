@@ -53,8 +53,12 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
 }
 
 /** Whether the keyboard was left there, and the user hasn't gone there. */
-export const isResting = (element: Element): boolean =>
+export const isResting = (element: Element | null): boolean =>
   resting === element && document.activeElement === element;
+
+/** Whether nobody would miss the focus where it is: whoever knows a better place may take it. */
+export const isFocusLost = (): boolean =>
+  document.activeElement === document.body || isResting(document.activeElement);
 
 /**
  * Gives the focus to something that does nothing by itself: a row, or what a card is called. The

@@ -8,8 +8,8 @@ const CARDS = "li, section, article, [role=dialog]";
 /** What comes and goes by itself. A row to choose from knows by itself which one was meant. */
 const COMING = `:is(${CARDS}) button:not([role=option])`;
 const FIELDS = "input:not([type=checkbox], [type=radio]), textarea, canvas";
-/** What does nothing by itself, and can have the keyboard wherever that comes from. */
-const HARMLESS = `${FIELDS}, ${LEADING}, [role=tab], [role=radio]`;
+/** What may have got the keyboard from the mouse: it does nothing at once, or answers a question. */
+const ASKED = `${LEADING}, [role=tab], [role=radio], :is([role=dialog], fieldset) *`;
 
 /** The last single click, if it pressed something. */
 let first: { readonly control: Element; readonly event: MouseEvent } | null = null;
@@ -87,8 +87,8 @@ function ignoreStrayKeys(page: Window): void {
   /** The last press of Enter or Space, unless the user has gone on with another key since. */
   let last: { readonly pressed: string; readonly target: EventTarget | null; at: number } | null;
   last = null;
-  /** What the mouse has pressed last, while no key was. */
-  let clicked: Element | null = null;
+  /** The user has pressed something with the mouse, and no key since. */
+  let isAtMouse = false;
   const forget = () => {
     last = null;
   };
@@ -97,8 +97,8 @@ function ignoreStrayKeys(page: Window): void {
     const { key, target, repeat, timeStamp } = event;
     if (["Shift", "Control", "Alt", "Meta"].includes(key)) return;
     const isPress = key === "Enter" || (key === " " && !isField(target));
-    const byMouse = clicked;
-    clicked = null;
+    const wasAtMouse = isAtMouse;
+    isAtMouse = false;
     if (!isPress || !(target instanceof HTMLElement)) return forget();
 
     if (repeat) {
@@ -111,7 +111,7 @@ function ignoreStrayKeys(page: Window): void {
     if (last && isSecond && (last.target !== target || last.pressed !== pressed)) {
       last.at = timeStamp;
       swallow(event);
-    } else if (target === byMouse && !target.matches(HARMLESS)) {
+    } else if (wasAtMouse && target.matches("button") && !target.matches(ASKED)) {
       // Whoever works with the mouse scrolls with these keys, and doesn't see what has the focus.
       event.stopImmediatePropagation();
       restIn(target.closest<HTMLElement>(`${CARDS}, main`) ?? target);
@@ -123,8 +123,8 @@ function ignoreStrayKeys(page: Window): void {
   page.addEventListener("pointerdown", forget, true);
   page.addEventListener(
     "click",
-    ({ target, detail: clicks }) => {
-      if (clicks > 0) clicked = target instanceof Element ? target.closest("button") : null;
+    ({ detail: clicks }) => {
+      if (clicks > 0) isAtMouse = true;
     },
     true,
   );

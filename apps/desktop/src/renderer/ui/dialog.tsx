@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { focusOwner } from "../lib/return-focus.ts";
 import { continuesClick } from "../lib/stray-presses.ts";
 import { cx } from "./cx.ts";
@@ -59,7 +60,7 @@ export function Dialog({
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
             // Unless something else has taken the focus meanwhile.
-            const isLost = document.activeElement === document.body;
+            const isLost = isFocusLost();
             if (!event.defaultPrevented && isLost) opener.current?.focus();
           }}
           // A double click on what opens it would close it again.

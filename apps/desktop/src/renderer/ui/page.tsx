@@ -1,4 +1,5 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { steady } from "../lib/steady.ts";
 import { cx } from "./cx.ts";
 
@@ -37,7 +38,7 @@ export function Page({
   const heading = useRef<HTMLHeadingElement>(null);
   // What led here may be gone with its page. The keyboard goes on from the title, and it is read out.
   useEffect(() => {
-    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
+    if (isFocusLost()) heading.current?.focus({ preventScroll: true });
   }, []);
   return (
     <div
