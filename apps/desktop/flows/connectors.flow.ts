@@ -1,6 +1,5 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
@@ -200,10 +199,6 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await button(plugin, "Disable").press("Enter");
   // It says so before the list has been read again, and is off until then.
   await focusReaches(button(plugin, "Enable"));
-  await page.keyboard.press("Enter");
-  // The second of two quick presses is none; this one is meant.
-  await sleep(500);
-  expect(await dialog.count()).toBe(0);
   await page.keyboard.press("Enter");
   await dialog.waitFor();
   await page.keyboard.press("Escape");

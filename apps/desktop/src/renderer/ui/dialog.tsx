@@ -50,11 +50,13 @@ export function Dialog({
   onCloseAutoFocus,
 }: DialogProps) {
   const opener = useOpener(open);
+  const content = useRef<HTMLDivElement>(null);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Radix.Content
+          ref={content}
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
@@ -69,10 +71,7 @@ export function Dialog({
           }}
           // Whoever comes back from signing in elsewhere clicks anywhere to get the window back.
           onInteractOutside={(event) => {
-            const dialog = event.currentTarget;
-            if (dialog instanceof Element && dialog.querySelector("[data-awaits-browser]")) {
-              event.preventDefault();
-            }
+            if (content.current?.querySelector("[data-awaits-browser]")) event.preventDefault();
           }}
           onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.
