@@ -30,6 +30,8 @@ export function ignoreStrayPresses(page: Window): void {
   const hasMoved = watchRows();
   /** What was to be seen where a finger came down, if that can be pressed. */
   let touched: { readonly control: HTMLElement | null } | undefined;
+  /** What the pointer was moved to. */
+  let aim: { readonly name: string; readonly row: Element | null } | null = null;
 
   const onMouse = (event: MouseEvent) => {
     const { target, detail: clicks, type } = event;
@@ -63,7 +65,13 @@ export function ignoreStrayPresses(page: Window): void {
       const isSamePlace = pointer?.clientX === event.clientX && pointer.clientY === event.clientY;
       // A finger comes down anew each time.
       const isResting = isSamePlace && event.pointerType !== "touch";
-      if (!isResting) slidAt = Number.NEGATIVE_INFINITY;
+      const under = touchableAt(event.target);
+      if (!isResting) {
+        aim = under && { name: nameOf(under), row: under.closest("li") ?? under.closest(CARDS) };
+      }
+      // What was drawn anew after a failure is still the same.
+      const isAim = aim?.row?.contains(under) && under && aim.name === nameOf(under);
+      if (!isResting || isAim) slidAt = Number.NEGATIVE_INFINITY;
       else if (!isInSameRow(event)) slidAt = event.timeStamp;
     }
     pointer = event;
