@@ -5,10 +5,13 @@ const LISTS = "ul, ol";
 /** Whoever has moved the pointer so lately may be on the way to any of them. */
 const ON_ITS_WAY_MS = 500;
 
+/** A page that is still being read may close up: nobody aims at what has only just come. */
+const UNSEEN_MS = 100;
+
 interface Place {
   readonly top: number;
   readonly left: number;
-  /** When the row came there. Nobody aims at what has only just come. */
+  /** When the row came there. */
   readonly since: number;
 }
 type Places = ReadonlyMap<HTMLElement, Place>;
@@ -165,7 +168,7 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
   const now = performance.now();
   const fromTop = [...places].sort(([, a], [, b]) => a.top - b.top || a.left - b.left);
   for (const [row, place] of fromTop) {
-    if (!row.isConnected || now - place.since < ON_ITS_WAY_MS) continue;
+    if (!row.isConnected || now - place.since < UNSEEN_MS) continue;
     const { top, left, height } = row.getBoundingClientRect();
     if (height === 0) continue;
     const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];

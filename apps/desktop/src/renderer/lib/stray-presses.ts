@@ -200,9 +200,12 @@ export const continuesClick = ({ timeStamp, clientX, clientY }: PointerEvent): b
 export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): boolean =>
   click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
 
-/** The same button may stand for another thing by now. */
-const nameOf = (control: HTMLElement): string =>
-  control.matches("button") ? (control.ariaLabel ?? control.textContent) : "";
+/** The same button may stand for another thing by now, as a switch does once it is on. */
+function nameOf(control: HTMLElement): string {
+  if (!control.matches("button")) return "";
+  const { ariaLabel, textContent, ariaChecked } = control;
+  return `${ariaLabel ?? textContent} ${ariaChecked}`;
+}
 
 const isField = (target: EventTarget | null): boolean =>
   target instanceof Element && target.matches(FIELDS);

@@ -1,5 +1,4 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { RefObject } from "react";
 import type {
   AutonomyPatch,
   AutonomyStatus,
@@ -11,7 +10,6 @@ import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { localClock } from "../../lib/times.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -31,10 +29,9 @@ interface CardActionsProps {
   limit: AutonomyStatus | null;
   /** The card holds a question or a held action, which have their own buttons. */
   asksItself: boolean;
-  card: RefObject<HTMLElement | null>;
 }
 
-export function CardActions({ item, limit, asksItself, card }: CardActionsProps) {
+export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   const { id, kind, agentId, conversationId, ref } = item;
   const navigate = useNavigate();
   const {
@@ -46,7 +43,6 @@ export function CardActions({ item, limit, asksItself, card }: CardActionsProps)
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
   const isBusy = busy || isPending;
-  useFocusReturn(isBusy, card);
 
   const own = ownActions(item, limit, {
     async send(command) {

@@ -98,12 +98,7 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
         )}
         {limit && <p className="text-ink-muted">{usageLine(limit)}</p>}
         {held && <ConfirmCard action={held} place="needs-you" entryRef={entry} />}
-        <CardActions
-          item={item}
-          limit={limit}
-          asksItself={hasQuestion || held !== undefined}
-          card={card}
-        />
+        <CardActions item={item} limit={limit} asksItself={hasQuestion || held !== undefined} />
       </div>
     </li>
   );

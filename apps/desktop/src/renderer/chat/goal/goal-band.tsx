@@ -53,7 +53,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
   useEffect(() => void load(id), [load, id, goal.updatedAt]);
   // The button that gave the command may have gone with it.
-  useFocusReturn(pending !== undefined, mainButton);
+  useFocusReturn(pending === "pause" || pending === "resume", mainButton);
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};
