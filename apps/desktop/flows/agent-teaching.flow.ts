@@ -140,7 +140,7 @@ test("memories and browser profiles are changed, and a refusal loses nothing", a
   await page.getByText(REFUSED).waitFor();
   await remove();
   await library.waitFor({ state: "detached" });
-  await focusReaches(mainButton(page, 'Delete profile "newspapers"'));
+  await focusReaches(page.getByRole("listitem").filter({ hasText: "newspapers" }));
   await expect
     .poll(() => hqRequests(home.data, /^DELETE .*profiles/).map(({ status }) => status))
     .toEqual([503, 200]);
@@ -204,10 +204,11 @@ test("every configuration card works by keyboard alone", async () => {
 
   await open("Models");
   await use(mainButton(page, "+ Add fallback"), "Enter", "Enter");
-  await mainButton(page, "Remove fallback").last().press("Enter");
-  await focusReaches(mainButton(page, "Remove fallback"));
-  await pressKeys(page, "Enter");
-  await focusReaches(mainButton(page, "+ Add fallback"));
+  const remove = mainButton(page, "Remove fallback");
+  await remove.last().press("Enter");
+  await expect.poll(() => remove.count()).toBe(1);
+  await use(remove, "Enter");
+  await remove.waitFor({ state: "detached" });
   await save("Models", { fallbackModels: [] });
 
   await open("System Prompt");

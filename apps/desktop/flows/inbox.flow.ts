@@ -9,13 +9,16 @@ import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
 import { refusal, sidebar } from "./support/work.ts";
 
+/** After so long a second Enter is meant for what has the focus by then. */
+const PRESS_MS = 500;
+
 const item = ({ page }: RunningApp, name: string): Locator =>
   page.getByRole("list", { name: "Needs you" }).getByRole("listitem", { name });
 
 /** Once a card has gone; an Enter that comes sooner is still meant for that one. */
 async function focusPassesTo(card: Locator): Promise<void> {
   await focusReaches(card);
-  await sleep(500);
+  await sleep(PRESS_MS);
 }
 
 test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", async () => {
@@ -70,7 +73,10 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   const answers = hqRequests(home.data, "POST /accounts/commands");
   expect(answers.map(({ status }) => status)).toEqual([400, 200]);
 
+  // Nobody has chosen this card: the first Enter only leads to what it would do.
   await focusPassesTo(routine);
+  await pressKeys(page, "Enter");
+  await focusPassesTo(button(routine, "Resume routine"));
   await pressKeys(page, "Enter");
   await page.getByText("Nothing needs you now. Your agents keep working on their own.").waitFor();
   expect(await page.getByRole("button", { name: /^Needs you/ }).count()).toBe(0);

@@ -1,10 +1,36 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 
 /** Has the page note what it hears of the pointer and the focus, also after it is loaded anew. */
 export async function notePresses(page: Page): Promise<void> {
   await page.addInitScript(listen);
   // Should it be loading anew just now, it has heard of this already.
   await page.evaluate(listen).catch(() => {});
+}
+
+/**
+ * A test presses faster than anybody sees where the focus has gone, and the application takes a second
+ * Enter or Space within half a second for a slip. So another key is touched before each, as by somebody
+ * who goes there. What `keyboard.down` presses comes as it is.
+ */
+export function pressDeliberately(page: Page): void {
+  makeDeliberate(page.keyboard, () => page);
+  // Locators have their own way to the keyboard.
+  const locators: Locator = Object.getPrototypeOf(page.locator("body"));
+  if (!areDeliberate) makeDeliberate(locators, (locator) => locator.page());
+  areDeliberate = true;
+}
+
+let areDeliberate = false;
+
+function makeDeliberate<Presser extends Pick<Locator, "press">>(
+  presser: Presser,
+  pageOf: (presser: Presser) => Page,
+): void {
+  const { press } = presser;
+  presser.press = async function (this: Presser, key, options) {
+    if (["Enter", "Space", " "].includes(key)) await pageOf(this).keyboard.press("ScrollLock");
+    await press.call(this, key, options);
+  };
 }
 
 /** The latest of it, which tells what became of a click without effect. */

@@ -8,7 +8,6 @@ import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { onAimedClick } from "../lib/first-click.ts";
 import { relativeTime } from "../lib/times.ts";
 import { useNowForAges } from "../lib/use-now.ts";
 import { useModelLabel } from "../providers/use-available-models.ts";
@@ -155,7 +154,7 @@ function Entry({ icon, title, detail, time, mark, disabled, onClick }: EntryProp
         title={title}
         disabled={disabled}
         // The recent chats change their places while their agents work.
-        onClick={onAimedClick(onClick)}
+        onClick={onClick}
         className={cx(
           choiceClass,
           "group flex min-h-13 w-full items-center gap-3 px-3 py-2 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint",

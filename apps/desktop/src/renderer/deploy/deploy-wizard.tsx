@@ -7,7 +7,6 @@ import {
 } from "../agent-parts/creation/creation-draft.ts";
 import { ALL_TOOL_IDS } from "../agent-parts/tools/tool-table.ts";
 import { isComposing } from "../lib/is-composing.ts";
-import { keepFocus } from "../lib/keep-focus.ts";
 import { plural } from "../lib/plural.ts";
 import { Card } from "../ui/card.tsx";
 import { TextArea, TextField } from "../ui/field.tsx";
@@ -46,11 +45,7 @@ export function DeployWizard() {
     >
       <Page title="Create agent">
         {previousUncertainDraft && <PreviousDraft draft={previousUncertainDraft} />}
-        <fieldset
-          ref={keepFocus}
-          disabled={phase !== "draft"}
-          className="flex min-w-0 flex-col gap-4"
-        >
+        <fieldset disabled={phase !== "draft"} className="flex min-w-0 flex-col gap-4">
           <TextField
             label="Agent name"
             data-focus="name"

@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect, useMemo } from "react";
 import { useStore } from "zustand";
 import { useAccountText } from "../account/use-account-text.ts";
 import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { type AgentCreation, createAgentCreation, type FocusPlace } from "./agent-creation.ts";
 
 /** Ties the creation to the life of its page, and keeps the focus where the user has to act next. */
@@ -30,7 +31,7 @@ export function useAgentCreation(form: RefObject<HTMLElement | null>): AgentCrea
   // The first check may unlock a form that was another HQ's.
   const wasChecked = useStore(creation.view, ({ setup }) => setup !== null);
   useEffect(() => {
-    if (wasChecked && document.activeElement === document.body) creation.focus("name");
+    if (wasChecked && isFocusLost()) creation.focus("name");
   }, [wasChecked, creation]);
 
   return creation;

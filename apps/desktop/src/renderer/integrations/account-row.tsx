@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from "react";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
 import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
-import { onFirstClick } from "../lib/first-click.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
@@ -90,7 +89,7 @@ export function AccountRow({ account, actions, startSignIn, primary, onGone }: A
                 look={action !== "reconnect" ? "quiet" : primary ? "primary" : "secondary"}
                 aria-label={`${ACTION_TEXT[action]}: ${name}`}
                 disabled={busy !== null || (action === "reconnect" && isSignInBusy)}
-                onClick={onFirstClick(() => (action === "remove" ? setAsking(true) : run(action)))}
+                onClick={() => (action === "remove" ? setAsking(true) : run(action))}
               >
                 {ACTION_TEXT[action]}
               </Button>

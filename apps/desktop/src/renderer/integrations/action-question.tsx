@@ -5,7 +5,6 @@ import {
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
 import { onHqSwitch } from "../hq-state/hq-store.ts";
-import { onAimedClick } from "../lib/first-click.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useWhileTrue } from "../lib/once-untrue.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
@@ -52,12 +51,9 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
     if (outcome === "text_changed") reload();
   }
 
-  // Between the two clicks of a double click the fields may have been replaced, or the whole card.
-  const confirm = onAimedClick(
-    () => digest !== null && answer({ type: "confirm_action", actionId, digest }),
-  );
+  const confirm = () => digest !== null && answer({ type: "confirm_action", actionId, digest });
+  const deny = () => answer({ type: "deny_action", actionId });
   const withdraw = () => useConnectedAccountsStore.getState().withdrawAnswer(actionId);
-  const deny = onAimedClick(() => answer({ type: "deny_action", actionId }));
 
   return (
     <>

@@ -2,6 +2,7 @@ import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-r
 import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
+import { holdBelow } from "../lib/hold-still.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useNow } from "../lib/use-now.ts";
 import { cx } from "../ui/cx.ts";
@@ -34,6 +35,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
   const titleId = useId();
   const status = useRef<HTMLParagraphElement>(null);
   const [isAnswered, setAnswered] = useState(false);
+  const [hasAsked] = useState(card.asking);
   const hasHeader = place !== "needs-you";
   const line = accountLine(account, action.title);
 
@@ -44,6 +46,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 
   return (
     <article
+      ref={place === "chat" && hasAsked ? holdBelow : undefined}
       aria-labelledby={hasHeader ? titleId : undefined}
       className={cx(
         "relative flex gap-3",

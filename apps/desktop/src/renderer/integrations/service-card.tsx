@@ -6,7 +6,6 @@ import type { AccountService, ConnectedAccount } from "../../shared/connected-ac
 import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { useSignsInHere } from "../hq-state/use-hq-capability.ts";
-import { keepFocus } from "../lib/keep-focus.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
@@ -79,11 +78,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
 
   return (
     // A chat may hold it many times, and landmarks of one name can't be told apart.
-    <Card
-      ref={keepFocus}
-      {...(!chat && { labelledBy: titleId })}
-      className="flex flex-col gap-3 text-ui"
-    >
+    <Card {...(!chat && { labelledBy: titleId })} className="flex flex-col gap-3 text-ui">
       <header className="flex flex-wrap items-center gap-3">
         {chat && <CardIcon icon={CAPABILITY_ICON.get(capabilityId) ?? Cable} />}
         <div className="min-w-0 grow">

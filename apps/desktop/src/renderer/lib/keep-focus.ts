@@ -1,17 +1,24 @@
 import { watchTyping } from "./watch-typing.ts";
 
-const CONTROLS = ":is(button, input, select, textarea, a[href]):not(:disabled)";
+const ROWS = "li, section, article";
+const HEADINGS = "h1, h2, h3, h4, h5, h6";
+/** What only leads on or unfolds. Of any other button nobody can tell that it does nothing at once. */
+export const LEADING = "a, [aria-haspopup], [aria-expanded]";
 
 /** An element around the focus, and what stood after it and before it. */
 type Place = readonly [element: HTMLElement, next: Element | null, previous: Element | null];
 
+/** What got the focus without being asked for, while it has it. */
+let resting: Element | null = null;
+
 /**
- * A ref for an area whose controls go away under the user's hands: the focus then moves to the nearest
- * one that is left. To one that was only switched off it returns by itself.
+ * A ref for an area whose controls go away under the user's hands. The focus then rests on the next row
+ * or on a heading, from where Tab goes on: never on a control, since the next Space would press it.
  */
 export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   let trail: readonly Place[] = [];
+  let isByMouse = false;
   const ending = new AbortController();
   const isTyping = watchTyping(document, ending.signal);
   const listening = { signal: ending.signal, capture: true };
@@ -22,25 +29,59 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
     if (target instanceof HTMLElement && !isBorrower(target)) trail = placesAround(target, area);
   };
   const notePress = ({ target }: Event) => {
+    isByMouse = true;
     if (!(target instanceof Element) || trail[0]?.[0].contains(target) || isBorrower(target))
       return;
     // A button that opens a menu leaves the focus to that.
-    trail = placesAround(target.closest<HTMLElement>(CONTROLS), area);
+    trail = placesAround(target.closest<HTMLElement>("button, input, select, textarea, a"), area);
   };
   document.addEventListener("focusin", note, listening);
   document.addEventListener("pointerdown", notePress, listening);
+  document.addEventListener("keydown", () => (isByMouse = false), listening);
 
   const changes = new MutationObserver(() => {
     const [own] = trail[0] ?? [];
     if (!own || own.isConnected || document.activeElement !== document.body) return;
     if (isTyping()) trail = [];
-    else heir(trail)?.focus({ preventScroll: true });
+    else restIn(heir(trail) ?? area, !isByMouse);
   });
   changes.observe(document.body, { subtree: true, childList: true });
   return () => {
     ending.abort();
     changes.disconnect();
   };
+}
+
+/** Whether the keyboard was left there, and the user hasn't gone there. */
+export const isResting = (element: Element | null): boolean =>
+  resting === element && document.activeElement === element;
+
+/** Whether nobody would miss the focus where it is: whoever knows a better place may take it. */
+export const isFocusLost = (): boolean =>
+  document.activeElement === document.body || isResting(document.activeElement);
+
+/**
+ * Gives the focus to something that does nothing by itself: a row, or what a card is called. The
+ * keyboard may also go on from what leads into it; for the mouse Space has to scroll.
+ */
+export function restIn(place: HTMLElement, isByKey = false): void {
+  const isStop = place.hasAttribute("tabindex");
+  const lead = isByKey && !isStop && place.querySelector(`:is(${LEADING}):not(:disabled)`);
+  const name = place.matches("li") ? null : place.querySelector(HEADINGS);
+  const named = (lead || name || place) as HTMLElement;
+  const isOwn = named.hasAttribute("tabindex");
+  if (!isOwn) named.tabIndex = -1;
+  named.focus({ preventScroll: true });
+  resting = named;
+  const leave = ({ relatedTarget }: FocusEvent) => {
+    // The whole window may have been left, and gives the focus back.
+    if (!relatedTarget) return;
+    resting = null;
+    // A click on its text would take the focus from where the user is.
+    if (!isOwn) named.removeAttribute("tabindex");
+    named.removeEventListener("blur", leave);
+  };
+  named.addEventListener("blur", leave);
 }
 
 function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
@@ -53,19 +94,11 @@ function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
 }
 
 function heir(trail: readonly Place[]): HTMLElement | undefined {
-  const controlsIn = (near: Element | null | undefined) =>
-    near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)].filter(isControl) : [];
   const from = trail.findLastIndex(([element]) => !element.isConnected);
-  for (const [element, next, previous] of trail.slice(from)) {
-    const nearest =
-      controlsIn(element)[0] ??
-      controlsIn(next)[0] ??
-      // Not to a list that was left as it is: the next arrow key would choose something else in it.
-      controlsIn(previous).findLast((control) => !control.matches("select"));
-    if (nearest) return nearest;
-  }
-  return undefined;
+  const [, next, previous] = trail[from] ?? [];
+  const around = trail.slice(from + 1).map(([element]) => element);
+  return [next, previous, ...around].find(isRow);
 }
 
-const isControl = (element: Element): element is HTMLElement =>
-  element.matches(CONTROLS) && !element.closest("[hidden]");
+const isRow = (element: Element | null | undefined): element is HTMLElement =>
+  element?.isConnected === true && element.matches(ROWS) && !element.closest("[hidden]");

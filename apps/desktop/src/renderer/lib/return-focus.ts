@@ -1,3 +1,4 @@
+import { isFocusLost } from "./keep-focus.ts";
 import { continuesClick } from "./stray-presses.ts";
 
 /** What has lost the focus because it was switched off. */
@@ -17,7 +18,7 @@ export function returnFocus(page: Document): void {
   page.addEventListener("pointerdown", goOn, true);
   new MutationObserver(() => {
     if (!off || off.matches(":disabled")) return;
-    if (page.activeElement === page.body) off.focus({ preventScroll: true });
+    if (isFocusLost()) off.focus({ preventScroll: true });
     off = null;
   }).observe(page, { subtree: true, attributeFilter: ["disabled"] });
 }

@@ -1,12 +1,13 @@
-import { type RefObject, useEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
+import { isFocusLost } from "./keep-focus.ts";
 
 /**
  * A control that is disabled or taken away drops the keyboard's focus. Once that is over, the focus
- * goes to the given element.
+ * goes to the given element: before anything else can claim it.
  */
 export function useFocusReturn(isAway: boolean, target: RefObject<HTMLElement | null>): void {
   const wasAway = useRef(false);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (wasAway.current && !isAway) giveLostFocus(target.current);
     wasAway.current = isAway;
   }, [isAway, target]);
@@ -14,10 +15,10 @@ export function useFocusReturn(isAway: boolean, target: RefObject<HTMLElement | 
 
 /** Whoever has gone on to write elsewhere by then, or to read, is not taken from there. */
 export function giveLostFocus(element: HTMLElement | null | undefined): void {
-  if (document.activeElement === document.body) element?.focus({ preventScroll: true });
+  if (isFocusLost()) element?.focus({ preventScroll: true });
 }
 
 /** The same for a menu, which gives the focus back to its button only after it has gone. */
 export function keepTakenFocus(closing: Event): void {
-  if (document.activeElement !== document.body) closing.preventDefault();
+  if (!isFocusLost()) closing.preventDefault();
 }

@@ -2,7 +2,6 @@ import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
-import { keepFocus } from "../lib/keep-focus.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { Notice } from "../ui/notice.tsx";
@@ -51,9 +50,7 @@ export function OfficePage() {
           Could not load who needs you. {needsError}
         </Notice>
       )}
-      <div ref={keepFocus} className="contents">
-        <Office />
-      </div>
+      <Office />
     </Page>
   );
 }

@@ -70,27 +70,29 @@ export function ModelChainEditor({
       </div>
 
       {fallbackModels.length > 0 && (
-        <fieldset className="flex min-w-0 flex-col gap-2">
+        <fieldset className="min-w-0">
           <legend className={`mb-1.5 ${LABEL_CLASS}`}>Fallback models (in order)</legend>
-          {fallbackModels.map((id, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a row is a place, and keeps the focus when its model changes
-            <div key={at} className="flex items-center gap-2">
-              <span className="w-4 text-ink-faint tabular-nums">{at + 1}.</span>
-              <GroupedModelSelect
-                label={`Fallback model ${at + 1}`}
-                labelHidden
-                value={id}
-                models={forFallback(id)}
-                onChange={(chosen) => onChange(model, fallbackModels.with(at, chosen))}
-              />
-              <IconButton
-                label="Remove fallback"
-                onClick={() => onChange(model, fallbackModels.toSpliced(at, 1))}
-              >
-                <X />
-              </IconButton>
-            </div>
-          ))}
+          <ol className="flex flex-col gap-2">
+            {fallbackModels.map((id, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a row is a place, and keeps the focus when its model changes
+              <li key={at} className="flex items-center gap-2">
+                <span className="w-4 text-ink-faint tabular-nums">{at + 1}.</span>
+                <GroupedModelSelect
+                  label={`Fallback model ${at + 1}`}
+                  labelHidden
+                  value={id}
+                  models={forFallback(id)}
+                  onChange={(chosen) => onChange(model, fallbackModels.with(at, chosen))}
+                />
+                <IconButton
+                  label="Remove fallback"
+                  onClick={() => onChange(model, fallbackModels.toSpliced(at, 1))}
+                >
+                  <X />
+                </IconButton>
+              </li>
+            ))}
+          </ol>
         </fieldset>
       )}
 

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import { isTrialKeyName } from "../../shared/provider-credentials.ts";
 import { api } from "../lib/bridge.ts";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { useRead } from "../lib/use-read.ts";
 import { Dialog } from "../ui/dialog.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
@@ -42,7 +43,7 @@ export function ProviderRepairDialog({
   const [opener] = useState(() => document.activeElement);
   useEffect(
     () => () => {
-      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
+      if (opener instanceof HTMLElement && isFocusLost()) opener.focus();
     },
     [opener],
   );

@@ -1,6 +1,5 @@
 import { X } from "lucide-react";
 import type { ReactNode } from "react";
-import { onAimedClick } from "../lib/first-click.ts";
 import { cx } from "./cx.ts";
 import { toneClass } from "./notice.tsx";
 
@@ -52,7 +51,7 @@ export function Chip({
           type="button"
           aria-label={remove.label}
           disabled={remove.disabled}
-          onClick={onAimedClick(remove.onClick)}
+          onClick={remove.onClick}
           className="-mr-2 grid size-6 shrink-0 place-items-center rounded-control text-ink-faint -outline-offset-2 hover:text-ink disabled:opacity-45"
         >
           <X className="size-3.5" />

@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { onAimedClick } from "../lib/first-click.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useWrite } from "../lib/use-write.ts";
 import { Dialog } from "./dialog.tsx";
@@ -61,7 +60,7 @@ export function ConfirmDialog({
           busy={busy}
           unavailable={unavailable}
           // Some dialogs come up by themselves, under a pointer that is about to press something else.
-          onYes={onAimedClick(confirm)}
+          onYes={confirm}
           onNo={onClose}
         />
       }

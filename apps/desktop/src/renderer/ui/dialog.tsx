@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { focusOwner } from "../lib/return-focus.ts";
 import { continuesClick } from "../lib/stray-presses.ts";
 import { cx } from "./cx.ts";
@@ -49,22 +50,28 @@ export function Dialog({
   onCloseAutoFocus,
 }: DialogProps) {
   const opener = useOpener(open);
+  const content = useRef<HTMLDivElement>(null);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Radix.Content
+          ref={content}
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
             // Unless something else has taken the focus meanwhile.
-            const isLost = document.activeElement === document.body;
+            const isLost = isFocusLost();
             if (!event.defaultPrevented && isLost) opener.current?.focus();
           }}
           // A double click on what opens it would close it again.
           onPointerDownOutside={(event) => {
             if (continuesClick(event.detail.originalEvent)) event.preventDefault();
+          }}
+          // Whoever comes back from signing in elsewhere clicks anywhere to get the window back.
+          onInteractOutside={(event) => {
+            if (content.current?.querySelector("[data-awaits-browser]")) event.preventDefault();
           }}
           onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.

@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { screenTitle } from "../lib/screen-title.ts";
 import { cx } from "./cx.ts";
 
@@ -32,7 +33,7 @@ export function EmptyState({
   const heading = useRef<HTMLHeadingElement>(null);
   // Where it is the whole screen, what led to it has gone: the keyboard goes on from here.
   useEffect(() => {
-    const isLost = document.activeElement === document.body;
+    const isLost = isFocusLost();
     if (isLost && screenTitle() === heading.current) heading.current?.focus();
   }, []);
   return (

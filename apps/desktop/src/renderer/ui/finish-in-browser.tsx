@@ -9,10 +9,16 @@ interface FinishInBrowserProps {
   children: ReactNode;
 }
 
-/** What the application shows while a sign-in goes on in the user's browser. */
+/**
+ * What the application shows while a sign-in goes on in the user's browser. A dialog around what bears
+ * the mark stays open until it is closed by a button or by Escape.
+ */
 export function FinishInBrowser({ titleAs, text, children }: FinishInBrowserProps) {
   return (
-    <div className="mx-auto flex w-full max-w-[420px] flex-col gap-4 roomy:gap-6">
+    <div
+      data-awaits-browser
+      className="mx-auto flex w-full max-w-[420px] flex-col gap-4 roomy:gap-6"
+    >
       <ScreenHeading title="Finish in your browser" titleAs={titleAs}>
         {text}
       </ScreenHeading>

@@ -30,7 +30,7 @@ export function FoldingCard(props: FoldingCardProps) {
     onOpenChange?.(!isOpen);
   };
   return (
-    <div className={cardClass}>
+    <section className={cardClass}>
       <div className="flex items-center">
         <button
           type="button"
@@ -58,6 +58,6 @@ export function FoldingCard(props: FoldingCardProps) {
           {children}
         </div>
       )}
-    </div>
+    </section>
   );
 }

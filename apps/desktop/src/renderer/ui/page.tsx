@@ -1,4 +1,6 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
+import { isFocusLost } from "../lib/keep-focus.ts";
+import { steady } from "../lib/steady.ts";
 import { cx } from "./cx.ts";
 
 const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
@@ -36,7 +38,7 @@ export function Page({
   const heading = useRef<HTMLHeadingElement>(null);
   // What led here may be gone with its page. The keyboard goes on from the title, and it is read out.
   useEffect(() => {
-    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
+    if (isFocusLost()) heading.current?.focus({ preventScroll: true });
   }, []);
   return (
     <div
@@ -44,6 +46,7 @@ export function Page({
       className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
     >
       <div
+        ref={steady}
         className={cx(
           "mx-auto flex flex-col gap-4 text-pretty @2xl:p-8 p-5",
           widths[width],

@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
+import { isFocusLost } from "../lib/keep-focus.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./cx.ts";
 
@@ -69,7 +70,7 @@ export function Question({ children, label, asker, className, ...answers }: Ques
 
   useEffect(
     () => () => {
-      if (document.activeElement === document.body) asker?.current?.focus();
+      if (isFocusLost()) asker?.current?.focus();
     },
     [asker],
   );

@@ -1,5 +1,4 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { RefObject } from "react";
 import type {
   AutonomyPatch,
   AutonomyStatus,
@@ -10,9 +9,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { localClock } from "../../lib/times.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -32,11 +29,9 @@ interface CardActionsProps {
   limit: AutonomyStatus | null;
   /** The card holds a question or a held action, which have their own buttons. */
   asksItself: boolean;
-  card: RefObject<HTMLElement | null>;
-  onSettling: () => void;
 }
 
-export function CardActions({ item, limit, asksItself, card, onSettling }: CardActionsProps) {
+export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   const { id, kind, agentId, conversationId, ref } = item;
   const navigate = useNavigate();
   const {
@@ -48,12 +43,10 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
   const isBusy = busy || isPending;
-  useFocusReturn(isBusy, card);
 
   const own = ownActions(item, limit, {
     async send(command) {
       const isDone = await write(async () => {
-        onSettling();
         await command().catch((failure) => {
           // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
@@ -63,7 +56,6 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
       if (isDone) useNeedsYouStore.getState().resolve(id);
     },
     snooze(until) {
-      onSettling();
       useNeedsYouStore.getState().snooze(id, until);
     },
     openConnectors: () => navigate({ to: "/settings/connectors" }),
@@ -84,7 +76,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
-            onClick={onAimedClick(run)}
+            onClick={run}
           >
             {label}
           </Button>

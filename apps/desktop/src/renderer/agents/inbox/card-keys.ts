@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
+import { isResting } from "../../lib/keep-focus.ts";
 
 const STEPS: Readonly<Record<string, number>> = {
   ArrowDown: 1,
@@ -12,20 +13,14 @@ const STEPS: Readonly<Record<string, number>> = {
  * On a card, up and down go from card to card, and Enter acts or leads into it. Inside it the
  * arrows go from control to control and back out, so that no other key is needed.
  */
-export function onCardKey(
-  event: KeyboardEvent<HTMLElement>,
-  entry: HTMLElement | null,
-  isNoticed: boolean,
-): void {
+export function onCardKey(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): void {
   const { key, currentTarget: card, target } = event;
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
   if (isComposing(event.nativeEvent)) return;
   if (!(target instanceof HTMLElement)) return;
 
   if (key === "Enter") {
-    // A key that is held down or pressed twice must not settle one card after the other.
-    if (event.repeat && !(target instanceof HTMLInputElement)) event.preventDefault();
-    else if (target === card && isNoticed) enter(event, entry);
+    if (target === card) enter(event, entry);
     return;
   }
 
@@ -41,9 +36,12 @@ export function onCardKey(
 function enter(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): void {
   const card = event.currentTarget;
   event.preventDefault();
+  const primary = card.querySelector<HTMLElement>("[data-primary]");
   const start = card.querySelector<HTMLElement>("[role=radio], [role=checkbox]") ?? entry;
-  if (start) start.focus();
-  else card.querySelector<HTMLElement>("[data-primary]")?.click();
+  // Where the card before it has gone, nobody has chosen this one: the first Enter only leads to what it
+  // would do, and after a press with the mouse not even there.
+  if (!isResting(card)) start ? start.focus() : primary?.click();
+  else if (card.matches(":focus-visible")) (start ?? primary)?.focus();
 }
 
 /** A text field moves its caret, and a long text scrolls. */

@@ -13,11 +13,13 @@ import { accepted, bootstrap, done, listOf, storedRun } from "../../chat-state/t
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { ignoreStrayPresses } from "../../lib/stray-presses.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { limitRaise, usageLine } from "./inbox-words.ts";
 import { NeedsYouPage } from "./needs-you-page.tsx";
 
+ignoreStrayPresses(window);
 afterEach(cleanup);
 
 const item = (id: string, kind: NeedsYouItem["kind"] = "routine"): NeedsYouItem => ({

@@ -9,16 +9,7 @@ import {
   MessageCircleQuestionMark,
   Target,
 } from "lucide-react";
-import {
-  memo,
-  useCallback,
-  useEffect,
-  useEffectEvent,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { memo, useCallback, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import type { AutonomyStatus, NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
@@ -39,7 +30,6 @@ import { CardActions } from "./card-actions.tsx";
 import { onCardKey } from "./card-keys.ts";
 import { cardTitle, usageLine } from "./inbox-words.ts";
 import { NeedsYouQuestion } from "./needs-you-question.tsx";
-import type { CardFocus } from "./use-inbox-focus.ts";
 
 const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
   question: MessageCircleQuestionMark,
@@ -60,14 +50,14 @@ const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
 interface NeedsYouCardProps {
   item: NeedsYouItem;
   isCurrent: boolean;
-  focus: CardFocus;
+  onFocus: (card: HTMLElement) => void;
   /** The outcome of its held action has been shown. */
   onRelease: (id: string) => void;
 }
 
 /** One key moves the focus among hundreds: only the two cards that it concerns are drawn anew. */
 export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps) {
-  const { item, isCurrent, focus, onRelease } = props;
+  const { item, isCurrent, onFocus, onRelease } = props;
   const { id, kind, conversationId, createdAt, ref } = item;
   const agentName = useAgentsStore((state) => currentAgentName(state, item));
   const titleId = useId();
@@ -78,16 +68,6 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
   const limit = useLimitStatus(item);
   const held = useHeldAction(item, () => onRelease(id));
   const [hasQuestion, setHasQuestion] = useState(false);
-  const onSettling = () => card.current && focus.onSettling(card.current);
-
-  const passFocusOn = useEffectEvent(() => {
-    const focused = document.activeElement;
-    // Whoever is typing would go on in the next card, where Enter acts.
-    const isTyping = focused instanceof HTMLInputElement;
-    if (!isTyping && card.current?.contains(focused)) onSettling();
-  });
-  // It may be settled elsewhere, or by itself.
-  useLayoutEffect(() => () => passFocusOn(), []);
 
   return (
     <li
@@ -95,8 +75,8 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
       data-row-key={id}
       aria-labelledby={titleId}
       tabIndex={isCurrent ? 0 : -1}
-      onFocus={({ currentTarget }) => focus.onFocus(currentTarget)}
-      onKeyDown={(event) => onCardKey(event, entry.current, focus.isNoticed())}
+      onFocus={({ currentTarget }) => onFocus(currentTarget)}
+      onKeyDown={(event) => onCardKey(event, entry.current)}
       className="wrap-anywhere flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
     >
       <CardIcon icon={KIND_ICON[kind] ?? Bell} />
@@ -115,18 +95,11 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
             toolCallId={ref.toolCallId}
             card={card}
             onAvailable={setHasQuestion}
-            onSending={onSettling}
           />
         )}
         {limit && <p className="text-ink-muted">{usageLine(limit)}</p>}
         {held && <ConfirmCard action={held} place="needs-you" entryRef={entry} />}
-        <CardActions
-          item={item}
-          limit={limit}
-          asksItself={hasQuestion || held !== undefined}
-          card={card}
-          onSettling={onSettling}
-        />
+        <CardActions item={item} limit={limit} asksItself={hasQuestion || held !== undefined} />
       </div>
     </li>
   );

@@ -52,7 +52,7 @@ export function NeedsYouPage() {
                 key={item.id}
                 item={item}
                 isCurrent={focus.isCurrent(index)}
-                focus={focus.ofCards}
+                onFocus={focus.onFocus}
                 onRelease={release}
               />
             ))}

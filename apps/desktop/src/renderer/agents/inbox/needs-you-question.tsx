@@ -23,12 +23,11 @@ interface NeedsYouQuestionProps {
   /** The inbox's card around it. */
   card: RefObject<HTMLElement | null>;
   onAvailable: (isAvailable: boolean) => void;
-  onSending: () => void;
 }
 
 /** An agent's question outside its chat, which is held open for the answer while it is near. */
 export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
-  const { itemId, conversationId, toolCallId, card, onAvailable, onSending } = props;
+  const { itemId, conversationId, toolCallId, card, onAvailable } = props;
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
   const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
@@ -59,7 +58,6 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
 
   const send = (text: string, answers?: QuestionCardAnswers) =>
     run(async () => {
-      onSending();
       await useChatStore.getState().sendMessage(chat, text, undefined, undefined, answers);
       useNeedsYouStore.getState().resolve(itemId);
     });

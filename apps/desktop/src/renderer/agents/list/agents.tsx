@@ -5,7 +5,6 @@ import { flushSync } from "react-dom";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createKeptPlace } from "../../hq-state/kept-place.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -53,12 +52,10 @@ export function Agents() {
   return (
     <Page ref={place.keep} title="Crewlet" width="wide" actions={actions}>
       {/* Without the list: its first agent would open at the next press. */}
-      <div ref={keepFocus} className="contents">
-        {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
-        {status === "stale" && (
-          <AgentsReadFailure stale text="The agent list did not update. It can be out of date." />
-        )}
-      </div>
+      {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
+      {status === "stale" && (
+        <AgentsReadFailure stale text="The agent list did not update. It can be out of date." />
+      )}
       {status === "loading" && <Reading>Loading…</Reading>}
       {status === "empty" && (
         <EmptyState

@@ -2,7 +2,6 @@ import { ChevronRight } from "lucide-react";
 import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -130,7 +129,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
             look="danger"
             size="small"
             busy={isDeleting}
-            onClick={onAimedClick(() => remove(() => onDelete(name)))}
+            onClick={() => remove(() => onDelete(name))}
           >
             Delete
           </Button>

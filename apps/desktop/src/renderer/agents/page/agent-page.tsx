@@ -7,7 +7,6 @@ import { BROWSER_TOOL } from "../../agent-parts/tools/tool-table.ts";
 import { lacksBrowser } from "../../hq-state/browser-store.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -70,9 +69,7 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
             <BrowserInstallCard onDismiss={browserOffer.dismiss} />
           </div>
         )}
-        <div ref={keepFocus} className="contents">
-          {active?.draw(context)}
-        </div>
+        {active?.draw(context)}
       </Tabs>
     </Page>
   );

@@ -4,7 +4,6 @@ import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { bringIntoViewOnceRead } from "../../lib/bring-into-view.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { offerFocus } from "../../lib/offer-focus.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -74,7 +73,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
         size="small"
         aria-label={`Remove ${name}`}
         busy={isRemoving}
-        onClick={onAimedClick(remove)}
+        onClick={remove}
       >
         Remove
       </Button>

@@ -3,7 +3,6 @@ import type { GoalRecord } from "../../../shared/work.ts";
 import { goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { dotted } from "../../lib/dotted.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { whenInWords } from "../../lib/times.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
@@ -46,7 +45,7 @@ function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; g
     <li>
       <button
         type="button"
-        onClick={onAimedClick(open)}
+        onClick={open}
         className="flex w-full items-baseline gap-4 rounded-control px-2 py-1.5 text-left transition-colors hover:bg-hover"
       >
         <span className="min-w-0 flex-1">

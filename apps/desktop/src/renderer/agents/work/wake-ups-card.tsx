@@ -1,7 +1,6 @@
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { dotted } from "../../lib/dotted.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { wakeInWords } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -41,7 +40,7 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
         </p>
         <FailureLine>{failure}</FailureLine>
       </div>
-      <Button size="small" disabled={pending !== undefined} onClick={onAimedClick(cancel)}>
+      <Button size="small" disabled={pending !== undefined} onClick={cancel}>
         {pending === "delete" ? "Cancelling…" : "Cancel"}
       </Button>
     </li>

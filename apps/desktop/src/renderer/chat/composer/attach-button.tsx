@@ -18,7 +18,11 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
         label={label}
         tooltip={tooltip}
         disabled={disabled}
-        onClick={() => picker.current?.click()}
+        onClick={({ currentTarget }) => {
+          picker.current?.click();
+          // Whoever comes back from choosing writes on. Here each space would open the picker again.
+          textBoxNear(currentTarget)?.focus();
+        }}
       >
         <Paperclip />
       </IconButton>
@@ -39,3 +43,6 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
     </>
   );
 }
+
+const textBoxNear = (element: Element | null): HTMLElement | null =>
+  element && (element.querySelector("textarea") ?? textBoxNear(element.parentElement));

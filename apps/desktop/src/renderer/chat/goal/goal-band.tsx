@@ -7,7 +7,6 @@ import { isExpanded, useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
 import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { plural } from "../../lib/plural.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
@@ -55,7 +54,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
   useEffect(() => void load(id), [load, id, goal.updatedAt]);
   // The button that gave the command may have gone with it.
-  useFocusReturn(pending !== undefined, mainButton);
+  useFocusReturn(pending === "pause" || pending === "resume", mainButton);
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};
@@ -98,7 +97,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
             ref={mainButton}
             size="small"
             disabled={pending !== undefined}
-            onClick={onFirstClick(() => act({ type: main }))}
+            onClick={() => act({ type: main })}
           >
             {commandWord(main === "pause" ? "Pause" : "Resume", main, pending)}
           </Button>

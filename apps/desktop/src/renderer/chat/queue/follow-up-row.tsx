@@ -5,7 +5,6 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -101,7 +100,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
                 label={`Remove Follow Up, ${position}`}
                 tooltip="Remove"
                 disabled={isRemoving}
-                onClick={onAimedClick(remove)}
+                onClick={remove}
               >
                 <Trash2 />
               </IconButton>

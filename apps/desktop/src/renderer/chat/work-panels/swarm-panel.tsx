@@ -16,7 +16,6 @@ import {
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
@@ -131,7 +130,7 @@ const SubagentRow = memo(function SubagentRow({ entry }: { entry: SubagentEntry 
         <SubagentNotice subagentId={id} />
         {!hasEnded && (
           <div className="flex flex-wrap items-center gap-2">
-            <Button look="danger" size="small" onClick={onAimedClick(stop)}>
+            <Button look="danger" size="small" onClick={stop}>
               <Square aria-hidden="true" className="size-3!" />
               Stop
             </Button>

@@ -9,7 +9,6 @@ import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { AgentChats } from "./agent-chats.tsx";
@@ -93,7 +92,7 @@ export const AgentItem = memo(function AgentItem({
             label={`New chat with ${agent.name}`}
             tooltip="New chat"
             size="small"
-            onClick={onAimedClick(() => start(agent.id))}
+            onClick={() => start(agent.id)}
             className="absolute top-1.5 right-1 opacity-0 row-active:opacity-100"
           >
             <SquarePen />

@@ -3,7 +3,6 @@ import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { archiveChat, askToDelete, openNameField, restoreChat, useChatRows } from "./chat-rows.ts";
@@ -60,7 +59,7 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
           aria-description={blocked ?? undefined}
           aria-disabled={blocked !== null}
           size="small"
-          onClick={onAimedClick(() => blocked === null && archiveChat(chat, "sidebar_button"))}
+          onClick={() => blocked === null && archiveChat(chat, "sidebar_button")}
         >
           <Archive />
         </IconButton>
@@ -69,7 +68,7 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
         <IconButton
           label="Restore chat"
           size="small"
-          onClick={onAimedClick(() => restoreChat(chat, "sidebar_button"))}
+          onClick={() => restoreChat(chat, "sidebar_button")}
         >
           <ArchiveRestore />
         </IconButton>

@@ -5,7 +5,6 @@ import { archivedLine, isAtWork, previewOf } from "../../chat-state/chats-by-age
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { cx } from "../../ui/cx.ts";
 import { ChatRowActions } from "./chat-row-actions.tsx";
 import { useChatRows } from "./chat-rows.ts";
@@ -47,7 +46,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             title={chat.title}
             aria-current={selected ? "page" : undefined}
             // Each run that begins or ends anywhere may move the rows.
-            onClick={onAimedClick(() => open(chat))}
+            onClick={() => open(chat)}
             onPointerOver={visit}
             onFocus={visit}
             className={cx(

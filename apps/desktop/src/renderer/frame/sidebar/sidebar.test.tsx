@@ -162,7 +162,7 @@ test.each([
   ["keyboard", (opener: HTMLElement) => fireEvent.keyDown(opener, { key: "Enter" })],
   ["mouse", (opener: HTMLElement) => fireEvent.pointerDown(opener)],
 ])(
-  "a chat that goes with its menu, opened by %s, leaves the focus to its neighbour",
+  "a chat that goes with its menu, opened by %s, leaves the focus in its agent's row",
   async (_, open) => {
     await openSidebar();
     visitRow();
@@ -171,7 +171,7 @@ test.each([
     expect(document.activeElement?.role).toBe("menuitem");
     act(() => useChatStore.setState({ conversations: [] }));
     await after(100);
-    expect(document.activeElement).toBe(button("New chat"));
+    expect(document.activeElement).toBe(button("New chat").closest("li"));
   },
 );
 
@@ -181,7 +181,7 @@ test("the keyboard stays at its agent when the sidebar becomes narrow, and wide 
   for (const name of ["Scribe", /^\(disabled\) ?Scribe$/]) {
     act(useUIStore.getState().toggleSidebar);
     await after(0);
-    expect(document.activeElement).toBe(button(name));
+    expect(document.activeElement).toBe(button(name).closest("li"));
   }
 });
 

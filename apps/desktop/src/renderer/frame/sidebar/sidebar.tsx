@@ -3,7 +3,7 @@ import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react
 import { type CSSProperties, useEffect, useRef } from "react";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
+import { steady } from "../../lib/steady.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -54,7 +54,7 @@ export function Sidebar() {
           <CollapseButton />
         </header>
         <nav
-          ref={keepFocus}
+          ref={steady}
           aria-label="Main"
           className="flex min-h-0 flex-1 flex-col overflow-y-auto overflow-x-hidden pb-2"
         >

@@ -1,5 +1,4 @@
 import { memo, useRef, useState } from "react";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { overflowFade, useOverflowFade } from "../../lib/overflow-fade.ts";
 import { cx } from "../../ui/cx.ts";
 import { GLYPH_ICON } from "../glyph-icons.ts";
@@ -96,7 +95,7 @@ const RosterChip = memo(function RosterChip({
         tabIndex={roving ? 0 : -1}
         className="flex h-full max-w-full items-center gap-1.5 rounded-control bg-raised px-2 text-ink-muted text-small transition-colors duration-100 hover:bg-line"
         onFocus={() => activate(agentId)}
-        onClick={onAimedClick(() => jump(agentId))}
+        onClick={() => jump(agentId)}
       >
         <Icon aria-hidden size={12} className={cx("shrink-0", TINT[state.kind])} />
         <span

@@ -2,7 +2,6 @@ import { useEffect } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
 import { useFollowedBrowser } from "../../hq-state/browser-store.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -21,15 +20,13 @@ export function BrowserSettingsPage() {
     <Page level={2} title="Browser" description="The browser your agents use to browse the web.">
       {statusError !== null && <ReadFailure onRetry={loadStatus}>{statusError}</ReadFailure>}
       {!status && statusError === null && <Reading>Loading…</Reading>}
-      <div ref={keepFocus} className="contents">
-        {status && <StatusCard status={status} onCheck={() => loadStatus({ refresh: true })} />}
-        {status &&
-          (status.source === null || status.source === "managed" ? (
-            <ManagedBrowserPanel status={status} />
-          ) : (
-            <Notice>{supersededCopy(status)}</Notice>
-          ))}
-      </div>
+      {status && <StatusCard status={status} onCheck={() => loadStatus({ refresh: true })} />}
+      {status &&
+        (status.source === null || status.source === "managed" ? (
+          <ManagedBrowserPanel status={status} />
+        ) : (
+          <Notice>{supersededCopy(status)}</Notice>
+        ))}
     </Page>
   );
 }

@@ -1,7 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -45,12 +44,7 @@ export function ChatSettings() {
   const saving = useWrite("“Chat” could not be saved");
 
   return (
-    <Page
-      ref={keepFocus}
-      level={2}
-      title="Chat"
-      description="How your HQ handles messages in every chat app."
-    >
+    <Page level={2} title="Chat" description="How your HQ handles messages in every chat app.">
       {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
       {!view && failure === null && <Reading>Loading…</Reading>}
       {view && (

@@ -48,7 +48,7 @@ function Authorization(props: {
 
   return (
     <>
-      <p>Authorization required. Click the link below to authenticate:</p>
+      <p data-awaits-browser>Authorization required. Click the link below to authenticate:</p>
       <a
         ref={link}
         href={attempt.authUrl}

@@ -4,7 +4,6 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { entryKeys } from "../../lib/entry-keys.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -95,12 +94,7 @@ function Pattern({ pattern, onWrite }: { pattern: string; onWrite: () => void })
   return (
     <li className="flex items-center justify-between gap-3">
       <span className="wrap-anywhere font-mono text-small">{shown}</span>
-      <IconButton
-        label={`Remove ${shown}`}
-        tooltip={null}
-        disabled={busy}
-        onClick={onAimedClick(remove)}
-      >
+      <IconButton label={`Remove ${shown}`} tooltip={null} disabled={busy} onClick={remove}>
         <Trash2 />
       </IconButton>
     </li>

@@ -9,7 +9,6 @@ import type {
 import { visibleText } from "../../../shared/visible-text.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -138,7 +137,7 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
         </Button>
       )}
       {!plugin && (
-        <IconButton label="Remove" disabled={disabled} onClick={onAimedClick(remove)}>
+        <IconButton label="Remove" disabled={disabled} onClick={remove}>
           <Trash2 />
         </IconButton>
       )}

@@ -5,7 +5,6 @@ import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-sto
 import { useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { InSight } from "../../ui/in-sight.tsx";
@@ -50,7 +49,7 @@ export function ConnectorsPage() {
     >
       {hasAccounts && <ConnectedAccountsSection />}
       {/* The accounts above would push it down just as somebody presses a button. */}
-      <div ref={keepFocus} hidden={hasAccounts && !areAccountsRead} className="flex flex-col gap-3">
+      <div hidden={hasAccounts && !areAccountsRead} className="flex flex-col gap-3">
         {hasAccounts && (
           <SectionHeading as="h3" className="mt-2">
             MCP servers

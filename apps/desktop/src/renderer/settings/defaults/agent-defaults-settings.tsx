@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { SAVE_FAILED } from "../../lib/use-write.ts";
@@ -23,10 +22,8 @@ export function AgentDefaultsSettings() {
       title="Agent defaults"
       description="Defaults applied when creating and running agents."
     >
-      <div ref={keepFocus} className="contents">
-        <DefaultChain />
-        <WebSearchSettings />
-      </div>
+      <DefaultChain />
+      <WebSearchSettings />
     </Page>
   );
 }

@@ -3,7 +3,6 @@ import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { useTrustedPhone } from "../../connection/trusted-phone.tsx";
 import { api } from "../../lib/bridge.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { localDateAndClock } from "../../lib/times.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -92,7 +91,7 @@ function DeviceRow(props: { device: PairedDevice; busy: boolean; onRevoke: () =>
         size="small"
         disabled={busy}
         aria-label={paired ? `Revoke ${name} (${paired})` : `Revoke ${name}`}
-        onClick={onAimedClick(onRevoke)}
+        onClick={onRevoke}
       >
         Revoke
       </Button>

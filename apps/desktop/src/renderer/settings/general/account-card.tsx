@@ -3,7 +3,6 @@ import { useRef } from "react";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -24,7 +23,7 @@ export function AccountCard() {
   if (email) lastEmail.current = email;
   return (
     <TitledCard level={3} title="Account">
-      <div ref={keepFocus} className="flex min-h-8 items-center justify-between gap-4">
+      <div className="flex min-h-8 items-center justify-between gap-4">
         {showsUser && (
           <>
             <p className="wrap-anywhere min-w-0">Signed in as {lastEmail.current}</p>

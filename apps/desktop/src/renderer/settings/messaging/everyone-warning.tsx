@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
+import { isFocusLost } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
 
 interface EveryoneWarningProps {
@@ -20,7 +21,7 @@ export function EveryoneWarning({
   const cancel = useRef<HTMLButtonElement>(null);
   // The button that asked for it may have given way to it.
   useEffect(() => {
-    if (document.activeElement === document.body) cancel.current?.focus();
+    if (isFocusLost()) cancel.current?.focus();
   }, []);
 
   return (

@@ -13,6 +13,7 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
+import { ignoreStrayPresses } from "../../lib/stray-presses.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
@@ -119,6 +120,7 @@ test("a change that fails after its page was left is told in a toast", async () 
 });
 
 test("the second click of a double click doesn't remove the rule that has moved up", async () => {
+  ignoreStrayPresses(window);
   const hq = await hqWithChannel();
   render(<RulesOfBot />, { wrapper: TooltipProvider });
   for (const detail of [1, 2]) {

@@ -3,7 +3,6 @@ import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts"
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -73,7 +72,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
               size="small"
               busy={busy && "enabled" in asked}
               disabled={busy}
-              onClick={onAimedClick(() => change({ enabled: !enabled }))}
+              onClick={() => change({ enabled: !enabled })}
             >
               {enabled ? "Disable" : "Enable"}
             </Button>

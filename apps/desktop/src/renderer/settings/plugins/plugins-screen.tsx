@@ -1,6 +1,5 @@
 import { useEffect } from "react";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -14,17 +13,15 @@ export function PluginsScreen() {
 
   return (
     <Page level={2} title="Plugins" description="Manage installed plugins and contributions">
-      <div ref={keepFocus} className="contents">
-        <InstallPanel />
-        {error && <ReadFailure onRetry={loadPlugins}>{error}</ReadFailure>}
-        {!loaded && loading && <Reading>Loading plugins…</Reading>}
-        {loaded && records.length === 0 && !error && (
-          <p className="text-ink-muted">No plugins installed yet.</p>
-        )}
-        {records.map((plugin) => (
-          <PluginCard key={plugin.name} plugin={plugin} />
-        ))}
-      </div>
+      <InstallPanel />
+      {error && <ReadFailure onRetry={loadPlugins}>{error}</ReadFailure>}
+      {!loaded && loading && <Reading>Loading plugins…</Reading>}
+      {loaded && records.length === 0 && !error && (
+        <p className="text-ink-muted">No plugins installed yet.</p>
+      )}
+      {records.map((plugin) => (
+        <PluginCard key={plugin.name} plugin={plugin} />
+      ))}
     </Page>
   );
 }

@@ -200,6 +200,6 @@ test("the keyboard's place outlives a plugin that was removed with the mouse", a
   press((await screen.findAllByRole("button", { name: "Remove" }))[0] as HTMLElement);
   press(within(screen.getByRole("dialog")).getByRole("button", { name: "Remove" }));
   await expect.poll(() => screen.queryByText("mail")).toBeNull();
-  const [left] = screen.getAllByRole("button", { name: "Disable" });
+  const left = screen.getByRole("heading", { name: "notes" });
   await expect.poll(() => document.activeElement).toBe(left);
 });

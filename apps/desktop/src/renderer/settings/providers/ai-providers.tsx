@@ -1,7 +1,6 @@
 import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
 import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
@@ -53,36 +52,34 @@ export function AiProviders() {
       {providers.length > 0 && keys.failure !== null && (
         <ReadFailure onRetry={keys.reload}>Could not read the keys from your HQ.</ReadFailure>
       )}
-      <div ref={keepFocus} className="contents">
-        {sortProviders(providers).map((provider) => {
-          const { id } = provider;
-          const own = keys.of(id);
-          const connect = (connecting: Connecting) => setModal({ ...connecting, provider });
-          return (
-            <ProviderCard
-              key={id}
-              provider={provider}
-              keys={own}
-              isStale={keys.failure !== null}
-              onConnect={connect}
-            >
-              {own?.map((key) => (
-                <KeyRow
-                  key={key.name}
-                  provider={provider}
-                  entry={key}
-                  isAsking={disconnectConfirm === checkSlot(id, key.name)}
-                  isRemoving={removal.busy}
-                  onCheck={() => keys.runCheck(id, key.name)}
-                  onConnect={connect}
-                  onAsk={(asks) => setDisconnectConfirm(asks ? checkSlot(id, key.name) : null)}
-                  onRemove={() => handleDisconnect(id, key.name)}
-                />
-              ))}
-            </ProviderCard>
-          );
-        })}
-      </div>
+      {sortProviders(providers).map((provider) => {
+        const { id } = provider;
+        const own = keys.of(id);
+        const connect = (connecting: Connecting) => setModal({ ...connecting, provider });
+        return (
+          <ProviderCard
+            key={id}
+            provider={provider}
+            keys={own}
+            isStale={keys.failure !== null}
+            onConnect={connect}
+          >
+            {own?.map((key) => (
+              <KeyRow
+                key={key.name}
+                provider={provider}
+                entry={key}
+                isAsking={disconnectConfirm === checkSlot(id, key.name)}
+                isRemoving={removal.busy}
+                onCheck={() => keys.runCheck(id, key.name)}
+                onConnect={connect}
+                onAsk={(asks) => setDisconnectConfirm(asks ? checkSlot(id, key.name) : null)}
+                onRemove={() => handleDisconnect(id, key.name)}
+              />
+            ))}
+          </ProviderCard>
+        );
+      })}
       {modal && (
         <ProviderConnectModal
           {...modal}

@@ -1,6 +1,5 @@
 import { Check } from "lucide-react";
 import { visibleText } from "../../../shared/visible-text.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
 import { cx } from "../../ui/cx.ts";
 
 interface OptionRowProps {
@@ -29,7 +28,7 @@ export function OptionRow({
       role={kind}
       aria-checked={checked}
       disabled={disabled}
-      onClick={onFirstClick(onPick)}
+      onClick={onPick}
       className="flex w-full items-start gap-2.5 rounded-control px-2 py-1.5 text-start transition-colors enabled:hover:bg-hover disabled:opacity-60 aria-checked:bg-accent-soft"
     >
       <OptionMark kind={kind} checked={checked} />

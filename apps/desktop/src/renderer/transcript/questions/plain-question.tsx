@@ -4,7 +4,6 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -101,7 +100,7 @@ export function QuestionBlock({
               wraps
               dir="auto"
               disabled={!onAnswer}
-              onClick={onAimedClick(() => onAnswer?.(option))}
+              onClick={() => onAnswer?.(option)}
               className="shrink! text-start"
             >
               {visibleText(option)}

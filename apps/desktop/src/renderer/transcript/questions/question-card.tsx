@@ -12,7 +12,6 @@ import {
 } from "../../chat-state/question-card.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -130,7 +129,7 @@ export function QuestionCard({
           label="Skip questions"
           size="small"
           disabled={disabled}
-          onClick={onAimedClick(onSkip)}
+          onClick={onSkip}
           className="ml-auto"
         >
           <X />
@@ -190,7 +189,7 @@ export function QuestionCard({
         <Button
           look="primary"
           disabled={disabled || !drafts.every(isAnswered)}
-          onClick={onAimedClick(() => onSubmit(buildAnswers(questions, drafts)))}
+          onClick={() => onSubmit(buildAnswers(questions, drafts))}
         >
           Submit
         </Button>

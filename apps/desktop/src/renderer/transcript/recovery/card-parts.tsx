@@ -1,6 +1,5 @@
 import { CircleAlert, CircleCheck } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
-import { onAimedClick } from "../../lib/first-click.ts";
 import { offerFocus } from "../../lib/offer-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -50,7 +49,7 @@ export function NextStep({ takesFocus, onClick, children }: NextStepProps) {
     if (takesFocus) offerFocus(button.current);
   }, [takesFocus]);
   return (
-    <Button ref={button} look="primary" onClick={onAimedClick(onClick)}>
+    <Button ref={button} look="primary" onClick={onClick}>
       {children}
     </Button>
   );

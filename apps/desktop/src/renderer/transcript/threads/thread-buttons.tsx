@@ -1,5 +1,4 @@
 import type { ThreadAction, ThreadRecord } from "../../../shared/work.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 
 const WORDS: Readonly<Record<ThreadAction, readonly [idle: string, pending: string]>> = {
@@ -23,7 +22,7 @@ export function ThreadButtons({ thread, pending, onAct }: ThreadButtonsProps) {
       look={action === "close" ? "secondary" : "primary"}
       size="small"
       disabled={pending !== undefined}
-      onClick={onFirstClick(() => onAct(action))}
+      onClick={() => onAct(action)}
     >
       {WORDS[action][pending === action ? 1 : 0]}
     </Button>

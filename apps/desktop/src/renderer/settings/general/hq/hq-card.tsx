@@ -2,7 +2,6 @@ import { useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
-import { keepFocus } from "../../../lib/keep-focus.ts";
 import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -77,22 +76,18 @@ export function HqCard() {
       )}
       {status && !status.enrolled && (
         <CardPart>
-          <div ref={keepFocus} className="contents">
-            <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
-              <div>
-                <p>This Mac's HQ is not set up for remote access yet.</p>
-                {!settingUp && (
-                  <p className="text-ink-muted">
-                    The set-up restarts the HQ, which interrupts agents at work.
-                  </p>
-                )}
-              </div>
+          <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+            <div>
+              <p>This Mac's HQ is not set up for remote access yet.</p>
               {!settingUp && (
-                <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>
+                <p className="text-ink-muted">
+                  The set-up restarts the HQ, which interrupts agents at work.
+                </p>
               )}
             </div>
-            {settingUp && <HqSetup />}
+            {!settingUp && <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>}
           </div>
+          {settingUp && <HqSetup />}
         </CardPart>
       )}
       <AccountHqList key={account} />

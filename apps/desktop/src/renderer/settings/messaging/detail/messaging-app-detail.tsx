@@ -6,7 +6,6 @@ import { visibleText } from "../../../../shared/visible-text.ts";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
-import { keepFocus } from "../../../lib/keep-focus.ts";
 import { untilKnown } from "../../../lib/outcome-unknown.ts";
 import { localDate } from "../../../lib/times.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
@@ -114,10 +113,8 @@ function ChannelPage({ name }: { name: string }) {
           <Fact term="Routing rules">{channel.routing.length}</Fact>
         </Facts>
       </TitledCard>
-      <div ref={keepFocus} className="contents">
-        <BlockList channel={channel} attempts={attempts} />
-        <Rules channel={channel} attempts={attempts} />
-      </div>
+      <BlockList channel={channel} attempts={attempts} />
+      <Rules channel={channel} attempts={attempts} />
       {doomed && (
         <ConfirmDialog
           what={`${name} could not be deleted`}

@@ -1,7 +1,6 @@
 import { ArrowDown, ArrowUp, Trash2, TriangleAlert } from "lucide-react";
 import type { AgentRecord } from "../../../../shared/agents.ts";
 import type { RoutingRule } from "../../../../shared/integrations.ts";
-import { onAimedClick } from "../../../lib/first-click.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { IconButton } from "../../../ui/icon-button.tsx";
 import { conditionLine } from "../routing-rules.ts";
@@ -53,7 +52,7 @@ export function RuleCard(props: RuleCardProps) {
           label={`Move rule ${number} up`}
           disabled={saving || index === 0}
           data-move
-          onClick={onAimedClick(props.onMoveUp)}
+          onClick={props.onMoveUp}
         >
           <ArrowUp />
         </IconButton>
@@ -61,15 +60,11 @@ export function RuleCard(props: RuleCardProps) {
           label={`Move rule ${number} down`}
           disabled={saving || number === total}
           data-move
-          onClick={onAimedClick(props.onMoveDown)}
+          onClick={props.onMoveDown}
         >
           <ArrowDown />
         </IconButton>
-        <IconButton
-          label={`Remove rule ${number}`}
-          disabled={saving}
-          onClick={onAimedClick(props.onDelete)}
-        >
+        <IconButton label={`Remove rule ${number}`} disabled={saving} onClick={props.onDelete}>
           <Trash2 />
         </IconButton>
       </div>

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { ArrowLeft, ArrowRight, Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { MessagingAdapter } from "../../../../shared/integrations.ts";
-import { keepFocus } from "../../../lib/keep-focus.ts";
+import { isFocusLost } from "../../../lib/keep-focus.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
 import { cx } from "../../../ui/cx.ts";
@@ -75,7 +75,6 @@ export function WizardStep({
     <form
       // Each step starts anew, so that a held Return key doesn't run through them all.
       key={title}
-      ref={keepFocus}
       className="flex flex-col gap-4"
       onSubmit={(event) => {
         event.preventDefault();
@@ -106,7 +105,7 @@ export function WizardStep({
 export function StepHeading({ children }: { children: string }) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
-    if (document.activeElement === document.body) heading.current?.focus();
+    if (isFocusLost()) heading.current?.focus();
   }, []);
   return (
     <h3 ref={heading} tabIndex={-1} className="font-semibold text-ink text-title outline-none">

@@ -1,0 +1,218 @@
+/** What a hand aims at: the rows of lists, and the cards of a page. */
+const ROWS = "li, section, article";
+const LISTS = "ul, ol";
+
+/** Whoever has moved the pointer so lately may be on the way to any of them. */
+const ON_ITS_WAY_MS = 500;
+
+/** A page that is still being read may close up: nobody aims at what has only just come. */
+const UNSEEN_MS = 100;
+
+interface Place {
+  readonly top: number;
+  readonly left: number;
+  /** When the row came there. */
+  readonly since: number;
+}
+type Places = ReadonlyMap<HTMLElement, Place>;
+
+/**
+ * A ref for what holds lists and cards that come and go. While the pointer is over one, or on its way,
+ * what goes leaves its place free and what comes is added at the end. Otherwise the next card would
+ * slide under the finger that comes down, and its mail would go out.
+ */
+export function holdStill(area: HTMLElement | null): (() => void) | undefined {
+  if (!area) return;
+  const ending = new AbortController();
+  const { signal } = ending;
+  const begin = performance.now();
+  /** Where the rows were last seen, while there is a hand that could press them. */
+  let places: Places | null = null;
+  /** What stands elsewhere than it would by itself. */
+  const held = new Set<HTMLElement>();
+  let height = 0;
+
+  const look = () => {
+    if (!places) return;
+    places = placesIn(area, places, performance.now());
+    height = area.offsetHeight;
+  };
+  const letGo = () => {
+    places = null;
+    release(held);
+    area.style.minHeight = "";
+  };
+  watchHand(signal, {
+    isOver(element) {
+      const under = element.closest(`${ROWS}, ${LISTS}`);
+      return under !== null && under !== area && area.contains(under);
+    },
+    onNear() {
+      if (places) return;
+      places = placesIn(area, new Map(), begin);
+      height = area.offsetHeight;
+    },
+    onGone: letGo,
+  });
+
+  /** The row of what the user does in this moment. */
+  let acting: { readonly row: Element | null } | null = null;
+  const act = ({ target }: Event) => {
+    acting = { row: target instanceof Element ? target.closest(ROWS) : null };
+    setTimeout(() => {
+      acting = null;
+    });
+    // Some things change without the page's tree, like a field that grows with its text.
+    requestAnimationFrame(look);
+  };
+
+  const changes = new MutationObserver((records) => {
+    if (!places) return;
+    // What the user folds, filters or closes may close up, but for a row that was settled at once.
+    const isArranged = acting !== null && acting.row?.isConnected !== false;
+    if (!isArranged && !records.some(closesForm)) {
+      // A page that gets shorter can't stay scrolled to its end.
+      area.style.minHeight = `${height}px`;
+      hold(area, places, held);
+    }
+    look();
+  });
+  changes.observe(area, { subtree: true, childList: true, characterData: true });
+
+  const listening = { signal, capture: true, passive: true };
+  document.addEventListener("scroll", look, listening);
+  for (const type of ["pointerdown", "mousedown", "click", "keydown"]) {
+    document.addEventListener(type, act, listening);
+  }
+  // A hand that types isn't at the mouse, and may be looking for something in the list.
+  document.addEventListener("input", letGo, listening);
+  return () => {
+    ending.abort();
+    changes.disconnect();
+  };
+}
+
+/**
+ * The same as a ref for a card by itself, as they stand in a chat: what lies below it stays where it is
+ * when the card has been answered and gets smaller.
+ */
+export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
+  if (!card) return;
+  const ending = new AbortController();
+  /** How much room it has taken while there is a hand. */
+  let height = 0;
+  card.dataset.holdsBelow = "";
+  watchHand(ending.signal, {
+    isOver: (element) => element.closest("[data-holds-below]") !== null,
+    onNear() {
+      height ||= card.offsetHeight;
+    },
+    onGone() {
+      height = 0;
+      card.style.marginBottom = "";
+    },
+  });
+  const changes = new MutationObserver(() => {
+    if (!height) return;
+    height = Math.max(height, card.offsetHeight);
+    card.style.marginBottom = `${height - card.offsetHeight}px`;
+  });
+  changes.observe(card, { subtree: true, childList: true });
+  return () => {
+    ending.abort();
+    changes.disconnect();
+  };
+}
+
+interface Hand {
+  isOver(element: Element): boolean;
+  onNear(): void;
+  /** It has come to rest elsewhere. */
+  onGone(): void;
+}
+
+function watchHand(signal: AbortSignal, { isOver, onNear, onGone }: Hand): void {
+  let leaving = 0;
+  const follow = ({ target, pointerType }: PointerEvent) => {
+    // A finger is nowhere until it presses.
+    if (pointerType === "touch") return;
+    onNear();
+    clearTimeout(leaving);
+    const isThere = target instanceof Element && isOver(target);
+    if (!isThere) leaving = window.setTimeout(onGone, ON_ITS_WAY_MS);
+  };
+  document.addEventListener("pointermove", follow, { signal, capture: true, passive: true });
+  signal.addEventListener("abort", () => clearTimeout(leaving));
+}
+
+function placesIn(area: HTMLElement, before: Places, now: number): Places {
+  const places = new Map<HTMLElement, Place>();
+  const origin = area.getBoundingClientRect();
+  for (const row of area.querySelectorAll<HTMLElement>(ROWS)) {
+    const { top: y, left: x, height } = row.getBoundingClientRect();
+    if (height === 0) continue;
+    const [top, left] = [y - origin.top, x - origin.left];
+    const old = before.get(row);
+    const isThere = old && Math.abs(old.top - top) < 1 && Math.abs(old.left - left) < 1;
+    places.set(row, isThere ? old : { top, left, since: now });
+  }
+  return places;
+}
+
+/** Puts the rows back to where they were seen, as far as nothing has grown into it. */
+function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
+  release(held);
+  for (const list of area.querySelectorAll<HTMLElement>(LISTS)) keepOrder(list, places, held);
+
+  const origin = area.getBoundingClientRect();
+  const now = performance.now();
+  const fromTop = [...places].sort(([, a], [, b]) => a.top - b.top || a.left - b.left);
+  for (const [row, place] of fromTop) {
+    if (!row.isConnected || now - place.since < UNSEEN_MS) continue;
+    const { top, left, height } = row.getBoundingClientRect();
+    if (height === 0) continue;
+    const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];
+    const { marginTop, marginLeft } = getComputedStyle(row);
+    if (down >= 1) row.style.marginTop = `${Number.parseFloat(marginTop) + down}px`;
+    else if (right >= 1) row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
+    else continue;
+    held.add(row);
+  }
+}
+
+function keepOrder(list: HTMLElement, places: Places, held: Set<HTMLElement>): void {
+  const rows = [...list.children].filter((row) => row instanceof HTMLElement);
+  // Some lists have an order of their own.
+  if (rows.some(({ style }) => style.order)) return;
+  const placeOf = (row: HTMLElement) =>
+    places.get(row) ?? { top: Number.POSITIVE_INFINITY, left: 0 };
+  const seen = rows.toSorted((a, b) => {
+    const [before, after] = [placeOf(a), placeOf(b)];
+    return before.top === after.top ? before.left - after.left : before.top - after.top;
+  });
+  if (seen.every((row, index) => row === rows[index])) return;
+  if (getComputedStyle(list).display === "block") {
+    Object.assign(list.style, { display: "flex", flexDirection: "column" });
+    held.add(list);
+  }
+  for (const [index, row] of seen.entries()) {
+    row.style.order = String(index);
+    held.add(row);
+  }
+}
+
+function release(held: Set<HTMLElement>): void {
+  for (const { style } of held) {
+    for (const set of ["margin-top", "margin-left", "order", "display", "flex-direction"]) {
+      style.removeProperty(set);
+    }
+  }
+  held.clear();
+}
+
+/** Whoever saves or discards what was typed expects its form to close. */
+const closesForm = ({ removedNodes }: MutationRecord): boolean =>
+  [...removedNodes].some(
+    (node) =>
+      node instanceof Element && !node.matches(ROWS) && node.querySelector("input, textarea"),
+  );
