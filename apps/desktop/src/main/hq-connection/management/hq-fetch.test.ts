@@ -71,21 +71,21 @@ describe("a read that stays without an answer", () => {
   it("ends soon after the HQ couldn't be reached anew", async () => {
     hq.close();
     const failed = expect(read).rejects.toBeInstanceOf(HqUnreachableError);
-    await elapse(4000);
-    await elapse(4000);
+    await elapse(20_000, 4000);
+    await elapse(20_000, 4000);
     await failed;
   });
 
   it("takes an answer that comes after a short gap in the network", async () => {
     hq.close();
-    await elapse(4000);
-    await vi.waitFor(() => expect(pendingWaits()).toEqual([4000]), patience);
+    await elapse(20_000, 4000);
+    await vi.waitFor(() => expect(pendingWaits()).toEqual([20_000, 4000]), patience);
     asked[0]?.end("1");
     expect(await read).toBe(1);
   });
 
   it("leaves none of two answers unread, which would keep its connection", async () => {
-    await elapse(4000);
+    await elapse(20_000, 4000);
     await vi.waitFor(() => expect(asked).toHaveLength(2), patience);
     const lines = asked.map(({ socket }) => socket);
     const long = "a".repeat(10_000_000);

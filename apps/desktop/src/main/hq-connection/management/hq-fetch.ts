@@ -6,6 +6,7 @@ import {
   HqUnreachableError,
   OddAnswerError,
 } from "../../lib/transport-failure.ts";
+import { listenToHqs, watchFetchesTo } from "../wires/wires.ts";
 
 type Headers = Readonly<Record<string, string>>;
 
@@ -32,17 +33,34 @@ export interface HqRequest {
   readonly signal?: AbortSignal;
 }
 
-/** A request that carries the HQ's key. One that only reads is sure to be asked on a living connection. */
-export const askHq = (
+/** So long an HQ takes at most until it begins its answer: no person would wait longer for a change. */
+const SILENCE_LIMIT_MS = { read: 20_000, change: 10_000 };
+
+/**
+ * A request that carries the HQ's key. One that only reads is sure to be asked on a living connection;
+ * of a change nobody knows what became of it when its connection has died.
+ */
+export async function askHq(
   hq: ManagementAccess,
   path: string,
-  request: HqRequest,
-): Promise<Response> => {
-  const ask = () => askHqOnce(hq, path, request);
-  return request.method === "GET" ? readSurely(ask) : ask();
-};
+  { signal, ...request }: HqRequest,
+): Promise<Response> {
+  const silence = new AbortController();
+  const signals = signal ? [signal, silence.signal] : [silence.signal];
+  const ask = () => askHqOnce(hq, path, { ...request, signal: AbortSignal.any(signals) });
+  const isRead = request.method === "GET";
+  const hqs = listenToHqs();
+  const stopWaiting = quietTimeout(
+    () => {
+      silence.abort();
+      hqs.endIfSilent();
+    },
+    isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
+  );
+  return (isRead ? readSurely(ask) : ask()).finally(stopWaiting);
+}
 
-/** For a read that must not run twice. */
+/** For a read that must not run twice, and for what takes an HQ its time. */
 export async function askHqOnce(
   hq: ManagementAccess,
   path: string,
@@ -103,8 +121,10 @@ export function sendable(headers: Headers): Headers {
  * Every request to an HQ. A redirect counts as a failed connection: following it would carry the
  * relay's credential to whatever host it names.
  */
-export const hqFetch = (address: string, init: RequestInit): Promise<Response> =>
-  fetch(address, { ...init, redirect: "error" }).catch(outOfReach);
+export function hqFetch(address: string, init: RequestInit): Promise<Response> {
+  watchFetchesTo(address);
+  return fetch(address, { ...init, redirect: "error" }).catch(outOfReach);
+}
 
 /**
  * What the HQ answered, once `reader` has checked it; `route` names the request in the log.
