@@ -27,6 +27,8 @@ export function createGatewayEventStreamManager(deps: {
   onOpened(isLate: boolean): void;
 }): GatewayEventStreamManager {
   let current = new AbortController();
+  /** The log tells it once: an HQ whose events can't be followed may stay so for days. */
+  let toldFailure: string | undefined;
 
   async function follow(signal: AbortSignal, letGoOn: () => void): Promise<void> {
     let isLate = false;
@@ -42,8 +44,10 @@ export function createGatewayEventStreamManager(deps: {
     };
     while (!signal.aborted) {
       await read(signal, opened).catch((error) => {
-        if (signal.aborted) return;
-        console.warn("[sse] Gateway event stream disconnected:", errorMessage(error));
+        const failure = errorMessage(error);
+        if (signal.aborted || failure === toldFailure) return;
+        toldFailure = failure;
+        console.warn("[sse] Gateway event stream disconnected:", failure);
       });
       goOn();
       await quietDelay(RETRY_MS, signal);
@@ -63,6 +67,7 @@ export function createGatewayEventStreamManager(deps: {
     onOpened();
     for await (const { type, data } of hqEvents(untilSilence(answer.body, line))) {
       signal.throwIfAborted();
+      toldFailure = undefined;
       await deps.onEvent(type, data);
     }
   }
