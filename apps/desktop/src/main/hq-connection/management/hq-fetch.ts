@@ -131,9 +131,31 @@ export function hqFetch(address: string, init: RequestInit): Promise<Response> {
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const value = parseJson(await answer.text().catch(outOfReach));
+  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read)).catch(outOfReach);
+  const value = parseJson(new TextDecoder().decode(Buffer.concat(chunks)));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
+}
+
+/** An answer as it comes. Its line may die in the middle, so it fails after a silence of this length. */
+export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGenerator<Uint8Array> {
+  const reader = body?.getReader();
+  let isSilent = false;
+  const giveUp = () => {
+    isSilent = true;
+    reader?.cancel().catch(() => {});
+  };
+  try {
+    while (reader) {
+      const stopWaiting = quietTimeout(giveUp, silenceMs);
+      const { value } = await reader.read().finally(stopWaiting);
+      if (isSilent) throw new Error("The HQ has gone silent.");
+      if (!value) return;
+      yield value;
+    }
+  } finally {
+    reader?.cancel().catch(() => {});
+  }
 }
 
 /** Ends an answer whose status says it all. Fails when a page stands in the HQ's place. */
