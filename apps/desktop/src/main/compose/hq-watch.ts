@@ -59,8 +59,6 @@ export function watchHq(
     // The chat is online before the first poll.
     const isUp = poller.status === "healthy" || runtime.onlineWith() !== undefined;
     if (isUp) chatRecovery.refresh().catch(logFailedRefresh);
-    // What a poll hears that began before the sleep counts no more.
-    void poller.pollNow();
   });
 
   quietInterval(endWiresOfLostAddresses, NETWORK_LOOK_MS);

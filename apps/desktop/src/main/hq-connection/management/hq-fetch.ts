@@ -53,7 +53,8 @@ export async function askHq(
   const stopWaiting = quietTimeout(
     () => {
       silence.abort();
-      hqs.endIfSilent();
+      // A busy HQ is silent everywhere. One that answers elsewhere has lost this line.
+      if (hqs.isThere()) hqs.endIfSilent();
     },
     isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
   );
@@ -131,10 +132,14 @@ export function hqFetch(address: string, init: RequestInit): Promise<Response> {
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read)).catch(outOfReach);
-  const value = parseJson(new TextDecoder().decode(Buffer.concat(chunks)));
+  const value = parseJson(await answerText(answer).catch(outOfReach));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
+}
+
+export async function answerText(answer: Response): Promise<string> {
+  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read));
+  return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 /** An answer as it comes. Its line may die in the middle, so it fails after a silence of this length. */
@@ -160,7 +165,7 @@ export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGen
 
 /** Ends an answer whose status says it all. Fails when a page stands in the HQ's place. */
 export async function acceptUnread(answer: Response): Promise<void> {
-  const text = await answer.text().catch(() => "");
+  const text = await answerText(answer).catch(() => "");
   if (isWebPage(text)) throw elseAnswered();
 }
 

@@ -122,21 +122,31 @@ it("gives a large message the time of a slow line, also once the system has take
 });
 
 it.each([
-  ["a sleep", "[::ffff:127.0.0.1]", endWiresElsewhere],
-  ["a change of network", "127.0.0.1", endWiresOfLostAddresses],
-])("ends what was on its way to an HQ elsewhere after %s", async (_event, host, notice) => {
-  const lost = expect(disable("ada", host)).rejects.toBeInstanceOf(HqAnswerLostError);
+  ["a sleep", endWiresElsewhere],
+  ["a change of network", endWiresOfLostAddresses],
+])("ends what was on its way to an HQ elsewhere after %s", async (_event, notice) => {
+  const elsewhere = "[::ffff:127.0.0.1]";
+  const lost = expect(disable("ada", elsewhere)).rejects.toBeInstanceOf(HqAnswerLostError);
   await answerTo("/agents/ada/disable");
   vi.mocked(networkInterfaces).mockReturnValueOnce({});
   notice();
   await lost;
 });
 
-it("ends a change that stays without an answer, and what is as old as that", async () => {
+it.each([
+  ["goes on following the events of an HQ that is busy", "still there"],
+  ["leaves a line on which an HQ that speaks elsewhere says nothing", "ended"],
+])("gives up a change without an answer, and %s", async (_what, end) => {
   const events = await followEvents();
   const lost = expect(disable("ada")).rejects.toBeInstanceOf(HqAnswerLostError);
   await answerTo("/agents/ada/disable");
+  if (end === "ended") {
+    const next = disable("bo");
+    (await answerTo("/agents/bo/disable")).end("{}");
+    await next;
+  }
   await elapse(10_000);
   await lost;
-  expect(await events.all()).toBe("ended");
+  asked.get("/events")?.end("still there");
+  expect(await events.all()).toContain(end);
 });

@@ -59,21 +59,26 @@ export function listenToHqs() {
 }
 
 /** After a sleep. Only on this computer itself a connection outlives it for sure. */
-export function endWiresElsewhere(): void {
-  for (const [socket, { hostname }] of wires) if (!isHere(hostname)) end(socket);
-}
+export const endWiresElsewhere = (): void => wiresElsewhere().forEach(end);
 
 /** After a change of network: what was opened from an address that this computer had is dead. */
 export function endWiresOfLostAddresses(): void {
+  const elsewhere = wiresElsewhere();
+  if (elsewhere.length === 0) return;
   const addresses = new Set(
     Object.values(networkInterfaces()).flatMap((each = []) => each.map(({ address }) => address)),
   );
-  for (const socket of wires.keys()) {
+  for (const socket of elsewhere) {
     const [address] = socket.localAddress?.split("%") ?? [];
     if (address && !addresses.has(address)) end(socket);
   }
 }
 
+const wiresElsewhere = (): Socket[] =>
+  [...wires].flatMap(([socket, { hostname }]) => (isHere(hostname) ? [] : socket));
+
 const isHere = (hostname: string): boolean => ["127.0.0.1", "localhost"].includes(hostname);
 
-const end = (socket: Socket): unknown => socket.destroy(new Error("The network has changed"));
+function end(socket: Socket): void {
+  socket.destroy(new Error("The network has changed"));
+}
