@@ -1,5 +1,5 @@
 import { Link } from "@tanstack/react-router";
-import { settle } from "../../hq-state/settle.ts";
+import { settleState } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
@@ -31,7 +31,7 @@ const HEADING = "While a response is running";
 const readRouting = () => api().messageRoutingGetConfig();
 
 const setMode = (mode: "auto" | "ask") =>
-  settle(
+  settleState(
     () => api().messageRoutingSetMode(mode),
     async () => {
       const now = await readRouting();
