@@ -12,10 +12,17 @@ interface Wire {
   readonly isSending: () => boolean;
 }
 
+/**
+ * After so long without a word the system itself asks the other side for a sign, and ends the connection
+ * ten seconds later. So the HQ's events are followed anew also where nothing is ever sent.
+ */
+const QUIET_MS = 10_000;
+
 const wires = new Map<Socket, Wire>();
 
 export function addWire(socket: Socket, wire: Wire): void {
   wires.set(socket, wire);
+  socket.setKeepAlive(true, QUIET_MS);
   socket.once("close", () => wires.delete(socket));
 }
 
