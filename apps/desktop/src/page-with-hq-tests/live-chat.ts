@@ -39,6 +39,7 @@ export async function startLiveChat() {
     onAgentsCounted: () => {},
     onSignInChanged: () => {},
     saveCredential: async () => {},
+    onCredentialsListed: () => {},
   });
 
   const calls: string[] = [];

@@ -23,6 +23,7 @@ import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
+import { createWhatsAppKeys } from "../messaging/whatsapp-keys.ts";
 import { buildChannel } from "./bundle.ts";
 import type { Services } from "./services.ts";
 
@@ -104,7 +105,9 @@ export function openChannels(deps: Services): ChannelRegistry {
     access: connection.activeHq.managementAccess,
     openBrowser,
   });
+  const whatsAppKeys = createWhatsAppKeys();
   registerWhatsAppPairingHandlers(channels, {
+    onPairing: whatsAppKeys.onPairing,
     hq: connection.activeHq.client,
     hqProfile: connection.activeHq.profile,
     page: () => mainWindow.live()?.webContents,
@@ -115,6 +118,7 @@ export function openChannels(deps: Services): ChannelRegistry {
     onSignInChanged: watch.forgetConnector,
     saveCredential: (hq, key, value) =>
       setCredentialAndRecordSetup(hq, key, value, markSetupCompleted),
+    onCredentialsListed: whatsAppKeys.endLeftBehind,
   });
   return channels;
 }

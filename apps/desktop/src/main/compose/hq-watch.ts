@@ -1,10 +1,14 @@
 import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus, HqHealth } from "../../shared/hq.ts";
+import { endWiresElsewhere, endWiresOfLostAddresses } from "../hq-connection/wires/wires.ts";
 import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
 import { inBackground } from "../lib/in-background.ts";
+import { quietInterval } from "../lib/timers.ts";
 import type { Services } from "./services.ts";
+
+const NETWORK_LOOK_MS = 3000;
 
 /** Follows the active HQ: what its health means for the pages, the chat, the tray and its process. */
 export function watchHq(
@@ -50,11 +54,14 @@ export function watchHq(
 
   // No connection can be trusted after a sleep, and none says so by itself.
   powerMonitor.on("resume", () => {
+    endWiresElsewhere();
     push(bridge.onChatReconnectNow);
     // The chat is online before the first poll.
     const isUp = poller.status === "healthy" || runtime.onlineWith() !== undefined;
     if (isUp) chatRecovery.refresh().catch(logFailedRefresh);
   });
+
+  quietInterval(endWiresOfLostAddresses, NETWORK_LOOK_MS);
 
   return {
     status: () => poller.status,

@@ -4,6 +4,7 @@ import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import { createKeyTrials } from "../account/provider-sign-ins/key-trials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { bounded } from "../lib/bounded.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 
@@ -14,6 +15,7 @@ export function registerCredentialChannels(
     directHq: DirectHq;
     /** Stores a credential; the first key of an AI provider also completes the set-up. */
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
+    onCredentialsListed(hq: GatewayManagementClient, keys: readonly string[]): void;
   },
 ): void {
   const { hq } = deps;
@@ -23,11 +25,8 @@ export function registerCredentialChannels(
   async function keyCheckOrNotChecked(provider: string, name: string): Promise<ProviderKeyCheck> {
     requireKeyCheckPart("provider", provider);
     requireKeyCheckPart("name", name);
-    try {
-      return await (await directHq()).checkProviderKey(provider, name);
-    } catch {
-      return KEY_NOT_CHECKED;
-    }
+    const check = async () => (await directHq()).checkProviderKey(provider, name);
+    return bounded(check, KEY_NOT_CHECKED, CHECK_LIMIT_MS);
   }
   const trials = createKeyTrials(keyCheckOrNotChecked);
   const changesOf = createLatestByName();
@@ -42,7 +41,9 @@ export function registerCredentialChannels(
   });
   channels.handle(bridge.credentialsList, async () => {
     const client = await hq();
-    return trials.leaveOut(client, await client.listCredentials());
+    const keys = await client.listCredentials();
+    deps.onCredentialsListed(client, keys);
+    return trials.leaveOut(client, keys);
   });
   channels.handle(bridge.credentialsRemove, async (key) => {
     changesOf(key).outdate();
@@ -57,6 +58,8 @@ export function registerCredentialChannels(
   channels.handle(bridge.credentialsCheckKey, keyCheckOrNotChecked);
 }
 
+/** A provider that says nothing must not keep anybody from saving a key. */
+const CHECK_LIMIT_MS = 15_000;
 const KEY_NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 const KEY_CHECK_PART = /^[A-Za-z0-9._-]{1,64}$/;
 

@@ -50,6 +50,7 @@ beforeEach(async () => {
     onAgentsCounted: () => undefined,
     onSignInChanged: () => undefined,
     saveCredential: (hq, key, value) => hq.setCredential(key, value),
+    onCredentialsListed: () => undefined,
   });
 });
 

@@ -22,6 +22,7 @@ export function registerHqChannels(
     onAgentsCounted(count: number): void;
     onSignInChanged(connector: string): void;
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
+    onCredentialsListed(hq: GatewayManagementClient, keys: readonly string[]): void;
   },
 ): void {
   const { activeHq, browserView } = connection;
@@ -34,7 +35,7 @@ export function registerHqChannels(
   registerAgentChannels(channels, { hq, onAgentsCounted: deps.onAgentsCounted });
   registerWorkChannels(channels, { hq, hasLongHorizonWork });
   registerMessagingChannels(channels, { hq });
-  registerCredentialChannels(channels, { hq, directHq, saveCredential: deps.saveCredential });
+  registerCredentialChannels(channels, { ...deps, hq, directHq });
   registerModelChannels(channels, { hq });
   registerSkillChannels(channels, directHq);
   registerMessageSettingsChannels(channels, directHq);

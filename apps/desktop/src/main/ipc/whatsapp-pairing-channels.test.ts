@@ -7,8 +7,14 @@ import { startCloud } from "../../../../../tools/cloud/src/cloud.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { startAnsweringServer } from "../hq-connection/testing/answering-server.ts";
+import { quietDelay } from "../lib/timers.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 import { registerWhatsAppPairingHandlers } from "./whatsapp-pairing-channels.ts";
+
+vi.mock("../lib/timers.ts", async (original) => {
+  const timers = await original<typeof import("../lib/timers.ts")>();
+  return { ...timers, quietDelay: vi.fn(() => timers.quietDelay(10)) };
+});
 
 async function setUp({ storeStatus = 200 } = {}) {
   const dataFolder = mkdtempSync(join(tmpdir(), "orvanta-cloud-"));
@@ -36,6 +42,7 @@ async function setUp({ storeStatus = 200 } = {}) {
     hq: async () => new GatewayManagementClient(hq.url, "bearer"),
     hqProfile: async () => profile,
     page: () => page,
+    onPairing: () => {},
     push: ({ channel }, ..._args) => void pushed.push(channel),
   });
 
@@ -51,24 +58,35 @@ async function setUp({ storeStatus = 200 } = {}) {
   }
   /** Answers "linked" or why not. */
   const pair = () => calls.ask("whatsapp:startPairing", "0a").then(() => "linked", String);
-  async function restartHq() {
-    hq.close();
+  const endHq = () => hq.close();
+  const startHqAnew = async () => {
     hq = await startHq();
-  }
+  };
   const chooseOtherHq = () => {
     profile = { mode: "relay", managementBaseUrl: "https://other.example" };
   };
-  return { requests: () => hq.requests, restartHq, chooseOtherHq, page, pushed, operate, pair };
+  return {
+    requests: () => hq.requests,
+    endHq,
+    startHqAnew,
+    chooseOtherHq,
+    page,
+    pushed,
+    operate,
+    pair,
+  };
 }
 
 test("of two starts in a row only the second pairs, and its keys replace its old ones", async () => {
-  const { requests, restartHq, page, pushed, operate, pair } = await setUp();
+  const { requests, endHq, startHqAnew, page, pushed, operate, pair } = await setUp();
   const [first, second] = [pair(), pair()];
   expect(await first).toContain("aborted");
   await operate();
-  // It takes a while to fetch the phone, and the HQ may listen elsewhere by then.
-  await restartHq();
+  // It takes a while to fetch the phone. The HQ may be away by then, and listen elsewhere afterwards.
+  endHq();
   await operate("scan");
+  await expect.poll(() => vi.mocked(quietDelay).mock.calls.length).toBeGreaterThan(0);
+  await startHqAnew();
   expect(await second).toBe("linked");
   expect(requests().slice(1)).toMatchObject([
     { line: "DELETE /credentials/whatsapp-auth%3A0a%3Aold" },

@@ -3,17 +3,27 @@ import type { CredentialStore } from "@zelk/channels";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
+import { quietDelay, timeLeft } from "../lib/timers.ts";
+import { isTransportFailure } from "../lib/transport-failure.ts";
+import { pairingPrefix } from "../messaging/whatsapp-keys.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 interface PairingDeps extends HqInUse {
   /** The main window's page, the only one that may call. */
   page(): Pick<EventEmitter, "on" | "off"> | undefined;
   push: PushToPage;
+  onPairing(pairingId: string): void;
 }
 
 /** Each of these means that the wizard is no longer there. */
 const LEAVING = ["did-navigate-in-page", "did-navigate", "destroyed"];
+
+/** A restart of the HQ, or a change of network. */
+const HQ_AWAY_MS = 60_000;
+const RETRY_MS = 2000;
+const UNUSED_DEVICE = "If your phone lists a new linked device, log it out there.";
 
 /** Links a WhatsApp account, one pairing at a time. */
 export function registerWhatsAppPairingHandlers(
@@ -27,6 +37,7 @@ export function registerWhatsAppPairingHandlers(
     running?.abort();
     const pairing = new AbortController();
     running = pairing;
+    deps.onPairing(appId);
     const page = deps.page();
     const abort = () => pairing.abort();
     for (const event of LEAVING) page?.on(event, abort);
@@ -48,7 +59,7 @@ async function pair(appId: string, pairing: AbortController, deps: PairingDeps) 
     import("qrcode"),
   ]);
   await startWhatsAppPairing(
-    pairingCredentials(hq, appId),
+    pairingCredentials(hq, appId, pairing.signal),
     {
       onQr: (text) =>
         encoder.toDataURL(text).then(
@@ -65,15 +76,33 @@ async function pair(appId: string, pairing: AbortController, deps: PairingDeps) 
 function pairingCredentials(
   hq: () => Promise<GatewayManagementClient>,
   appId: string,
+  signal: AbortSignal,
 ): CredentialStore {
-  const prefix = `whatsapp-auth:${appId}:`;
+  const prefix = pairingPrefix(appId);
+
+  /** The phone has linked by now, and without its keys it keeps a device that nobody can use. */
+  async function surely<Answer>(
+    ask: (client: GatewayManagementClient) => Promise<Answer>,
+  ): Promise<Answer> {
+    const isWorthwhile = timeLeft(HQ_AWAY_MS);
+    for (;;) {
+      try {
+        return await ask(await hq());
+      } catch (error) {
+        signal.throwIfAborted();
+        if (isTransportFailure(error) && isWorthwhile()) await quietDelay(RETRY_MS, signal);
+        else throw new Error(`${failureSentence(error)} ${UNUSED_DEVICE}`, { cause: error });
+      }
+    }
+  }
+
   return {
     // The HQ never gives a credential's value back.
     get: async () => null,
-    set: async (key, value) => (await hq()).setCredential(prefix + key, value),
-    delete: async (key) => (await hq()).removeCredential(prefix + key),
+    set: (key, value) => surely((client) => client.setCredential(prefix + key, value)),
+    delete: (key) => surely((client) => client.removeCredential(prefix + key)),
     list: async () =>
-      (await (await hq()).listCredentials())
+      (await surely((client) => client.listCredentials()))
         .filter((name) => name.startsWith(prefix))
         .map((name) => name.slice(prefix.length)),
   };

@@ -1,7 +1,7 @@
 import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
-import { settle } from "../hq-state/settle.ts";
+import { settleState } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
@@ -77,7 +77,7 @@ export const createThreadStore = () =>
         setError(id, null);
         let failure: string | null = null;
         try {
-          const acting = settle(
+          const acting = settleState(
             () => api().threadAction(id, action),
             async () => {
               const now = (await api().threadGet(id))?.thread;

@@ -89,10 +89,14 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
   const showProfiles = (agentId: string, profiles = listed.get(agentId) ?? []) => {
     listed.set(agentId, profiles);
     const staying = profiles.filter(({ name }) => !leaving.has(keyOf(agentId, name)));
-    set(({ profilesByAgent }) => ({ profilesByAgent: { ...profilesByAgent, [agentId]: staying } }));
+    set(({ profilesByAgent }) => ({
+      profilesByAgent: reuse(profilesByAgent, { ...profilesByAgent, [agentId]: staying }),
+    }));
   };
   const setProfilesError = (agentId: string, error: string | null) =>
-    set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
+    set(({ profilesError }) => ({
+      profilesError: reuse(profilesError, { ...profilesError, [agentId]: error }),
+    }));
   const latestOf = createLatestByName();
   const listProfiles = async (agentId: string) => {
     const reading = latestOf(agentId).begin();

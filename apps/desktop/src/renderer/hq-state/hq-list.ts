@@ -4,7 +4,7 @@ import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { holdHq } from "./hq-store.ts";
-import { removeUnlessGone, settle } from "./settle.ts";
+import { removeUnlessGone, settle, settleState } from "./settle.ts";
 
 interface Shown<Item> {
   readonly items?: readonly Item[];
@@ -14,6 +14,8 @@ interface Shown<Item> {
 
 interface Change<Item, Answer> {
   send(): Promise<Answer>;
+  /** It does no harm a second time. */
+  readonly isState?: boolean;
   /** In a list that was read since: the answer that was lost, or whether the change is there. */
   find(items: readonly Item[]): Answer | boolean | undefined;
   /** The list as the answer leaves it, for the time until it has been read again. */
@@ -105,9 +107,11 @@ export function holdList<Item>({
     return load();
   }
 
-  async function change<Answer>({ send, find, apply }: Change<Item, Answer>): Promise<Answer> {
+  async function change<Answer>(wanted: Change<Item, Answer>): Promise<Answer> {
+    const { send, isState, find, apply } = wanted;
     try {
-      const answer = (await settle(send, async () => find(await read()))) as Answer;
+      const ask = isState ? settleState : settle;
+      const answer = (await ask(send, async () => find(await read()))) as Answer;
       await take((items) => apply?.(items, answer) ?? items);
       return answer;
     } catch (failure) {

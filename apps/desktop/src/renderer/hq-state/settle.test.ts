@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { answerLost } from "../testing/fake-bridge.ts";
 import { resetHqStores } from "./hq-store.ts";
-import { settle, settleBySending } from "./settle.ts";
+import { settle, settleBySending, settleState } from "./settle.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -29,6 +29,15 @@ test.each([
   ["that was not made", async () => null, [new Error("HQ did not answer. Try again."), 1]],
 ])("a change %s is known for that although its answer was lost", async (_, look, outcome) => {
   expect(await outcomeOf(settle(lost, look))).toEqual(outcome);
+});
+
+test.each([
+  ["that is there", "made", "made", 1],
+  ["that isn't there", null, true, 2],
+])("a state %s is asked for again only where that is needed", async (_, found, outcome, sends) => {
+  const send = vi.fn(async () => undefined).mockImplementationOnce(lost);
+  expect(await outcomeOf(settleState(send, async () => found))).toEqual([outcome, 0]);
+  expect(send).toHaveBeenCalledTimes(sends);
 });
 
 test("a refusal is final, and nothing is looked up", async () => {

@@ -42,6 +42,20 @@ export async function settle<Answer, Value>(
 export const settleBySending = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
   settle(send, async () => (await send()) ?? true, isHeard, true) as Promise<Answer>;
 
+/**
+ * For a change to a state, which does no harm a second time: when it isn't there after all, it is
+ * asked for again.
+ */
+export const settleState = <Answer, Value>(
+  send: () => Promise<Answer>,
+  look: () => Promise<Found<Value>>,
+): Promise<Answer | Value> =>
+  settle(
+    send,
+    async () => (await look().catch(() => null)) || ((await send()) ?? true),
+    isHeard,
+  ) as Promise<Answer | Value>;
+
 /** What is gone counts as removed, whoever did it: trying again could never succeed. */
 export async function removeUnlessGone(
   send: () => Promise<unknown>,

@@ -126,14 +126,17 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
         );
       }),
     createRoutine(agentId, request) {
-      const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
-      const isNew = ({ id, title }: RoutineRecord) => title === request.title && !before.has(id);
-      return run(agentId, `create:${agentId}`, "create", () =>
-        settle(
+      return run(agentId, `create:${agentId}`, "create", async () => {
+        const before = await routinesOf(agentId);
+        // The page may have begun anew before it heard that the HQ had made it.
+        if (before.some((routine) => isRoutineFor(request, routine))) return;
+        const known = new Set(before.map(({ id }) => id));
+        const isNew = ({ id, title }: RoutineRecord) => title === request.title && !known.has(id);
+        await settle(
           () => api().routineCreate(agentId, request),
           async () => (await routinesOf(agentId)).some(isNew),
-        ),
-      );
+        );
+      });
     },
     updateRoutine: (agentId, routineId, change, action) =>
       run(agentId, routineId, action, async () => {
@@ -166,6 +169,10 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       ),
   };
 });
+
+/** Whether that is what was asked for: a second one would only do the same again. */
+export const isRoutineFor = (request: Partial<RoutineRequest>, routine: RoutineRecord): boolean =>
+  routine.state === "active" && includes<Partial<RoutineRecord>>(routine, request);
 
 /** Whether the agent has set itself an alarm that continues this conversation. */
 export const hasPendingWakeUp = (

@@ -6,7 +6,10 @@ import {
   providerSecretKey,
 } from "../../../shared/provider-credentials.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import {
+  createLeftCredentials,
+  endCredential,
+} from "../../hq-connection/management/left-credentials.ts";
 
 type TrialHq = Pick<GatewayManagementClient, "setCredential" | "removeCredential">;
 
@@ -29,7 +32,7 @@ const LEFT_BEHIND_MS = 60_000;
 export function createKeyTrials(
   check: (provider: string, keyName: string) => Promise<ProviderKeyCheck>,
 ): KeyTrials {
-  const doomed = new Set<string>();
+  const endLater = createLeftCredentials(LEFT_BEHIND_MS);
   return {
     async refuseWrongKey(hq, provider, value) {
       const keyName = newTrialKeyName();
@@ -41,7 +44,7 @@ export function createKeyTrials(
           throw new Error("The provider did not accept the key. Check it and save it again.");
         }
       } finally {
-        await end(hq, trial);
+        await endCredential(hq, trial);
       }
     },
 
@@ -49,20 +52,8 @@ export function createKeyTrials(
       const trials = keys.filter((key) =>
         isTrialKeyName(parseProviderSecretKey(key)?.keyName ?? ""),
       );
-      for (const trial of trials.filter((key) => !doomed.has(key))) {
-        doomed.add(trial);
-        quietTimeout(() => {
-          doomed.delete(trial);
-          void end(hq, trial);
-        }, LEFT_BEHIND_MS);
-      }
+      endLater(hq, trials);
       return keys.filter((key) => !trials.includes(key));
     },
   };
 }
-
-/** What can't be removed now is removed with the next look at the keys. */
-const end = (hq: TrialHq, trial: string): Promise<void> =>
-  hq
-    .removeCredential(trial)
-    .catch((error: unknown) => console.error("[credentials] could not end a trial:", error));

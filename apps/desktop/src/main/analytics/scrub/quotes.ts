@@ -7,16 +7,21 @@ const MAX_KEPT_QUOTE = 40;
 const FILE_EXTENSION = /\.[A-Za-z0-9]{1,8}$/;
 const IS_CODE = new RegExp(`^${ERROR_CODE}$`);
 const PACKAGE = /^(?:@[\w-]+\/)?[\w-]+(?:\/[\w.-]+)*$/;
+/** As the code names what it reads: "reading 'map'". */
+const PROPERTY = /^[a-z][A-Za-z]{0,30}$/;
+const PUNCTUATION = /^[^\p{L}\p{N}]$/u;
 
 /** An apostrophe inside a word opens nothing, and closes nothing. */
-const OPENING = /(?:\b(?:module|package) )?(\\*)((?<![\p{L}\p{N}])'|["`‘“])/gu;
+const OPENING = /(?:\b(?:module|package|reading|setting) )?(\\*)((?<![\p{L}\p{N}])'|["`‘“])/gu;
 const CLOSING: Readonly<Record<string, string>> = {
   "'": String.raw`'(?![\p{L}\p{N}])`,
   "‘": String.raw`’(?![\p{L}\p{N}])`,
   "“": "”",
 };
 
-/** Errors quote what somebody wrote and the names of their files. Only a module or a code stays. */
+/**
+ * Errors quote what somebody wrote and the names of their files. What the code itself is made of stays.
+ */
 export const QUOTED: Rule = { find: quotations, replace: scrubQuoted };
 
 function scrubQuoted(span: string): string {
@@ -25,8 +30,9 @@ function scrubQuoted(span: string): string {
   const isHarmless =
     isBuiltin(inner) ||
     IS_CODE.test(inner) ||
+    PUNCTUATION.test(inner) ||
     normalizeModule(inner) === inner ||
-    (asked && PACKAGE.test(inner));
+    (asked && (asked.endsWith("ing ") ? PROPERTY : PACKAGE).test(inner));
   if (isHarmless) return span;
   const isFile = FILE_EXTENSION.test(inner) && inner.length <= MAX_KEPT_QUOTE;
   return asked + (isFile ? "<file>" : "<text>");

@@ -38,7 +38,10 @@ function cutAtWord(raw: string): string {
  * whole word goes anyway.
  */
 const KEY_VALUE = new RegExp(
-  "(?<!/\\S*)((?:token|secret(?!>)|passw|passphrase|pwd|credential|cookie|session|auth|bearer|signature|" +
+  "(?<!/\\S*)((?:" +
+    // The runtime's "Unexpected token '<', ..." tells of a web page in place of an answer.
+    "token(?: '[^\\p{L}\\p{N}]',)?|" +
+    "secret(?!>)|passw|passphrase|pwd|credential|cookie|session|auth|bearer|signature|" +
     "\\bsig\\b|key\\b|command failed)[\\w-]*[\"'`\\\\\\]]*\\s*[=:]?\\s*(?:Bearer\\s+)?)(?=.*[\\p{L}\\p{N}]).+",
   "iu",
 );

@@ -75,6 +75,19 @@ describe("a message", () => {
       "Host: <host>. is not in the cert's altnames: DNS:*.<host>",
     ],
     ["Unexpected token 'd', \"dear Ann, m\"... is not valid JSON", "Unexpected token <secret>"],
+    ["Unexpected token '<', \"<!DOCTYPE \"... is not valid JSON", "Unexpected token '<', <secret>"],
+    [
+      'Unexpected token \';\', "{"a":"hunter2";" is not valid JSON',
+      "Unexpected token ';', <secret>",
+    ],
+    [
+      "Cannot read properties of undefined (reading 'map')",
+      "Cannot read properties of undefined (reading 'map')",
+    ],
+    [
+      "Cannot set properties of null (setting 'Dear Ann')",
+      "Cannot set properties of null (setting <text>)",
+    ],
     ["deps.settings.get is not a function", "deps.settings.get is not a function"],
     ["fetch -u jane:hunter2 failed in index.js:1:23", "fetch -u <name> failed in index.js:1:23"],
     ["Command failed: mount -o pass=hunter2 //nas/jane", "Command failed: <secret>"],

@@ -3,7 +3,7 @@ import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
-import { GatewayManagementClient } from "../management/gateway-management-client.ts";
+import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
 import type { ManagementAccess } from "../management/hq-fetch.ts";
 import { ManagementClient } from "../management/management-client.ts";
 import {
@@ -211,11 +211,8 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.managementToken,
     endpoint.headers,
     endpoint.assertHqThere,
-    endpoint.mode === "remote" ? REMOTE_PATIENCE_MS : 0,
+    endpoint.mode === "remote" ? PATIENTLY.timeoutMs : 0,
   );
-
-/** A mobile line can take seconds for an answer, and the HQ behind it is well. */
-const REMOTE_PATIENCE_MS = 10_000;
 
 /** Tries a remote HQ that isn't the active one yet. */
 export async function checkRemoteGateway(

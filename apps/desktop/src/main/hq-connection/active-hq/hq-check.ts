@@ -6,7 +6,10 @@ import { parseJson } from "../../../shared/json.ts";
 import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
-import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
+import {
+  type GatewayManagementClient,
+  PATIENTLY,
+} from "../management/gateway-management-client.ts";
 import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
 import {
   HQ_AUTHORIZATION_FAILED_MESSAGE,
@@ -31,7 +34,7 @@ export interface VerifiedHq {
 export async function verifyConversationGateway(
   client: Pick<GatewayManagementClient, "health" | "getIdentity">,
 ): Promise<VerifiedHq> {
-  const health = await client.health();
+  const health = await client.health(PATIENTLY);
   if (health.contractVersion !== MOBILE_CONTRACT_VERSION) {
     throw new ChatTransportError("update_required", HQ_UPDATE_REQUIRED_MESSAGE, {
       code: "capability_required",
@@ -39,7 +42,7 @@ export async function verifyConversationGateway(
     });
   }
   return {
-    identity: await client.getIdentity(),
+    identity: await client.getIdentity(PATIENTLY),
     startedAt: health.startedAt,
     apiVersion: health.apiVersion ?? 0,
     capabilities: health.capabilities ?? [],

@@ -1,7 +1,7 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
-import { askHqOnce } from "../management/hq-fetch.ts";
+import { askHqOnce, chunksOf } from "../management/hq-fetch.ts";
 
 const RETRY_MS = 5000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
@@ -27,6 +27,8 @@ export function createGatewayEventStreamManager(deps: {
   onOpened(isLate: boolean): void;
 }): GatewayEventStreamManager {
   let current = new AbortController();
+  /** The log tells it once: an HQ whose events can't be followed may stay so for days. */
+  let toldFailure: string | undefined;
 
   async function follow(signal: AbortSignal, letGoOn: () => void): Promise<void> {
     let isLate = false;
@@ -42,8 +44,10 @@ export function createGatewayEventStreamManager(deps: {
     };
     while (!signal.aborted) {
       await read(signal, opened).catch((error) => {
-        if (signal.aborted) return;
-        console.warn("[sse] Gateway event stream disconnected:", errorMessage(error));
+        const failure = errorMessage(error);
+        if (signal.aborted || failure === toldFailure) return;
+        toldFailure = failure;
+        console.warn("[sse] Gateway event stream disconnected:", failure);
       });
       goOn();
       await quietDelay(RETRY_MS, signal);
@@ -53,16 +57,13 @@ export function createGatewayEventStreamManager(deps: {
   async function read(signal: AbortSignal, onOpened: () => void): Promise<void> {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
-    const line = new AbortController();
-    const answer = await askHqOnce(endpoint, "/events", {
-      method: "GET",
-      signal: AbortSignal.any([signal, line.signal]),
-    });
+    const answer = await askHqOnce(endpoint, "/events", { method: "GET", signal });
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
     onOpened();
-    for await (const { type, data } of hqEvents(untilSilence(answer.body, line))) {
+    for await (const { type, data } of hqEvents(chunksOf(answer, SILENCE_LIMIT_MS))) {
       signal.throwIfAborted();
+      toldFailure = undefined;
       await deps.onEvent(type, data);
     }
   }
@@ -76,22 +77,6 @@ export function createGatewayEventStreamManager(deps: {
     },
     stop: () => current.abort(),
   };
-}
-
-/** Cuts the line when it stays silent for too long; the time that the reader takes doesn't count. */
-async function* untilSilence<Chunk>(body: AsyncIterable<Chunk>, line: AbortController) {
-  const watch = () =>
-    quietTimeout(() => line.abort(new Error("The HQ has gone silent.")), SILENCE_LIMIT_MS);
-  let endWatch = watch();
-  try {
-    for await (const chunk of body) {
-      endWatch();
-      yield chunk;
-      endWatch = watch();
-    }
-  } finally {
-    endWatch();
-  }
 }
 
 /** An event is one "event:" line and the first "data:" line after it. */

@@ -137,6 +137,10 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
     "[sse] Gateway event stream disconnected:",
     expect.stringContaining("HQ"),
   );
+  // The log of an HQ that stays away for days would grow without end.
+  await elapse(5000);
+  await vi.waitFor(() => expect(pendingWaits()).toEqual([5000]), patience);
+  expect(warn).toHaveBeenCalledOnce();
   events.stop();
   expect(pendingWaits()).toEqual([]);
   warn.mockRestore();

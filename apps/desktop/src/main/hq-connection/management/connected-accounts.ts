@@ -14,7 +14,14 @@ import {
   accountsSnapshot,
   heldAction,
 } from "./answers/accounts.ts";
-import { acceptUnread, askHq, fromHq, hqJson, type ManagementAccess } from "./hq-fetch.ts";
+import {
+  acceptUnread,
+  askHq,
+  askHqOnce,
+  fromHq,
+  hqJson,
+  type ManagementAccess,
+} from "./hq-fetch.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
@@ -47,7 +54,7 @@ export async function sendConnectedAccountCommand(
   command: AccountCommand,
   openBrowser: (address: string) => Promise<void>,
 ): Promise<AccountCommandAnswer> {
-  const answer = await askHq(hq, "/accounts/commands", { method: "POST", body: command });
+  const answer = await askHqOnce(hq, "/accounts/commands", { method: "POST", body: command });
   if (!answer.ok) return refusalOf(answer);
   const result = await hqJson(answer, "accountCommand", accountCommandResult);
   if (result.signIn) {

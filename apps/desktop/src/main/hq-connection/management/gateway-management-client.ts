@@ -14,7 +14,6 @@ import type {
 } from "../../../shared/work.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text } from "../../lib/reader.ts";
-import { quietTimeout } from "../../lib/timers.ts";
 import { agent } from "./answers/agents.ts";
 import {
   bootstrap,
@@ -43,6 +42,7 @@ import {
   type AssertHqThere,
   acceptUnread,
   askHq,
+  askHqOnce,
   type HqRequest,
   hqFetch,
   hqJson,
@@ -55,12 +55,11 @@ import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 const HOT_PATH_TIMEOUT_MS = 2000;
 const HOT_PATH = { timeoutMs: HOT_PATH_TIMEOUT_MS };
+/** For who can wait: a busy computer or a mobile line takes seconds for an answer, and the HQ is well. */
+export const PATIENTLY = { timeoutMs: 10_000 };
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;
-
-/** A network that changes under a request leaves it waiting for minutes. */
-const SILENCE_LIMIT_MS = 20_000;
 
 const TITLE_TIMEOUT_MS = 30_000;
 
@@ -76,6 +75,8 @@ interface RequestOptions extends Omit<HqRequest, "method"> {
   /** What of the body must not come back in a failure. */
   readonly secrets?: readonly string[];
   readonly timeoutMs?: number;
+  /** For what the HQ has to ask others. */
+  readonly takesTime?: boolean;
 }
 
 /** The typed client of one HQ's management interface. */
@@ -116,11 +117,8 @@ export class GatewayManagementClient {
   // Health, runtime and identity
 
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
-  async health(): Promise<HqHealth> {
-    const request = {
-      headers: sendable(this.#access.headers),
-      signal: this.#limit(HOT_PATH_TIMEOUT_MS),
-    };
+  async health({ timeoutMs } = HOT_PATH): Promise<HqHealth> {
+    const request = { headers: sendable(this.#access.headers), signal: this.#limit(timeoutMs) };
     const answer = await readSurely(() => hqFetch(`${this.baseUrl}/health`, request));
     return decoded(answer, "health", health);
   }
@@ -130,7 +128,8 @@ export class GatewayManagementClient {
   runtimeStatus = () =>
     this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
 
-  getIdentity = () => this.#json("getIdentity", "GET", "/identity", identity, HOT_PATH);
+  getIdentity = (limit = HOT_PATH) =>
+    this.#json("getIdentity", "GET", "/identity", identity, limit);
 
   async getRelayIdentity(): Promise<{ publicKey: string }> {
     const answer = await this.#json("getRelayIdentity", "GET", "/identity", identity, HOT_PATH);
@@ -173,7 +172,7 @@ export class GatewayManagementClient {
   // Messaging channels
 
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
-    this.#done("registerChannel", "POST", "/channels", { body: config });
+    this.#done("registerChannel", "POST", "/channels", { body: config, takesTime: true });
 
   listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel, "name"));
 
@@ -288,7 +287,10 @@ export class GatewayManagementClient {
   // Phones: null where the HQ can't offer it
 
   createPhoneOffer = () =>
-    this.#jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], "POST");
+    this.#jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], {
+      method: "POST",
+      takesTime: true,
+    });
 
   cancelPhoneOffer = (offerId: string) =>
     this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
@@ -302,6 +304,7 @@ export class GatewayManagementClient {
   ): Promise<"done" | "expired" | "stopped"> {
     const answer = await this.#send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
       body: { decision },
+      takesTime: true,
     });
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
@@ -322,7 +325,7 @@ export class GatewayManagementClient {
     );
 
   createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.#jsonSoon("createConversation", "POST", "/conversations", conversation, {
+    this.#json("createConversation", "POST", "/conversations", conversation, {
       body: { agentId, requestId, ...metadata },
     });
 
@@ -333,7 +336,7 @@ export class GatewayManagementClient {
       "POST",
       agentPath(agentId, "conversation-title"),
       conversationTitle,
-      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS },
+      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS, takesTime: true },
     );
 
   getConversation = (id: string) =>
@@ -346,32 +349,27 @@ export class GatewayManagementClient {
     revision: number,
     patch: { title: string } | { effort: MobileEffort | null },
   ) =>
-    this.#jsonSoon("patchConversation", "PATCH", conversationPath(id), conversation, {
+    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
       headers: ifMatch(revision),
       body: patch,
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.#jsonSoon("deleteConversation", "DELETE", conversationPath(id), anything, {
+    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
       headers: ifMatch(revision),
     });
 
   archiveConversation = (id: string) =>
-    this.#jsonSoon("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
+    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
 
   restoreConversation = (id: string) =>
-    this.#jsonSoon("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
+    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
 
   getConversationBootstrap = (id: string) =>
-    this.#jsonSoon(
-      "getConversationBootstrap",
-      "GET",
-      conversationPath(id, "/bootstrap"),
-      bootstrap,
-    );
+    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
 
   getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.#jsonSoon(
+    this.#json(
       "getConversationMessages",
       "GET",
       conversationPath(id, "/messages") + query(params),
@@ -382,19 +380,21 @@ export class GatewayManagementClient {
 
   listModels = () => this.#json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
 
-  refreshModels = () => this.#json("refreshModels", "POST", "/models/refresh", modelCatalog);
+  refreshModels = () =>
+    this.#json("refreshModels", "POST", "/models/refresh", modelCatalog, { takesTime: true });
 
   debugModels = () => this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
 
   // One request
 
   #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    const { body, headers, timeoutMs, signal } = options;
-    return askHq(this.#access, path, {
+    const { body, headers, timeoutMs, takesTime } = options;
+    const ask = takesTime ? askHqOnce : askHq;
+    return ask(this.#access, path, {
       method,
       body,
       headers: { "Content-Type": "application/json", ...headers },
-      signal: timeoutMs === undefined ? signal : this.#limit(timeoutMs),
+      signal: timeoutMs === undefined ? undefined : this.#limit(timeoutMs),
     });
   }
 
@@ -412,29 +412,14 @@ export class GatewayManagementClient {
     return decoded(await this.#send(method, path, options), label, reader);
   }
 
-  /** The answer has to begin soon, and may then take its time. */
-  async #jsonSoon<T>(
-    label: string,
-    method: Method,
-    path: string,
-    reader: Reader<T>,
-    options?: RequestOptions,
-  ): Promise<T> {
-    const silence = new AbortController();
-    const stopWaiting = quietTimeout(() => silence.abort(), SILENCE_LIMIT_MS);
-    const { signal } = silence;
-    const answer = await this.#send(method, path, { ...options, signal }).finally(stopWaiting);
-    return decoded(answer, label, reader);
-  }
-
   async #jsonOrNull<T>(
     label: string,
     path: string,
     reader: Reader<T>,
     absent = [404],
-    method: Method = "GET",
+    { method = "GET", ...options }: RequestOptions & { readonly method?: Method } = {},
   ): Promise<T | null> {
-    const answer = await this.#send(method, path);
+    const answer = await this.#send(method, path, options);
     if (!absent.includes(answer.status)) return decoded(answer, label, reader);
     await acceptUnread(answer);
     return null;

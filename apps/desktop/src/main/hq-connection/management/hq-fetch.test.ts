@@ -2,7 +2,11 @@ import { once } from "node:events";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
-import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
+import {
+  HqAnswerLostError,
+  HqUnreachableError,
+  isTransportFailure,
+} from "../../lib/transport-failure.ts";
 import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
 import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
@@ -71,21 +75,28 @@ describe("a read that stays without an answer", () => {
   it("ends soon after the HQ couldn't be reached anew", async () => {
     hq.close();
     const failed = expect(read).rejects.toBeInstanceOf(HqUnreachableError);
-    await elapse(4000);
-    await elapse(4000);
+    await elapse(20_000, 4000);
+    await elapse(20_000, 4000);
     await failed;
   });
 
   it("takes an answer that comes after a short gap in the network", async () => {
     hq.close();
-    await elapse(4000);
-    await vi.waitFor(() => expect(pendingWaits()).toEqual([4000]), patience);
+    await elapse(20_000, 4000);
+    await vi.waitFor(() => expect(pendingWaits()).toEqual([20_000, 4000]), patience);
     asked[0]?.end("1");
     expect(await read).toBe(1);
   });
 
+  it("ends when its line dies in the middle of the answer", async () => {
+    asked[0]?.write("[1,");
+    const failed = expect(read).rejects.toBeInstanceOf(HqAnswerLostError);
+    await elapse(20_000);
+    await failed;
+  });
+
   it("leaves none of two answers unread, which would keep its connection", async () => {
-    await elapse(4000);
+    await elapse(20_000, 4000);
     await vi.waitFor(() => expect(asked).toHaveLength(2), patience);
     const lines = asked.map(({ socket }) => socket);
     const long = "a".repeat(10_000_000);

@@ -6,6 +6,7 @@ import {
   HqUnreachableError,
   OddAnswerError,
 } from "../../lib/transport-failure.ts";
+import { listenToHqs, watchFetchesTo } from "../wires/wires.ts";
 
 type Headers = Readonly<Record<string, string>>;
 
@@ -32,17 +33,35 @@ export interface HqRequest {
   readonly signal?: AbortSignal;
 }
 
-/** A request that carries the HQ's key. One that only reads is sure to be asked on a living connection. */
-export const askHq = (
+/** So long an HQ takes at most until it begins its answer: no person would wait longer for a change. */
+const SILENCE_LIMIT_MS = { read: 20_000, change: 10_000 };
+
+/**
+ * A request that carries the HQ's key. One that only reads is sure to be asked on a living connection;
+ * of a change nobody knows what became of it when its connection has died.
+ */
+export async function askHq(
   hq: ManagementAccess,
   path: string,
-  request: HqRequest,
-): Promise<Response> => {
-  const ask = () => askHqOnce(hq, path, request);
-  return request.method === "GET" ? readSurely(ask) : ask();
-};
+  { signal, ...request }: HqRequest,
+): Promise<Response> {
+  const silence = new AbortController();
+  const signals = signal ? [signal, silence.signal] : [silence.signal];
+  const ask = () => askHqOnce(hq, path, { ...request, signal: AbortSignal.any(signals) });
+  const isRead = request.method === "GET";
+  const hqs = listenToHqs();
+  const stopWaiting = quietTimeout(
+    () => {
+      silence.abort();
+      // A busy HQ is silent everywhere. One that answers elsewhere has lost this line.
+      if (hqs.isThere()) hqs.endIfSilent();
+    },
+    isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
+  );
+  return (isRead ? readSurely(ask) : ask()).finally(stopWaiting);
+}
 
-/** For a read that must not run twice. */
+/** For a read that must not run twice, and for what takes an HQ its time. */
 export async function askHqOnce(
   hq: ManagementAccess,
   path: string,
@@ -103,22 +122,50 @@ export function sendable(headers: Headers): Headers {
  * Every request to an HQ. A redirect counts as a failed connection: following it would carry the
  * relay's credential to whatever host it names.
  */
-export const hqFetch = (address: string, init: RequestInit): Promise<Response> =>
-  fetch(address, { ...init, redirect: "error" }).catch(outOfReach);
+export function hqFetch(address: string, init: RequestInit): Promise<Response> {
+  watchFetchesTo(address);
+  return fetch(address, { ...init, redirect: "error" }).catch(outOfReach);
+}
 
 /**
  * What the HQ answered, once `reader` has checked it; `route` names the request in the log.
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const value = parseShallow(await answer.text().catch(outOfReach));
+  const value = parseShallow(await answerText(answer).catch(outOfReach));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }
 
+export async function answerText(answer: Response): Promise<string> {
+  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read));
+  return new TextDecoder().decode(Buffer.concat(chunks));
+}
+
+/** An answer as it comes. Its line may die in the middle, so it fails after a silence of this length. */
+export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGenerator<Uint8Array> {
+  const reader = body?.getReader();
+  let isSilent = false;
+  const giveUp = () => {
+    isSilent = true;
+    reader?.cancel().catch(() => {});
+  };
+  try {
+    while (reader) {
+      const stopWaiting = quietTimeout(giveUp, silenceMs);
+      const { value } = await reader.read().finally(stopWaiting);
+      if (isSilent) throw new Error("The HQ has gone silent.");
+      if (!value) return;
+      yield value;
+    }
+  } finally {
+    reader?.cancel().catch(() => {});
+  }
+}
+
 /** Ends an answer whose status says it all. Fails when a page stands in the HQ's place. */
 export async function acceptUnread(answer: Response): Promise<void> {
-  const text = await answer.text().catch(() => "");
+  const text = await answerText(answer).catch(() => "");
   if (isWebPage(text)) throw elseAnswered();
 }
 

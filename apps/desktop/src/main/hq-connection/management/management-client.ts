@@ -68,7 +68,7 @@ const at = (texts: TemplateStringsArray, ...names: string[]): Route => ({
 
 /**
  * The client of what agents work with: skills, memory, browser, connectors, plugins and sub-agents.
- * A call lasts as long as the HQ takes, and every answer is JSON.
+ * Every answer is JSON.
  */
 export class ManagementClient {
   readonly #access: ManagementAccess;
@@ -107,7 +107,7 @@ export class ManagementClient {
     this.#json("PUT", at`/agents/${agentId}/skills/${name}`, anything, { content });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#json("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
+    this.#jsonSlowly("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
 
   removeSkill = (agentId: string, name: string) =>
     this.#json("DELETE", at`/agents/${agentId}/skills/${name}`, anything);
@@ -169,7 +169,7 @@ export class ManagementClient {
   /** A refresh starts a real browser to see whether it works: two at once could disturb each other. */
   browserStatus = (refresh: boolean) =>
     refresh
-      ? this.#json("GET", at`/browser/status?refresh=1`, browserStatus, undefined, askHqOnce)
+      ? this.#jsonSlowly("GET", at`/browser/status?refresh=1`, browserStatus)
       : this.#json("GET", at`/browser/status`, browserStatus);
 
   async installBrowser(): Promise<BrowserInstall> {
@@ -195,7 +195,7 @@ export class ManagementClient {
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#json("POST", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
+    this.#jsonSlowly("POST", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
 
   // Connectors
 
@@ -204,16 +204,16 @@ export class ManagementClient {
   mcpGetServer = (name: string) => this.#json("GET", at`/runtime/mcp/servers/${name}`, connector);
 
   mcpAddServer = (config: ConnectorConfig) =>
-    this.#json("POST", at`/runtime/mcp/servers`, connector, config);
+    this.#jsonSlowly("POST", at`/runtime/mcp/servers`, connector, config);
 
   mcpRemoveServer = (name: string) =>
     this.#json("DELETE", at`/runtime/mcp/servers/${name}`, anything);
 
   mcpReconnectServer = (name: string) =>
-    this.#json("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
+    this.#jsonSlowly("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
 
   mcpReauthorizeServer = (name: string) =>
-    this.#json("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
+    this.#jsonSlowly("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
     this.#json("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`, anything);
@@ -230,17 +230,17 @@ export class ManagementClient {
   }
 
   pluginSetState = (name: string, patch: PluginPatch) =>
-    this.#json("PUT", at`/plugins/${name}`, plugin, patch);
+    this.#jsonSlowly("PUT", at`/plugins/${name}`, plugin, patch);
 
   pluginInstall = ({ source, name }: PluginInstallRequest) =>
-    this.#json("POST", at`/plugins/install`, pluginInstallAnswer, {
+    this.#jsonSlowly("POST", at`/plugins/install`, pluginInstallAnswer, {
       source,
       name: name || undefined,
     });
 
   pluginRemove = (name: string) => this.#json("DELETE", at`/plugins/${name}`, anything);
 
-  pluginReload = () => this.#json("POST", at`/plugins/reload`, anything);
+  pluginReload = () => this.#jsonSlowly("POST", at`/plugins/reload`, anything);
 
   runtimePlugins = () => this.#json("GET", at`/runtime/plugins`, runtimePlugins);
 
@@ -302,6 +302,16 @@ export class ManagementClient {
       if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
       return refusal(error.body);
     }
+  }
+
+  /** For what the HQ has to fetch or to ask others for: it lasts as long as the HQ takes. */
+  #jsonSlowly<T>(
+    method: HqRequest["method"],
+    route: Route,
+    reader: Reader<T>,
+    body?: unknown,
+  ): Promise<T> {
+    return this.#json(method, route, reader, body, askHqOnce);
   }
 
   async #json<T>(

@@ -6,7 +6,7 @@ import { orElse } from "../../lib/reader.ts";
 import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
-import { fromHq } from "./hq-fetch.ts";
+import { answerText, fromHq } from "./hq-fetch.ts";
 
 export class GatewayHttpError extends HqRefusedError {
   override readonly name = "GatewayHttpError";
@@ -72,4 +72,4 @@ function goalRefusal(value: unknown): GoalRefusal | null {
   };
 }
 
-const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");
+const bodyText = (answer: Response): Promise<string> => answerText(answer).catch(() => "");

@@ -1,9 +1,10 @@
 import type { WebSocket } from "ws";
 import { quietInterval } from "../../lib/timers.ts";
+import { addWire, listenToHqs } from "../wires/wires.ts";
 
 const PING_INTERVAL_MS = 10_000;
-/** A ping waits behind the images that are still going out, on a slow line for minutes. */
-const MAX_SILENT_PINGS_WHILE_SENDING = 30;
+/** What goes out between two pings on a very slow line, at 10 kB a second. */
+const BYTES_PER_PING = 100_000;
 
 /**
  * A socket whose network has changed under it stays open and says nothing. Ended here, it closes
@@ -13,13 +14,30 @@ export function endWhenSilent(socket: WebSocket): void {
   socket.once("upgrade", ({ socket: wire }) => {
     let heard = -1;
     let silentPings = 0;
+    let arrived = 0;
+    let sincePing = listenToHqs();
+    // A ping waits behind the pictures that were sent before it. They still go out for a while after
+    // the last of them has been handed to the system, and only its answer tells that they are there.
+    const pingsToWait = () => (wire.bytesWritten - arrived) / BYTES_PER_PING;
+    socket.on("pong", (sentBefore) => {
+      arrived = Math.max(arrived, Number(sentBefore) || 0);
+    });
+    addWire(wire, {
+      hostname: new URL(socket.url).hostname,
+      isSending: () => pingsToWait() >= 1 && silentPings <= pingsToWait(),
+    });
+
     const stop = quietInterval(() => {
       // Any byte is a sign of life: the pong may stand behind a large frame.
       silentPings = wire.bytesRead === heard ? silentPings + 1 : 0;
       heard = wire.bytesRead;
-      const allowed = socket.bufferedAmount > 0 ? MAX_SILENT_PINGS_WHILE_SENDING : 0;
-      if (silentPings > allowed) socket.terminate();
-      else socket.ping();
+      if (silentPings > pingsToWait()) {
+        socket.terminate();
+        sincePing.endIfSilent();
+      } else {
+        sincePing = listenToHqs();
+        socket.ping(String(wire.bytesWritten));
+      }
     }, PING_INTERVAL_MS);
     socket.once("close", stop);
   });

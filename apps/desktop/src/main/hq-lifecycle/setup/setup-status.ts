@@ -1,5 +1,8 @@
 import type { SetupStatus } from "../../../shared/setup.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import {
+  type GatewayManagementClient,
+  PATIENTLY,
+} from "../../hq-connection/management/gateway-management-client.ts";
 import type { SecretStoreRecovery } from "../secrets/recovery/recovery.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";
 import { isSecretStoreWait } from "../secrets/store-errors.ts";
@@ -32,8 +35,7 @@ export async function resolveSetupStatus(deps: {
   if (!isConfigured) return { state: "needs-setup" };
   try {
     const hq = await deps.hq();
-    // On a busy computer a healthy HQ may miss the short limit of this call once.
-    await hq.health().catch((error: unknown) => (isLocal ? hq.health() : Promise.reject(error)));
+    await hq.health(PATIENTLY);
     if (await completion.isCompleted()) return { state: "ready" };
     if (!(await readHasAiProviderCredential(hq))) return { state: "needs-setup" };
     await completion.mark();

@@ -1,8 +1,13 @@
 import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import {
+  type GatewayManagementClient,
+  PATIENTLY,
+} from "../../hq-connection/management/gateway-management-client.ts";
+import { listenToHqs } from "../../hq-connection/wires/wires.ts";
 import { inBackground } from "../../lib/in-background.ts";
+import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import { type ConnectorHq, type ConnectorWatch, createConnectorWatch } from "./connector-watch.ts";
 
 const INTERVAL_MS = 5000;
@@ -54,16 +59,20 @@ export function createGatewayPoller(deps: {
   /** Polls may overlap: an answer that a newer one overtook is dropped. */
   const poll = async () => {
     const asked = polls.begin();
+    const hqs = listenToHqs();
     try {
       const client = await deps.getClient();
-      const answer = await client?.health();
+      const answer = await client?.health(PATIENTLY);
       if (!asked.isNews()) return;
       apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
       if (!client || !deps.isSeen()) return;
       // The HQ may take its time for them, and whoever waits for a poll asks only for its health.
       inBackground(connectors.look(client), "[km] could not tell of the connectors:");
-    } catch {
-      if (asked.isNews()) apply("unhealthy");
+    } catch (error) {
+      // Slow isn't gone: on a busy line only this one answer may be late.
+      const isOnlyLate =
+        status === "healthy" && error instanceof HqAnswerLostError && hqs.isThere();
+      if (asked.isNews() && !isOnlyLate) apply("unhealthy");
     }
   };
 

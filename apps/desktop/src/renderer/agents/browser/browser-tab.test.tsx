@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -18,6 +18,17 @@ test("a browser that the agent opens shows as in use once its chat tells of the 
   inUse = true;
   act(() => useChatStore.setState({ conversations: [chat] }));
   await screen.findByText("In use");
+});
+
+test("a first read that failed mends itself", async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const list = vi.fn(async () => []).mockRejectedValueOnce(new Error("HQ is not reachable."));
+  installFakeBridge({ browserProfilesList: list });
+  render(<BrowserTab agentId="a3" />);
+  await screen.findByText("HQ is not reachable.");
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  screen.getByText(/^This agent has no saved/);
 });
 
 test("why a profile could not be deleted stays said while its agent works on", async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
@@ -6,6 +6,7 @@ import { formatBytes } from "../../lib/format-bytes.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { relativeTime } from "../../lib/times.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
+import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -32,6 +33,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
       sayIfLeft(`Profile ${name} could not be deleted: ${ipcErrorMessage(failure)}`),
     );
 
+  useKeptFresh(useCallback(() => recheckProfiles(agentId), [recheckProfiles, agentId]));
   useEffect(() => {
     loadProfiles(agentId);
     // The agent opens and closes its browser in the runs of its chats.

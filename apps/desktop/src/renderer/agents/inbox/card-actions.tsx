@@ -6,7 +6,7 @@ import type {
   ThreadAction,
 } from "../../../shared/work.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { settle } from "../../hq-state/settle.ts";
+import { settleState } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { localClock } from "../../lib/times.ts";
@@ -107,7 +107,7 @@ function ownActions(
     const isSettled = async () =>
       (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
     const act = (action: ThreadAction) =>
-      settle(() => api().threadAction(threadId, action), isSettled);
+      settleState(() => api().threadAction(threadId, action), isSettled);
     return [
       primary("Resume", () => act("resume")),
       { label: "Close thread", run: () => send(() => act("close")) },

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it } from "vitest";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { RoutinesCard } from "./routines-card.tsx";
@@ -20,7 +21,10 @@ it.each([
   ["refusal", "Too many routines."],
 ])("the late %s of a form that was left spares the next one", async (_, refusal) => {
   const answer = Promise.withResolvers<RoutineRecord>();
-  installFakeBridge({ routineCreate: () => answer.promise });
+  installFakeBridge({
+    routinesList: async () => ({ items: [] }),
+    routineCreate: () => answer.promise,
+  });
   useUndoToastStore.getState().dismiss();
   render(<RoutinesCard view={view} routines={[]} />);
   press("New routine");
@@ -45,6 +49,41 @@ it.each([
   );
   press("Cancel");
   press("New routine");
+});
+
+it("a routine that was made, though the page began anew before it heard so, isn't made twice", async () => {
+  const made: RoutineRecord[] = [];
+  installFakeBridge({
+    routinesList: async () => ({ items: made }),
+    routineCreate(_, request) {
+      made.push({ ...request, id: "r1", state: "active" } as RoutineRecord);
+      return new Promise<never>(() => {});
+    },
+  });
+  const other = { ...view, agentId: "a9" };
+  const reopen = (routines: readonly RoutineRecord[]) => {
+    cleanup();
+    render(<RoutinesCard view={other} routines={routines} />);
+  };
+  reopen([]);
+  press("New routine");
+  type("Name", "Brief");
+  type("Instructions", "Sum up.");
+  press("Create routine");
+  await expect.poll(() => made).toHaveLength(1);
+  // The list hasn't been read yet.
+  useWorkStore.setState(useWorkStore.getInitialState(), true);
+  reopen([]);
+  press("New routine Not saved");
+  press("Create routine");
+  await screen.findByRole("button", { name: "New routine" });
+  expect(made).toHaveLength(1);
+
+  press("New routine");
+  type("Name", "Brief");
+  type("Instructions", "Sum up.");
+  reopen(made);
+  await screen.findByRole("button", { name: "New routine" });
 });
 
 const DAILY = { kind: "daily", at: "08:00", timezone: "UTC" } as const;

@@ -1,15 +1,34 @@
 import { Plus } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
+import { isRoutineFor } from "../../hq-state/work-store.ts";
 import { dotted } from "../../lib/dotted.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { NotSaved } from "../not-saved.tsx";
 import { useOpenForms } from "../use-open-forms.ts";
+import { everyUnitOf, initialState, routineEdit } from "./routine-draft.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
 import type { WorkView } from "./work-view.ts";
+
+/** The page may have begun anew before it heard that the HQ had made what was typed. */
+function useEndOfMadeDraft(
+  { agentId, timeZone: zone }: WorkView,
+  routines: readonly RoutineRecord[],
+  isOpen: boolean,
+): void {
+  const draft = useDraft(`agent:${agentId}`, routineDraft(null), initialState(null, zone));
+  useEffect(() => {
+    if (isOpen || !draft.isEdited) return;
+    const units = { zone, localZone: zone, everyUnit: everyUnitOf(draft.value) };
+    const typed = routineEdit(draft.value, null, units, Date.now());
+    if (typeof typed === "string") return;
+    if (routines.some((routine) => isRoutineFor(typed, routine))) draft.letGo();
+  });
+}
 
 export function RoutinesCard(props: { view: WorkView; routines: readonly RoutineRecord[] }) {
   const { view, routines } = props;
@@ -17,6 +36,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   const rows = useOpenForms(routines, ({ id }) => id);
   const newButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isAdding, newButton);
+  useEndOfMadeDraft(view, routines, isAdding);
 
   const count = (wanted: RoutineRecord["state"]) =>
     routines.filter(({ state }) => state === wanted).length;

@@ -1,7 +1,7 @@
 import type { SubagentActionResult } from "../../../shared/conversations.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
-import { settle, settleBySending } from "../../hq-state/settle.ts";
+import { settleBySending, settleState } from "../../hq-state/settle.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
@@ -144,7 +144,7 @@ export function subagents(context: ChatContext) {
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
       change(id, { notice: null });
-      const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+      const stopping = settleState(() => subagentApi().subagentStop(id), isStopped);
       const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, ipcErrorMessage);
       change(id, { notice });
       if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);

@@ -1,5 +1,5 @@
 import { Link } from "@tanstack/react-router";
-import { settle } from "../../hq-state/settle.ts";
+import { settleState } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -30,7 +30,7 @@ const HEADING = "While a response is running";
 const readRouting = () => api().messageRoutingGetConfig();
 
 const setMode = (mode: "auto" | "ask") =>
-  settle(
+  settleState(
     () => api().messageRoutingSetMode(mode),
     async () => {
       const now = await readRouting();

@@ -128,6 +128,14 @@ describe("an authorization", () => {
     expect(flows()).toMatchObject({ dialog: null, attempt: null });
   });
 
+  test("shows the new link of an HQ that has begun anew, where the old one leads nowhere", async () => {
+    const authUrl = "https://b.test";
+    const flows = open({ mcpGetConnector: async () => record({ authUrl }) });
+    act(() => flows().resume(record()));
+    await after(2000);
+    expect(flows().attempt).toMatchObject({ authUrl, polling: true });
+  });
+
   test("keeps its link when the sign-in or its cancelling fails", async () => {
     const flows = open({
       mcpGetConnector: async () => record({ status: "needs_reauth", error: "Denied." }),

@@ -47,6 +47,9 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
       } else if (ENDINGS.includes(record.status)) {
         halt(record.error || STOPPED.incomplete);
         ended();
+      } else if (record.authUrl && record.authUrl !== attempt.authUrl) {
+        // An HQ that has begun anew has a new address for it, and the old one leads nowhere.
+        setAttempt({ ...attempt, authUrl: record.authUrl });
       } else next = setTimeout(check, CHECK_MS);
     };
 

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { settle } from "../../hq-state/settle.ts";
+import { settleState } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -29,7 +29,7 @@ export function VoiceInputSettings() {
     const next = code === AUTO_DETECT ? null : code;
     setChosen(next);
     saving.run(async () => {
-      const { language } = await settle(
+      const { language } = await settleState(
         async () => ({ language: await api().speechSetLanguage(next) }),
         async () => (await readLanguage()) === next && { language: next },
       );

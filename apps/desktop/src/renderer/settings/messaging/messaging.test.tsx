@@ -6,6 +6,7 @@ import {
   RouterProvider,
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import type { ReactNode } from "react";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ChannelRecord, RoutingCondition, TelegramBot } from "../../../shared/integrations.ts";
@@ -22,6 +23,7 @@ import { Rules } from "./detail/rules.tsx";
 import { useAttempts } from "./detail/use-attempts.ts";
 import { firstRule } from "./routing-rules.ts";
 import { NewTelegramWizard } from "./wizards/new-telegram-wizard.tsx";
+import { NewWhatsAppWizard } from "./wizards/new-whatsapp-wizard.tsx";
 import { PasteToken, RestrictSenders } from "./wizards/telegram-steps.tsx";
 
 afterEach(cleanup);
@@ -166,7 +168,13 @@ test("a new rule keeps its agent, and when that is gone leads to no other by its
   listAgents(bob);
   expect(first.value).toBe("");
   listAgents(ada, bob);
+  const trigger = screen.getByLabelText("Who triggers this rule?");
+  fireEvent.change(trigger, { target: { value: "default" } });
+  fireEvent.click(screen.getByRole("button", { name: "I understand, allow everyone" }));
+  expect(screen.queryByText("This will allow anyone to message this agent.")).toBeNull();
   fireEvent.change(first, { target: { value: "Bob" } });
+  screen.getByText("This will allow anyone to message this agent.");
+  fireEvent.change(trigger, { target: { value: "sender" } });
   expect(openPanel().value).toBe("Bob");
   const button = (name: string) => screen.getByRole<HTMLButtonElement>("button", { name });
   listAgents(ada);
@@ -223,19 +231,58 @@ test("a token stays as it is checked, and after its step was left an answer move
   expect(onVerified).not.toHaveBeenCalled();
 });
 
+const press = (name: string | RegExp) =>
+  act(async () => fireEvent.click(screen.getByRole("button", { name })));
+
+async function openWizard(component: () => ReactNode) {
+  cleanup();
+  const routeTree = createRootRoute({ component });
+  const router = createRouter({ routeTree, history: createMemoryHistory() });
+  await act(async () => render(<RouterProvider router={router as never} />));
+}
+
+test("whoever cancels after the scan leaves no keys of the WhatsApp account behind", async () => {
+  resetHqStores();
+  const credentials = new Set(["whatsapp-auth:other:session", "channel:bot:token"]);
+  installFakeBridge({
+    whatsappStartPairing: async (id) => void credentials.add(`whatsapp-auth:${id}:session`),
+    credentialsList: async () => [...credentials],
+    credentialsRemove: async (name) => void credentials.delete(name),
+  });
+  await openWizard(NewWhatsAppWizard);
+  await press("Continue");
+  await screen.findByLabelText("Connection Name");
+  expect(credentials.size).toBe(3);
+  for (const name of ["Back", "Back", "Cancel"]) await press(name);
+  await expect
+    .poll(() => [...credentials])
+    .toEqual(["whatsapp-auth:other:session", "channel:bot:token"]);
+});
+
+test("a Telegram sender is a number: a name would let nobody in", () => {
+  const onConnect = vi.fn();
+  const step = (ids: string) => (
+    <RestrictSenders
+      {...{ ids, onConnect, failure: null, connecting: false }}
+      onChange={() => {}}
+      onBack={() => {}}
+    />
+  );
+  const { rerender } = render(step("7, @mira"));
+  screen.getByText('"@mira" is no Telegram ID. An ID is a number, such as 123456789.');
+  fireEvent.click(screen.getByRole("button", { name: "Connect bot" }));
+  expect(onConnect).not.toHaveBeenCalled();
+  rerender(step("7, -100123"));
+  fireEvent.click(screen.getByRole("button", { name: "Connect bot" }));
+  expect(onConnect).toHaveBeenCalledOnce();
+});
+
 describe("the Telegram wizard", () => {
-  const press = (name: string | RegExp) =>
-    act(async () => fireEvent.click(screen.getByRole("button", { name })));
   const type = (label: string, value: string) =>
     fireEvent.change(screen.getByLabelText(label), { target: { value } });
   const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label);
 
-  async function reopen() {
-    cleanup();
-    const routeTree = createRootRoute({ component: NewTelegramWizard });
-    const router = createRouter({ routeTree, history: createMemoryHistory() });
-    await act(async () => render(<RouterProvider router={router as never} />));
-  }
+  const reopen = () => openWizard(NewTelegramWizard);
 
   async function openAtToken() {
     await reopen();
@@ -306,9 +353,11 @@ describe("the Telegram wizard", () => {
   test("asks for another agent when the chosen one is gone", async () => {
     const create = vi.fn();
     await answerAll(create);
-    act(() => useAgentsStore.setState({ agents: [] }));
+    const other = { id: "b", name: "Ada", status: "active" } as AgentRecord;
+    act(() => useAgentsStore.setState({ agents: [other] }));
     await press("Connect bot");
     screen.getByText("Choose your assistant");
+    screen.getByText("The agent you chose was stopped. Choose another one.");
     expect(create).not.toHaveBeenCalled();
   });
 });

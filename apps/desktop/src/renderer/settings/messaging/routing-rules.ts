@@ -1,7 +1,19 @@
-import type { RoutingCondition, RoutingRule } from "../../../shared/integrations.ts";
+import type {
+  MessagingAdapter,
+  RoutingCondition,
+  RoutingRule,
+} from "../../../shared/integrations.ts";
 import { commaList } from "../../lib/comma-list.ts";
 
 export const IDS_PLACEHOLDER = "123456789, 987654321";
+
+/** Telegram knows people and groups by their numbers: a name, such as "@mira", would fit nobody. */
+export function idFault(adapter: MessagingAdapter, ids: string): string | null {
+  const odd = commaList(ids).find((id) => !/^-?\d+$/.test(id));
+  return adapter === "telegram" && odd !== undefined
+    ? `"${odd}" is no Telegram ID. An ID is a number, such as 123456789.`
+    : null;
+}
 
 export const buildCondition = (type: RoutingCondition["type"], ids = ""): RoutingCondition =>
   type === "default" ? { type } : { type, ids: commaList(ids) };

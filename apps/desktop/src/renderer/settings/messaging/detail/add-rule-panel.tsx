@@ -1,6 +1,10 @@
 import { type SyntheticEvent, useState } from "react";
 import type { AgentRecord } from "../../../../shared/agents.ts";
-import type { RoutingCondition, RoutingRule } from "../../../../shared/integrations.ts";
+import type {
+  ChannelRecord,
+  RoutingCondition,
+  RoutingRule,
+} from "../../../../shared/integrations.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
 import { commaList } from "../../../lib/comma-list.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -10,7 +14,7 @@ import { FoldingCard } from "../../../ui/folding-card.tsx";
 import { SectionHeading } from "../../../ui/section-heading.tsx";
 import { Select } from "../../../ui/select.tsx";
 import { EveryoneWarning } from "../everyone-warning.tsx";
-import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
+import { buildCondition, IDS_PLACEHOLDER, idFault } from "../routing-rules.ts";
 
 const TRIGGERS = [
   { value: "sender", label: "Specific people" },
@@ -19,8 +23,7 @@ const TRIGGERS = [
 ] as const;
 
 interface AddRulePanelProps {
-  /** The messaging app's name. */
-  channel: string;
+  channel: Pick<ChannelRecord, "name" | "adapter">;
   availableAgents: readonly AgentRecord[];
   error: string | null;
   saving: boolean;
@@ -46,26 +49,29 @@ export function AddRulePanel({
   onAdd,
   onCancel,
 }: AddRulePanelProps) {
-  const draft = useDraft("hq", `rule for ${channel}`, EMPTY);
+  const draft = useDraft("hq", `rule for ${channel.name}`, EMPTY);
   const { type, ids, allowed, denied } = draft.value;
   const change = (fields: Partial<typeof EMPTY>) => draft.write({ ...draft.value, ...fields });
-  const [isConfirmed, setConfirmed] = useState(false);
+  /** The agent whom everyone may reach. */
+  const [openedId, setOpenedId] = useState<string | null>(null);
   const [firstId, setFirstId] = useState("");
 
   // The agents may arrive after the panel has opened.
   if (!firstId && availableAgents[0]) setFirstId(availableAgents[0].id);
   // When the one on show is gone, no other takes its place unseen: it would get the messages.
   const agent = availableAgents.find(({ id }) => id === (draft.value.agentId || firstId));
-  const mustConfirm = type === "default" && !isConfirmed;
+  const mustConfirm = type === "default" && agent !== undefined && openedId !== agent.id;
+  const faultOf = (typed: string) => idFault(channel.adapter, typed);
+  const isOdd = [type === "default" ? "" : ids, allowed, denied].some(faultOf);
 
   function choose(next: RoutingCondition["type"]) {
     change({ type: next });
-    setConfirmed(false);
+    setOpenedId(null);
   }
 
   async function handleAdd(event: SyntheticEvent) {
     event.preventDefault();
-    if (!agent || mustConfirm) return;
+    if (!agent || mustConfirm || isOdd) return;
     const isAdded = await onAdd({
       condition: buildCondition(type, ids),
       agentId: agent.id,
@@ -96,7 +102,7 @@ export function AddRulePanel({
         onChange={choose}
       />
       {mustConfirm && (
-        <EveryoneWarning onCancel={() => choose("sender")} onConfirm={() => setConfirmed(true)}>
+        <EveryoneWarning onCancel={() => choose("sender")} onConfirm={() => setOpenedId(agent.id)}>
           This will allow anyone to message this agent.
         </EveryoneWarning>
       )}
@@ -105,6 +111,7 @@ export function AddRulePanel({
           compact
           label={type === "sender" ? "Sender IDs (comma-separated)" : "Group IDs (comma-separated)"}
           placeholder={IDS_PLACEHOLDER}
+          error={faultOf(ids)}
           value={ids}
           onChange={(event) => change({ ids: event.target.value })}
         />
@@ -124,6 +131,7 @@ export function AddRulePanel({
           compact
           label="Only allow these senders (IDs, comma-separated)"
           placeholder="Leave empty to allow all"
+          error={faultOf(allowed)}
           value={allowed}
           onChange={(event) => change({ allowed: event.target.value })}
         />
@@ -131,6 +139,7 @@ export function AddRulePanel({
           compact
           label="Always block these senders (IDs, comma-separated)"
           placeholder="Leave empty to block nobody"
+          error={faultOf(denied)}
           value={denied}
           onChange={(event) => change({ denied: event.target.value })}
         />
@@ -140,7 +149,7 @@ export function AddRulePanel({
         <Button disabled={saving} onClick={cancel}>
           Cancel
         </Button>
-        <Button type="submit" look="primary" disabled={saving || !agent || mustConfirm}>
+        <Button type="submit" look="primary" disabled={saving || !agent || mustConfirm || isOdd}>
           Add rule
         </Button>
       </div>

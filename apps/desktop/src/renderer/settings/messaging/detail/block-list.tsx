@@ -9,12 +9,14 @@ import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
+import { idFault } from "../routing-rules.ts";
 import type { Attempts } from "./use-attempts.ts";
 
 export function BlockList({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const draft = useDraft("hq", `sender to block in ${channel.name}`, "");
   const isPending = attempts.isPending("block-list");
+  const fault = idFault(channel.adapter, draft.value);
   const keys = entryKeys(channel.globalDenyList);
 
   const save = (failure: string, change: (list: readonly string[]) => readonly string[]) =>
@@ -26,7 +28,7 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
     event.preventDefault();
     // Several, as in the page's other fields: as one entry they would block nobody.
     const ids = commaList(draft.value);
-    if (ids.length === 0) return;
+    if (ids.length === 0 || fault) return;
     const isSaved = await save("Could not block the sender.", (list) => [...list, ...ids]);
     if (isSaved) draft.letGo();
   }
@@ -63,11 +65,12 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
           labelHidden
           label="Sender ID to block"
           placeholder="Enter sender ID"
+          error={fault}
           className="min-w-0 flex-1"
           value={draft.value}
           onChange={(event) => draft.write(event.target.value)}
         />
-        <Button type="submit" disabled={isPending}>
+        <Button type="submit" disabled={isPending || fault !== null}>
           Block
         </Button>
       </form>

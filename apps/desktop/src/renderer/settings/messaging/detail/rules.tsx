@@ -96,7 +96,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       </Button>
       {isAdding && (
         <AddRulePanel
-          channel={name}
+          channel={channel}
           availableAgents={agents.filter(isActiveAgent)}
           error={attempts.failureOf("add-rule")}
           saving={attempts.isPending("add-rule")}

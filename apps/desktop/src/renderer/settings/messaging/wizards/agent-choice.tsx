@@ -7,10 +7,12 @@ import { AgentsReadFailure } from "../agents-read-failure.tsx";
 
 interface AgentChoiceProps {
   chosen: string | null;
+  /** The one that was chosen doesn't run any more. */
+  hasLost: boolean;
   onChoose: (agentId: string) => void;
 }
 
-export function AgentChoice({ chosen, onChoose }: AgentChoiceProps) {
+export function AgentChoice({ chosen, hasLost, onChoose }: AgentChoiceProps) {
   const { agents, loading, error } = useAgentsStore();
   const offered = agents.filter(isActiveAgent);
   if (offered.length === 0 && error === null) {
@@ -24,6 +26,11 @@ export function AgentChoice({ chosen, onChoose }: AgentChoiceProps) {
     // However many there are, the way on stays in sight.
     <div className="-my-1 -mr-4 -ml-1 flex max-h-[50vh] flex-col gap-2 overflow-y-auto py-1 pr-1.5 pl-1 [scrollbar-gutter:stable]">
       <AgentsReadFailure />
+      {hasLost && (
+        <Notice tone="warn" role="alert">
+          The agent you chose was stopped. Choose another one.
+        </Notice>
+      )}
       {offered.map(({ id, name }) => (
         <button
           key={id}

@@ -79,7 +79,11 @@ export function NewTelegramWizard() {
             onNext={agentId ? next : undefined}
           >
             <p>Which AI assistant should handle messages sent to this bot?</p>
-            <AgentChoice chosen={agentId} onChoose={(agentId) => edit({ agentId })} />
+            <AgentChoice
+              chosen={agentId}
+              hasLost={wizard.hasLostAgent}
+              onChoose={(agentId) => edit({ agentId })}
+            />
           </WizardStep>
         );
       case "setup-whitelist":

@@ -1,5 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Check } from "lucide-react";
+import { removeCredential } from "../../../hq-state/credentials.ts";
+import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { firstRule } from "../routing-rules.ts";
@@ -18,6 +20,16 @@ const whatsApp = createWizardForm(() => ({
   openedId: null as string | null,
 }));
 const edit = whatsApp.useForm.setState;
+
+/**
+ * The keys that the phone gave open a private account. What can't be removed now is removed once the
+ * application has been started anew.
+ */
+async function removeKeys({ pairingId }: { pairingId: string }): Promise<void> {
+  const names = await api().credentialsList();
+  const own = names.filter((name) => name.startsWith(`whatsapp-auth:${pairingId}:`));
+  await Promise.all(own.map(removeCredential));
+}
 
 export function NewWhatsAppWizard() {
   const wizard = useWizard(whatsApp, "WhatsApp could not be connected");
@@ -88,7 +100,11 @@ export function NewWhatsAppWizard() {
           action={agentId && agentId === openedId && connect}
         >
           <p>Which AI assistant should handle WhatsApp messages?</p>
-          <AgentChoice chosen={agentId} onChoose={(id) => busy || edit({ agentId: id })} />
+          <AgentChoice
+            chosen={agentId}
+            hasLost={wizard.hasLostAgent}
+            onChoose={(id) => busy || edit({ agentId: id })}
+          />
           {agentId && agentId !== openedId && (
             <EveryoneWarning
               onCancel={() => edit({ agentId: null })}
@@ -121,6 +137,9 @@ function Intro({ onNext }: { onNext: () => void }) {
       title="Connect WhatsApp"
       backLabel="Cancel"
       onBack={() => {
+        removeKeys(whatsApp.useForm.getState()).catch((error: unknown) =>
+          console.warn("[settings] the keys of a cancelled pairing stay for now:", error),
+        );
         whatsApp.forget();
         void navigate({ to: "/settings/messaging-apps" });
       }}

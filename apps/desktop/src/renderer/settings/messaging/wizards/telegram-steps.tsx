@@ -10,7 +10,7 @@ import { Button } from "../../../ui/button.tsx";
 import { TextField } from "../../../ui/field.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
 import { EveryoneWarning } from "../everyone-warning.tsx";
-import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
+import { buildCondition, IDS_PLACEHOLDER, idFault } from "../routing-rules.ts";
 import { EXAMPLE_TOKEN, telegramLink } from "./telegram-guide.tsx";
 import { ErrorLine, InfoBox, Instructions, WizardStep } from "./wizard-parts.tsx";
 
@@ -86,13 +86,14 @@ interface RestrictSendersProps {
 export function RestrictSenders(props: RestrictSendersProps) {
   const { ids, connecting, failure, onChange, onConnect, onBack } = props;
   const [isWarned, setWarned] = useState(false);
+  const fault = idFault("telegram", ids);
 
   const connect = (
     <Button
       type="submit"
       look="primary"
       busy={connecting}
-      disabled={commaList(ids).length === 0}
+      disabled={commaList(ids).length === 0 || fault !== null}
       onClick={() => onConnect(buildCondition("sender", ids))}
     >
       {!connecting && <Check />}
@@ -122,6 +123,7 @@ export function RestrictSenders(props: RestrictSendersProps) {
         autoFocus
         label="Allowed user IDs (comma-separated)"
         placeholder={IDS_PLACEHOLDER}
+        error={fault}
         readOnly={connecting}
         value={ids}
         onChange={(event) => {

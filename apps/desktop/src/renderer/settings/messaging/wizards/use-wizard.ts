@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import type { ChannelConfig } from "../../../../shared/integrations.ts";
-import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { createHqStore, holdHq } from "../../../hq-state/hq-store.ts";
 import { useWrite } from "../../../lib/use-write.ts";
@@ -37,6 +37,7 @@ export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answ
 export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, what: string) {
   const form = useForm();
   const { agents, loadAgents } = useAgentsStore();
+  const isListKnown = useAgentsStore(areAgentsKnown);
   const createChannel = useChannelsStore((store) => store.createChannel);
   const { failure, run } = useWrite(what);
   /** Every edit makes a new form, which the failure is not about. */
@@ -69,6 +70,7 @@ export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, wha
   return {
     ...form,
     agentId: isOffered ? form.agentId : null,
+    hasLostAgent: form.agentId !== null && isListKnown && !isOffered,
     failure: form === sent ? failure : null,
     connect,
   };

@@ -1,0 +1,49 @@
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+
+/** The way to a port of this computer, which fails as networks do. */
+export interface Line {
+  readonly port: number;
+  /**
+   * Whatever is connected stays so, and hears nothing more. Who connects from now on gets through, as
+   * after a change of network.
+   */
+  fallSilent(): void;
+  /** What is sent stays on its way, until the answer is called. */
+  hold(): () => void;
+  close(): void;
+}
+
+export async function startLine(to: number): Promise<Line> {
+  const wires = new Set<Socket>();
+  const server = createServer((near) => {
+    const far = connect(to, "127.0.0.1");
+    near.pipe(far).pipe(near);
+    for (const wire of [near, far]) {
+      wires.add(wire);
+      wire.on("error", () => {});
+      wire.on("close", () => {
+        wires.delete(wire);
+        if (!wire.isPaused()) [near, far].forEach((one) => void one.destroy());
+      });
+    }
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  return {
+    port: (server.address() as AddressInfo).port,
+    fallSilent() {
+      for (const wire of wires) wire.unpipe().pause();
+    },
+    hold() {
+      const held = [...wires];
+      for (const wire of held) wire.pause();
+      return () => {
+        for (const wire of held) wire.resume();
+      };
+    },
+    close() {
+      server.close();
+      for (const wire of wires) wire.destroy();
+    },
+  };
+}

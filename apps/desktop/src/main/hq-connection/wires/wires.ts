@@ -1,0 +1,91 @@
+import { subscribe } from "node:diagnostics_channel";
+import type { Socket } from "node:net";
+import { networkInterfaces } from "node:os";
+
+/**
+ * A connection whose network has gone stays open and says nothing, and whatever was asked on it waits
+ * for minutes. So all that lead to an HQ are known here, and end together once one of them shows it.
+ */
+interface Wire {
+  readonly hostname: string;
+  /** Whether something large may still be going out: until then no answer can be expected. */
+  readonly isSending: () => boolean;
+}
+
+/**
+ * After so long without a word the system itself asks the other side for a sign, and ends the connection
+ * ten seconds later. So the HQ's events are followed anew also where nothing is ever sent.
+ */
+const QUIET_MS = 10_000;
+
+const wires = new Map<Socket, Wire>();
+
+export function addWire(socket: Socket, wire: Wire): void {
+  wires.set(socket, wire);
+  socket.setKeepAlive(true, QUIET_MS);
+  socket.once("close", () => wires.delete(socket));
+}
+
+const hqHosts = new Set<string>();
+
+/** From now on the connections that `fetch` opens to this place are those of an HQ. */
+export function watchFetchesTo(address: string): void {
+  const host = URL.parse(address)?.host;
+  if (host) hqHosts.add(host);
+}
+
+interface FetchConnected {
+  readonly connectParams: { readonly host: string; readonly hostname: string };
+  readonly socket: Socket;
+}
+
+subscribe("undici:client:connected", (message) => {
+  const { connectParams, socket } = message as FetchConnected;
+  const { host, hostname } = connectParams;
+  if (hqHosts.has(host)) addWire(socket, { hostname, isSending: () => false });
+});
+
+/** What comes from HQs from now on, over whichever connection. */
+export function listenToHqs() {
+  const before = new Map([...wires.keys()].map((socket) => [socket, socket.bytesRead]));
+  const hasSpoken = (socket: Socket) => socket.bytesRead > (before.get(socket) ?? 0);
+  return {
+    /** Slow isn't gone: who has just spoken is there, and so is who still takes in a large message. */
+    isThere: () => [...wires].some(([socket, { isSending }]) => hasSpoken(socket) || isSending()),
+
+    /**
+     * For who has waited in vain for an answer. Unless another connection of that time still speaks,
+     * all of them are dead.
+     */
+    endIfSilent(): void {
+      const old = [...before.keys()];
+      if (old.some((socket) => hasSpoken(socket) || wires.get(socket)?.isSending())) return;
+      for (const socket of old) end(socket);
+    },
+  };
+}
+
+/** After a sleep. Only on this computer itself a connection outlives it for sure. */
+export const endWiresElsewhere = (): void => wiresElsewhere().forEach(end);
+
+/** After a change of network: what was opened from an address that this computer had is dead. */
+export function endWiresOfLostAddresses(): void {
+  const elsewhere = wiresElsewhere();
+  if (elsewhere.length === 0) return;
+  const addresses = new Set(
+    Object.values(networkInterfaces()).flatMap((each = []) => each.map(({ address }) => address)),
+  );
+  for (const socket of elsewhere) {
+    const [address] = socket.localAddress?.split("%") ?? [];
+    if (address && !addresses.has(address)) end(socket);
+  }
+}
+
+const wiresElsewhere = (): Socket[] =>
+  [...wires].flatMap(([socket, { hostname }]) => (isHere(hostname) ? [] : socket));
+
+const isHere = (hostname: string): boolean => ["127.0.0.1", "localhost"].includes(hostname);
+
+function end(socket: Socket): void {
+  socket.destroy(new Error("The network has changed"));
+}
