@@ -8,21 +8,23 @@ const PREFIX = "whatsapp-auth:";
 /** Under it lie the keys of a linked phone, until its channel takes them over. */
 export const pairingPrefix = (pairingId: string): string => `${PREFIX}${pairingId}:`;
 
+type Hq = Pick<GatewayManagementClient, "removeCredential" | "listChannels">;
+
 /** The keys open a private account, and without a channel nobody can see them. */
 export interface WhatsAppKeys {
   /** The keys of the pairing that began last stay: its wizard may still be open. */
   onPairing(pairingId: string): void;
   /** With all of the HQ's credentials. */
-  endLeftBehind(
-    hq: Pick<GatewayManagementClient, "removeCredential">,
-    keys: readonly string[],
-  ): void;
+  endLeftBehind(hq: Hq, keys: readonly string[]): void;
 }
 
 export function createWhatsAppKeys(): WhatsAppKeys {
   let ownPrefix: string | undefined;
   const isOwn = (key: string) => ownPrefix !== undefined && key.startsWith(ownPrefix);
-  const end = createLeftCredentials(LEFT_BEHIND_MS, isOwn);
+  const end = createLeftCredentials<Hq>(
+    LEFT_BEHIND_MS,
+    async (key, hq) => isOwn(key) || hasChannel(hq),
+  );
   return {
     onPairing(pairingId) {
       ownPrefix = pairingPrefix(pairingId);
@@ -34,3 +36,10 @@ export function createWhatsAppKeys(): WhatsAppKeys {
       ),
   };
 }
+
+/** An HQ may leave a channel's keys under their first names, and without them it would be cut off. */
+const hasChannel = (hq: Hq): Promise<boolean> =>
+  hq.listChannels().then(
+    (channels) => channels.some(({ adapter }) => adapter === "whatsapp"),
+    () => true,
+  );

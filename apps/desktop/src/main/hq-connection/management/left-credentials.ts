@@ -9,14 +9,17 @@ type Hq = Pick<GatewayManagementClient, "removeCredential">;
  * Ends credentials that nobody comes back for, as after an application was killed. Each ends a while
  * after it was first seen: until then another computer may still be at it.
  */
-export function createLeftCredentials(milliseconds: number, isWanted = (_key: string) => false) {
+export function createLeftCredentials<Client extends Hq>(
+  milliseconds: number,
+  isWanted: (key: string, hq: Client) => Promise<boolean> = async () => false,
+) {
   const doomed = new Set<string>();
-  return (hq: Hq, keys: readonly string[]): void => {
+  return (hq: Client, keys: readonly string[]): void => {
     for (const key of keys.filter((key) => !doomed.has(key))) {
       doomed.add(key);
-      quietTimeout(() => {
+      quietTimeout(async () => {
         doomed.delete(key);
-        if (!isWanted(key)) void endCredential(hq, key);
+        if (!(await isWanted(key, hq))) await endCredential(hq, key);
       }, milliseconds);
     }
   };
