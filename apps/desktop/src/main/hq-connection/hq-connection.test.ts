@@ -316,8 +316,12 @@ describe("the HQ's state", () => {
   });
 
   it("is forgotten while another HQ takes its place, even one of the same id or out of reach", async () => {
-    const other = await startDevelopmentHq(join(folder, "other"));
-    onTestFinished(other.close);
+    const otherFolder = await mkdtemp(join(tmpdir(), "hq-connection-other-"));
+    const other = await startDevelopmentHq(otherFolder);
+    onTestFinished(async () => {
+      other.close();
+      await rm(otherFolder, { recursive: true });
+    });
     const settings = memorySettings();
     connection = connect(hq.local(), settings);
     const switchTo = async (relay: DevelopmentHq | null) => {

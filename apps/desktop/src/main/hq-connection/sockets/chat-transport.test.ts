@@ -467,8 +467,7 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
 
   first.fallSilent();
   void transport.send(chat, { turnId: uuid(7), text: "Still there?" }).catch(() => {});
-  runChores();
-  runChores();
+  for (let pings = 0; pings < 3; pings += 1) runChores();
   await elapse(1000);
   const second = await hq.socket();
   expect(await second.subscribe()).toMatchObject({ sinceSeq: 3 });

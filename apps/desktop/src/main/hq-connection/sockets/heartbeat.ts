@@ -2,9 +2,9 @@ import type { WebSocket } from "ws";
 import { quietInterval } from "../../lib/timers.ts";
 import { addWire, listenToHqs } from "../wires/wires.ts";
 
-const PING_INTERVAL_MS = 10_000;
+const PING_INTERVAL_MS = 5000;
 /** What goes out between two pings on a very slow line, at 10 kB a second. */
-const BYTES_PER_PING = 100_000;
+const BYTES_PER_PING = 50_000;
 
 /**
  * A socket whose network has changed under it stays open and says nothing. Ended here, it closes
@@ -15,7 +15,7 @@ export function endWhenSilent(socket: WebSocket): void {
     let heard = -1;
     let silentPings = 0;
     let arrived = 0;
-    let sincePing = listenToHqs();
+    let sinceHeard = listenToHqs();
     // A ping waits behind the pictures that were sent before it. They still go out for a while after
     // the last of them has been handed to the system, and only its answer tells that they are there.
     const pingsToWait = () => (wire.bytesWritten - arrived) / BYTES_PER_PING;
@@ -31,11 +31,12 @@ export function endWhenSilent(socket: WebSocket): void {
       // Any byte is a sign of life: the pong may stand behind a large frame.
       silentPings = wire.bytesRead === heard ? silentPings + 1 : 0;
       heard = wire.bytesRead;
-      if (silentPings > pingsToWait()) {
+      if (silentPings === 0) sinceHeard = listenToHqs();
+      // An HQ that speaks elsewhere would have answered here too. A slow one gets as long again.
+      if (silentPings > pingsToWait() + (sinceHeard.haveSpoken() ? 0 : 1)) {
         socket.terminate();
-        sincePing.endIfSilent();
+        sinceHeard.endIfSilent();
       } else {
-        sincePing = listenToHqs();
         socket.ping(String(wire.bytesWritten));
       }
     }, PING_INTERVAL_MS);

@@ -63,7 +63,7 @@ afterEach(() => {
   resetClock();
 });
 
-it("ends all that waits on a line once a chat's socket has shown that it is dead", async () => {
+it("ends all that waits on a line once the HQ answers elsewhere and no chat's ping on it", async () => {
   const events = await followEvents();
   const chat = await openChat();
   const lost = expect(disable("ada")).rejects.toBeInstanceOf(HqAnswerLostError);
@@ -73,14 +73,13 @@ it("ends all that waits on a line once a chat's socket has shown that it is dead
   runChores();
 
   line.fallSilent();
-  runChores();
-  runChores();
-  await lost;
-  expect(await events.all()).toBe("ended");
   // It goes out on a connection of the new network.
   const next = disable("bo");
   (await answerTo("/agents/bo/disable")).end("{}");
   await next;
+  runChores();
+  await lost;
+  expect(await events.all()).toBe("ended");
 });
 
 it("leaves the rest alone when another connection of that time still speaks", async () => {
@@ -116,8 +115,7 @@ it("gives a large message the time of a slow line, also once the system has take
   // From now on nothing large is on its way any more.
   line.hold();
   const closed = once(chat, "close");
-  runChores();
-  runChores();
+  for (let pings = 0; pings < 3; pings += 1) runChores();
   await closed;
 });
 

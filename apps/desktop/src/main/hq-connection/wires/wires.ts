@@ -19,12 +19,19 @@ interface Wire {
 const QUIET_MS = 10_000;
 
 const wires = new Map<Socket, Wire>();
+let bytesOfClosed = 0;
 
 export function addWire(socket: Socket, wire: Wire): void {
   wires.set(socket, wire);
   socket.setKeepAlive(true, QUIET_MS);
-  socket.once("close", () => wires.delete(socket));
+  socket.once("close", () => {
+    wires.delete(socket);
+    bytesOfClosed += socket.bytesRead;
+  });
 }
+
+const bytesHeard = (): number =>
+  [...wires.keys()].reduce((sum, { bytesRead }) => sum + bytesRead, bytesOfClosed);
 
 const hqHosts = new Set<string>();
 
@@ -48,19 +55,23 @@ subscribe("undici:client:connected", (message) => {
 /** What comes from HQs from now on, over whichever connection. */
 export function listenToHqs() {
   const before = new Map([...wires.keys()].map((socket) => [socket, socket.bytesRead]));
-  const hasSpoken = (socket: Socket) => socket.bytesRead > (before.get(socket) ?? 0);
+  const heardBefore = bytesHeard();
+  const haveSpoken = () => bytesHeard() > heardBefore;
   return {
+    haveSpoken,
+
     /** Slow isn't gone: who has just spoken is there, and so is who still takes in a large message. */
-    isThere: () => [...wires].some(([socket, { isSending }]) => hasSpoken(socket) || isSending()),
+    isThere: () => haveSpoken() || [...wires.values()].some(({ isSending }) => isSending()),
 
     /**
      * For who has waited in vain for an answer. Unless another connection of that time still speaks,
      * all of them are dead.
      */
     endIfSilent(): void {
-      const old = [...before.keys()];
-      if (old.some((socket) => hasSpoken(socket) || wires.get(socket)?.isSending())) return;
-      for (const socket of old) end(socket);
+      for (const [socket, bytesRead] of before) {
+        if (socket.bytesRead > bytesRead || wires.get(socket)?.isSending()) return;
+      }
+      for (const socket of before.keys()) end(socket);
     },
   };
 }
