@@ -93,7 +93,7 @@ import type {
   RuntimePlugins,
   SignInResult,
 } from "./models.ts";
-import type { DefaultChainPatch, DesktopSettings, Drafts, KeptDrafts } from "./settings.ts";
+import type { DesktopSettings, Drafts, KeptDrafts, PageSettingsPatch } from "./settings.ts";
 import type {
   HqCreated,
   HqCreateProgress,
@@ -388,7 +388,7 @@ export const bridge = {
 
   // Settings, the hosted account and this HQ's place in it
   settingsGet: request<[], DesktopSettings>("settings:get"),
-  settingsSet: request<[patch: DefaultChainPatch], void>("settings:set"),
+  settingsSet: request<[patch: PageSettingsPatch], void>("settings:set"),
   draftsRead: request<[], KeptDrafts>("drafts:read"),
   /** The name of the active HQ alone, for a page that has read the drafts: no disk holds it up. */
   draftsHq: request<[], string>("drafts:hq"),

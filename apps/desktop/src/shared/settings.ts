@@ -35,4 +35,4 @@ export type SettingsPatch = {
 };
 
 /** All that pages write: the models of new agents. */
-export type DefaultChainPatch = Pick<SettingsPatch, "defaultModel" | "defaultFallbackModels">;
+export type PageSettingsPatch = Pick<SettingsPatch, "defaultModel" | "defaultFallbackModels">;

@@ -1,12 +1,12 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { DefaultChainPatch } from "../../shared/settings.ts";
+import type { PageSettingsPatch } from "../../shared/settings.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 const OF_PAGES = new Set<string>([
   "defaultModel",
   "defaultFallbackModels",
-] satisfies (keyof DefaultChainPatch)[]);
+] satisfies (keyof PageSettingsPatch)[]);
 
 export function registerSettingsChannels(
   channels: ChannelRegistry,

@@ -9,12 +9,11 @@ import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { FoldingCard } from "../ui/folding-card.tsx";
 import type { AgentCreation } from "./agent-creation.ts";
-import { blamedField } from "./use-agent-creation.ts";
 
 export function AdvancedSection({ creation }: { creation: AgentCreation }) {
   const { view } = creation;
   const { advanced, fallbackText, showBrowserConsent } = useStore(view);
-  const { draft, error } = useCreationDraft();
+  const { draft, wrongField } = useCreationDraft();
   const setWorkspace = (workspace: string) => updateCreationDraft({ workspace });
   return (
     <FoldingCard
@@ -29,7 +28,7 @@ export function AdvancedSection({ creation }: { creation: AgentCreation }) {
           hint="Optional. Separate IDs with commas. Each model must be in the current HQ catalog and have a provider key."
           data-focus="fallbacks"
           spellCheck={false}
-          aria-invalid={blamedField(error) === "fallbacks" || undefined}
+          aria-invalid={wrongField === "fallbacks" || undefined}
           value={fallbackText ?? draft.fallbackModels.join(", ")}
           onChange={(event) => creation.typeFallbacks(event.target.value)}
         />

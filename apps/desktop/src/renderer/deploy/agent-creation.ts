@@ -2,6 +2,7 @@ import type { UseNavigateResult } from "@tanstack/react-router";
 import { createStore } from "zustand";
 import { createLatest } from "../../shared/latest.ts";
 import {
+  type DraftField,
   keptCreationDraft,
   resetCreationDraft,
   updateCreationDraft,
@@ -34,7 +35,7 @@ import {
 } from "./creation-setup.ts";
 
 /** The controls that the page moves the focus to, by their `data-focus`. */
-export type FocusPlace = "name" | "model" | "fallbacks" | "open-chat" | "check-crewlet";
+export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
 
 /** What begins anew whenever the page is shown. */
 interface CreationView {
@@ -179,7 +180,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const { request, phase, draft } = stored();
       if (request || phase !== "draft" || !setup) return;
       if (draft.name.trim()) return submitDraft(page, setup.scope);
-      useCreationDraft.setState({ error: "Enter an agent name." });
+      useCreationDraft.setState({ error: "Enter an agent name.", wrongField: "name" });
       focus("name");
     },
 

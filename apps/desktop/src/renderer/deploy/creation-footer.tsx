@@ -8,7 +8,6 @@ import { SectionHeading } from "../ui/section-heading.tsx";
 import type { AgentCreation } from "./agent-creation.ts";
 import { CHAT_NOT_OPENED } from "./creation-protocol.ts";
 import { isAvailable } from "./creation-setup.ts";
-import { blamedField } from "./use-agent-creation.ts";
 
 interface Props {
   creation: AgentCreation;
@@ -16,12 +15,12 @@ interface Props {
 
 /** What became of the draft and what to do next, in sight however far the form is scrolled. */
 export function CreationFooter({ creation }: Props) {
-  const { phase, error: told, createdId } = useCreationDraft();
+  const { phase, error: told, wrongField, createdId } = useCreationDraft();
   const error = useWhileTrue(told);
   return (
     <footer className="@container shrink-0 overflow-hidden border-line border-t [scrollbar-gutter:stable]">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 @2xl:px-8 px-5 py-3">
-        {error && blamedField(error) !== "name" && (
+        {error && wrongField !== "name" && (
           <Notice tone={toneOf(phase, error)} role="alert">
             {error}
           </Notice>

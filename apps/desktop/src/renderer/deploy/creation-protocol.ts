@@ -8,6 +8,8 @@ import type { AgentCreateRequest } from "../../shared/agents.ts";
 import {
   type CreationDraft,
   type CreationState,
+  type DraftField,
+  NO_ERROR,
   resetCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
@@ -66,11 +68,11 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
   } catch (failure) {
     const isSeen = page.isShown() && operation.owns();
     const isUncertain = failure instanceof OutcomeUnknownError;
-    const error = isUncertain ? UNCERTAIN : creationRefusalMessage(failure);
-    operation.end({ phase: isUncertain ? "uncertain" : "draft", error });
+    const refusal = isUncertain ? { error: UNCERTAIN } : refusalOf(failure);
+    operation.end({ phase: isUncertain ? "uncertain" : "draft", ...refusal });
     if (isSeen) return;
     const { show } = useUndoToastStore.getState();
-    show(isUncertain ? `${name}: ${error}` : `${name} was not created: ${error}`);
+    show(`${name}${isUncertain ? "" : " was not created"}: ${refusal.error}`);
   }
 }
 
@@ -97,7 +99,7 @@ async function goOnOnceKnown(page: CreationPage, created: Promise<{ id: string }
     setState({ createdId: id, phase: "chat-error", error: CHAT_NOT_OPENED });
     if (page.isShown()) await retryChat(page);
   } catch (failure) {
-    if (isAwaited()) setState({ phase: "draft", error: creationRefusalMessage(failure) });
+    if (isAwaited()) setState({ phase: "draft", ...refusalOf(failure) });
   }
 }
 
@@ -164,9 +166,9 @@ function agentToCreate(
 ): AgentCreateRequest {
   const { name, model, fallbackModels, systemPrompt, tools, workspace } = draft;
   if (status !== "ready") throw new Error(creationSetupMessage(status));
-  if (!isAvailable(models, model)) throw new Error(MODEL_UNAVAILABLE);
+  if (!isAvailable(models, model)) throw new DraftFault("model", MODEL_UNAVAILABLE);
   if (!fallbackModels.every((id) => isAvailable(models, id))) {
-    throw new Error("A fallback model is unavailable. Change it in Advanced.");
+    throw new DraftFault("fallbacks", "A fallback model is unavailable. Change it in Advanced.");
   }
   return {
     name: name.trim(),
@@ -178,11 +180,23 @@ function agentToCreate(
   };
 }
 
-function creationRefusalMessage(failure: unknown): string {
-  const text = ipcErrorMessage(failure);
-  return /already (registered|exists)/i.test(text)
-    ? "This agent name is in use. Enter another name."
-    : text;
+class DraftFault extends Error {
+  readonly field: DraftField;
+
+  constructor(field: DraftField, message: string) {
+    super(message);
+    this.field = field;
+  }
+}
+
+function refusalOf(failure: unknown): Pick<CreationState, "error" | "wrongField"> {
+  const error = ipcErrorMessage(failure);
+  if (failure instanceof DraftFault) return { error, wrongField: failure.field };
+  if (/already (registered|exists)/i.test(error)) {
+    return { error: "This agent name is in use. Enter another name.", wrongField: "name" };
+  }
+  // The HQ has only words for what it refuses. A conflict without any is one of names, too.
+  return { error, wrongField: /\bname\b|409/i.test(error) ? "name" : null };
 }
 
 /** The page was left, and nobody waits for its next step any more. */
@@ -193,7 +207,7 @@ type Operation = ReturnType<typeof begin>;
 /** Takes the store. Once it has been reset for another HQ or account, nothing more is written. */
 function begin(page: CreationPage, scope: string, phase: CreationState["phase"]) {
   const token = Symbol();
-  setState({ request: token, phase, error: null });
+  setState({ request: token, phase, ...NO_ERROR });
 
   const owns = () => getState().request === token;
   const write = (change: Partial<CreationState>) => {
@@ -211,7 +225,7 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   return {
     owns,
     write,
-    end: (outcome: Pick<CreationState, "phase" | "error">) => write({ ...outcome, request: null }),
+    end: (outcome: Partial<CreationState>) => write({ ...outcome, request: null }),
     fence,
     /** The same for steps that only serve a user who is still here. */
     async fenceOnPage() {

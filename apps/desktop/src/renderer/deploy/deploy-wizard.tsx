@@ -16,12 +16,12 @@ import { Page } from "../ui/page.tsx";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { CreationFooter } from "./creation-footer.tsx";
 import { ModelSection } from "./model-section.tsx";
-import { blamedField, useAgentCreation } from "./use-agent-creation.ts";
+import { useAgentCreation } from "./use-agent-creation.ts";
 
 export function DeployWizard() {
   const form = useRef<HTMLFormElement>(null);
   const creation = useAgentCreation(form);
-  const { draft, phase, error, previousUncertainDraft } = useCreationDraft();
+  const { draft, phase, error, wrongField, previousUncertainDraft } = useCreationDraft();
   const target = useStore(creation.view, ({ setup }) => setup?.label ?? "Unknown");
 
   // The browser would ignore Enter while the button is off, and nobody would learn what is missing.
@@ -51,7 +51,7 @@ export function DeployWizard() {
             data-focus="name"
             autoComplete="off"
             value={draft.name}
-            error={blamedField(error) === "name" && error}
+            error={wrongField === "name" && error}
             onChange={(event) => updateCreationDraft({ name: event.target.value })}
           />
           <ModelSection creation={creation} />

@@ -37,17 +37,8 @@ export function useAgentCreation(form: RefObject<HTMLElement | null>): AgentCrea
   return creation;
 }
 
-/** The field that a message is about. */
-export function blamedField(message: string | null): FocusPlace | null {
-  if (message === null) return null;
-  if (/name/i.test(message)) return "name";
-  if (/fallback model/i.test(message)) return "fallbacks";
-  return /selected model/i.test(message) ? "model" : null;
-}
-
-function placeToAct({ phase, error, request }: CreationState): FocusPlace | null {
-  // A conflict (409) without words of the HQ's own is one of names, too.
-  if (phase === "draft") return error?.includes("409") ? "name" : blamedField(error);
+function placeToAct({ phase, wrongField, request }: CreationState): FocusPlace | null {
+  if (phase === "draft") return wrongField;
   if (phase === "uncertain") return "check-crewlet";
   return request ? null : "open-chat";
 }

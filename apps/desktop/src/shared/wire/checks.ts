@@ -45,10 +45,9 @@ export const listOf =
   (value) =>
     Array.isArray(value) && value.length <= atMost && value.every(check);
 
-export const text: Check = (value) => typeof value === "string";
+export const isText: Check = (value) => typeof value === "string";
 export const nonemptyText: Check = isNonemptyString;
-export const flag: Check = (value) => typeof value === "boolean";
-export const record: Check = isRecord;
+export const isFlag: Check = (value) => typeof value === "boolean";
 export const uuid: Check = isUuid;
 export const apiErrorCode: Check = isApiErrorCode;
 

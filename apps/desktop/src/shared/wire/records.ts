@@ -14,12 +14,12 @@ import {
   isMobileLegacyRunId,
   isNonnegativeSafeInteger,
   isRfc3339,
+  isText,
   listOf,
   nonemptyText,
   numberBetween,
   oneOf,
   orNull,
-  text,
   textUpTo,
   uuid,
 } from "./checks.ts";
@@ -73,7 +73,7 @@ export const isPendingInput = exactly(
   {
     inputId: uuid,
     kind: oneOf(INPUT_KINDS),
-    text,
+    text: isText,
     state: oneOf(INPUT_STATES),
     revision: isNonnegativeSafeInteger,
     enqueueOrder: isNonnegativeSafeInteger,

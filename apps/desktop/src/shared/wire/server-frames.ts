@@ -15,14 +15,13 @@ import {
   apiErrorCode,
   type Check,
   exactly,
-  flag,
   having,
+  isFlag,
   isMobileLegacyRunId,
   isNonnegativeSafeInteger,
+  isText,
   nonemptyText,
   oneOf,
-  record,
-  text,
   textUpTo,
   uuid,
   wholeNumber,
@@ -80,7 +79,7 @@ const queueTransition = exactly(
     conversationId: uuid,
     seq: isNonnegativeSafeInteger,
     queueRevision: isNonnegativeSafeInteger,
-    queuePaused: flag,
+    queuePaused: isFlag,
     pendingFollowUpCount: isNonnegativeSafeInteger,
   },
   { id: uuid },
@@ -103,8 +102,8 @@ const frames: Readonly<Record<FrameType, Check>> = {
     throughSeq: isNonnegativeSafeInteger,
   }),
   command_rejected: exactly(
-    { type, id: isMobileLegacyRunId, code: apiErrorCode, error: nonemptyText, retryable: flag },
-    { conversationId: uuid, details: record },
+    { type, id: isMobileLegacyRunId, code: apiErrorCode, error: nonemptyText, retryable: isFlag },
+    { conversationId: uuid, details: isRecord },
   ),
 
   accepted: runFrame(
@@ -120,7 +119,7 @@ const frames: Readonly<Record<FrameType, Check>> = {
   done: runFrame({ outcome: oneOf(RUN_OUTCOMES) }),
   error: runFrame(
     { error: nonemptyText },
-    { code: apiErrorCode, retryable: flag, providerFailure: isProviderFailure },
+    { code: apiErrorCode, retryable: isFlag, providerFailure: isProviderFailure },
   ),
 
   input_accepted: inputTransition,
@@ -145,7 +144,7 @@ const frames: Readonly<Record<FrameType, Check>> = {
       conversationId: uuid,
       state: oneOf(["open", "closed"]),
     },
-    { profile: text },
+    { profile: isText },
   ),
   subagent_progress: exactly({
     type,
@@ -160,7 +159,7 @@ const frames: Readonly<Record<FrameType, Check>> = {
         toolCallCount: wholeNumber,
         elapsedMs: wholeNumber,
       },
-      { detail: text, question: text },
+      { detail: isText, question: isText },
     ),
   }),
 
@@ -168,8 +167,8 @@ const frames: Readonly<Record<FrameType, Check>> = {
     ...viewKeys,
     width: isNonnegativeSafeInteger,
     height: isNonnegativeSafeInteger,
-    url: text,
-    title: text,
+    url: isText,
+    title: isText,
     control: viewControl,
   }),
   browser_view_frame: exactly({
@@ -180,8 +179,8 @@ const frames: Readonly<Record<FrameType, Check>> = {
     height: isNonnegativeSafeInteger,
   }),
   browser_view_state: exactly(
-    { ...viewKeys, url: text, title: text, control: viewControl },
-    { dialog: text },
+    { ...viewKeys, url: isText, title: isText, control: viewControl },
+    { dialog: isText },
   ),
   browser_view_stopped: exactly({ ...viewKeys, reason: oneOf(BROWSER_VIEW_STOP_REASONS) }),
   browser_view_error: exactly({

@@ -1,4 +1,8 @@
-import type { ChannelRecord, RoutingRule } from "@orvanta/desktop/shared/integrations.ts";
+import {
+  type ChannelRecord,
+  MESSAGING_ADAPTERS,
+  type RoutingRule,
+} from "@orvanta/desktop/shared/integrations.ts";
 import { conflict, found, notFound } from "../../failure.ts";
 import { addressableName, oneOf, text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
@@ -43,7 +47,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
       "POST /channels": ({ body }) => {
         const fields = {
           name: addressableName(text(body, "name")),
-          adapter: oneOf(body, "adapter", ["telegram", "whatsapp"]),
+          adapter: oneOf(body, "adapter", MESSAGING_ADAPTERS),
           globalDenyList: texts(body, "globalDenyList"),
           routing: readRouting(body),
         };

@@ -1,6 +1,6 @@
 import { ERROR_TYPE, type RendererErrorReport } from "../../../shared/account.ts";
 import { framesOf } from "../../../shared/error-frames.ts";
-import { exactly, oneOf, text } from "../../../shared/wire/checks.ts";
+import { exactly, isText, oneOf } from "../../../shared/wire/checks.ts";
 import type { AnalyticsEvent } from "../desktop-analytics.ts";
 import { type LocationRoots, toRepoLayout } from "../scrub/location-roots.ts";
 import { scrubMessage } from "../scrub/scrub-message.ts";
@@ -11,8 +11,8 @@ const MAX_RENDERER_STACK = 16_384;
 
 /** A page's errors may quote what users and agents wrote, so its reports have no message. */
 const hasRendererFields = exactly(
-  { kind: oneOf(["uncaught_exception", "unhandled_rejection"]), error_type: text },
-  { stack: (value) => value === undefined || text(value) },
+  { kind: oneOf(["uncaught_exception", "unhandled_rejection"]), error_type: isText },
+  { stack: (value) => value === undefined || isText(value) },
 );
 
 export function buildMainErrorReport(

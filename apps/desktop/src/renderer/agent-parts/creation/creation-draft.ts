@@ -16,6 +16,9 @@ export interface CreationDraft {
   readonly workspace: string;
 }
 
+/** What the user can change where the draft is refused. */
+export type DraftField = "name" | "model" | "fallbacks";
+
 export interface CreationState {
   /** The target that the draft was made for, and the sign-in that made it. */
   readonly scope: string | null;
@@ -37,6 +40,8 @@ export interface CreationState {
   readonly crewletChecked: boolean;
   readonly previousUncertainDraft: CreationDraft | null;
   readonly error: string | null;
+  /** The field that the error is about. */
+  readonly wrongField: DraftField | null;
   /** The token of the operation that owns the store now. */
   readonly request: symbol | null;
 }
@@ -52,6 +57,8 @@ const emptyDraft: CreationDraft = {
   workspace: "",
 };
 
+export const NO_ERROR = { error: null, wrongField: null };
+
 /** The agent that is being made. It outlives its page, so that no outcome is lost by leaving. */
 export const useCreationDraft = createHqStore<CreationState>(() => ({
   scope: null,
@@ -64,11 +71,12 @@ export const useCreationDraft = createHqStore<CreationState>(() => ({
   crewletChecked: false,
   previousUncertainDraft: null,
   error: null,
+  wrongField: null,
   request: null,
 }));
 
 export function updateCreationDraft(patch: Partial<CreationDraft>): void {
-  useCreationDraft.setState(({ draft }) => ({ draft: { ...draft, ...patch }, error: null }));
+  useCreationDraft.setState(({ draft }) => ({ draft: { ...draft, ...patch }, ...NO_ERROR }));
 }
 
 export function resetCreationDraft(
