@@ -157,7 +157,8 @@ test("a deployment with all defaults spares a folder in its way, and whoever has
   await openSettings(page, "General");
   await connectedTo(page, "vps-1");
   await chatWith(app, "Robin", "Hello server");
-  expect(server.read(".zelk/gateway/requests.jsonl")).toContain("Hello server");
+  const stored = ["hq.db", "hq.db-wal"].map((name) => server.read(`.zelk/gateway/${name}`));
+  expect(stored.join()).toContain("Hello server");
 
   await openSettings(page, "General");
   await press(page, "Use this computer");

@@ -16,6 +16,7 @@ import {
 } from "./answers/accounts.ts";
 import {
   acceptUnread,
+  answerText,
   askHq,
   askHqOnce,
   fromHq,
@@ -70,7 +71,7 @@ export async function sendConnectedAccountCommand(
 /** Fails where the HQ itself hasn't said a word: it may have done what was asked. */
 async function refusalOf(answer: Response): Promise<AccountRefusal> {
   const { status } = answer;
-  const text = await answer.text();
+  const text = await answerText(answer);
   const parsed = parseJson(text);
   const body = isRecord(parsed) ? parsed : {};
   const said = typeof body.error === "string" && body.error;

@@ -54,7 +54,7 @@ export async function askHq(
     () => {
       silence.abort();
       // A busy HQ is silent everywhere. One that answers elsewhere has lost this line.
-      if (hqs.isThere()) hqs.endIfSilent();
+      if (hqs.haveSpoken()) hqs.endIfSilent();
     },
     isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
   );
@@ -132,13 +132,13 @@ export function hqFetch(address: string, init: RequestInit): Promise<Response> {
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const value = parseShallow(await answerText(answer).catch(outOfReach));
+  const value = parseShallow(await answerText(answer));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }
 
 export async function answerText(answer: Response): Promise<string> {
-  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read));
+  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read)).catch(outOfReach);
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 

@@ -30,6 +30,7 @@ import {
 import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
 import { keyCheck, runtimePlugins } from "./answers/models.ts";
 import {
+  answerText,
   askHq,
   askHqOnce,
   type HqRequest,
@@ -322,7 +323,7 @@ export class ManagementClient {
     ask = askHq,
   ): Promise<T> {
     const answer = await ask(this.#access, path, { method, body });
-    if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
+    if (!answer.ok) throw new DirectClientError(answer.status, await answerText(answer));
     return hqJson(answer, `${method} ${name}`, reader);
   }
 }
