@@ -1,5 +1,6 @@
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
+import type { ClientRequest } from "node:http";
 import type { RequestOptions } from "node:https";
 import { extname } from "node:path";
 import { Readable } from "node:stream";
@@ -26,13 +27,18 @@ const CONTENT_TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
+const requests = new Set<ClientRequest>();
+
 export const net = {
   /** Node's request has the events that callers wait for; only a redirect comes as a plain response. */
-  request: (options: RequestOptions) =>
+  request(options: RequestOptions) {
     // An import would load all of Node's fetch with it, before the first window.
-    process
+    const request = process
       .getBuiltinModule(options.protocol === "http:" ? "node:http" : "node:https")
-      .request(options),
+      .request(options);
+    requests.add(request);
+    return request.once("close", () => requests.delete(request));
+  },
   async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
     const request = new Request(input, init);
     const scheme = new URL(request.url).protocol.slice(0, -1);
@@ -40,6 +46,10 @@ export const net = {
     return isPrivateScheme(scheme) ? answerPrivateRequest(request) : fetch(request);
   },
 } satisfies Partial<Record<keyof Net, unknown>>;
+
+export async function closeAllConnections(): Promise<void> {
+  for (const request of requests) request.destroy(new Error("net::ERR_ABORTED"));
+}
 
 async function fetchFile(path: string) {
   const file = await stat(path).catch(() => null);

@@ -4,6 +4,7 @@ import type {
   OnHeadersReceivedListenerDetails,
   WebRequest,
 } from "electron";
+import { closeAllConnections } from "./net.ts";
 
 type Headers = Record<string, string[]>;
 type Details = Pick<OnHeadersReceivedListenerDetails, "resourceType" | "url"> & {
@@ -38,8 +39,8 @@ const rights = {
 
 export const session = {
   defaultSession: { webRequest, ...rights },
-  /** Requests of the main process share nothing with the pages, so a partition holds nothing. */
-  fromPartition: () => ({}),
+  /** For requests of the main process, which share nothing with the pages. */
+  fromPartition: () => ({ closeAllConnections }),
 };
 
 /** Without a word of the application its pages may do everything, as in Electron. */

@@ -4,10 +4,12 @@ import type { UpdateCheckAnswer } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import { quietInterval } from "../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../lib/timers.ts";
 import type { Installer } from "./ready-update.ts";
 
 const UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
+/** The updater waits without end for a feed that says nothing, and begins no other check meanwhile. */
+const FEED_SILENCE_MS = 30_000;
 
 export function forwardUpdateEvents(updater: AppUpdater, push: PushToPage): void {
   updater.on("update-available", ({ version }) => push(bridge.onUpdateAvailable, { version }));
@@ -74,7 +76,10 @@ export async function checkForUpdateNow(updater: AppUpdater | null): Promise<Upd
 }
 
 async function check(updater: AppUpdater) {
-  const result = await updater.checkForUpdates();
+  const stopWaiting = quietTimeout(() => {
+    updater.netSession.closeAllConnections().catch(() => {});
+  }, FEED_SILENCE_MS);
+  const result = await updater.checkForUpdates().finally(stopWaiting);
   if (!result) return null;
   return {
     isAvailable: result.isUpdateAvailable,

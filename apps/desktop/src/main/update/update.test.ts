@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { AutoUpdater } from "electron";
 import type { AppUpdater, UpdateDownloadedEvent } from "electron-updater";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { setupAutoUpdater } from "./auto-updater.ts";
+import { checkForUpdateNow, setupAutoUpdater } from "./auto-updater.ts";
 import { updateInstalling } from "./installer-guard.ts";
 import { createReadyUpdate, type Installer } from "./ready-update.ts";
 import { testUpdateHook } from "./test-update-hook.ts";
@@ -109,6 +109,18 @@ test("the checks go on after a failure, and only a finished download is announce
     "A new update is ready to install",
     expect.stringContaining("orvanta version 2.0.0 has been downloaded"),
   );
+});
+
+test("a feed that says nothing is given up, so that the next check can find an update", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const feed = Promise.withResolvers<never>();
+  const updater = {
+    checkForUpdates: () => feed.promise,
+    netSession: { closeAllConnections: async () => feed.reject(new Error("aborted")) },
+  };
+  const answer = checkForUpdateNow(updater as unknown as AppUpdater);
+  await minutes(0.5);
+  expect(await answer).toEqual({ state: "failed" });
 });
 
 const downloaded = { version: "2.0.0", files: [] as unknown } as UpdateDownloadedEvent;
