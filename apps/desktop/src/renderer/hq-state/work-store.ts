@@ -127,7 +127,8 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       }),
     createRoutine(agentId, request) {
       return run(agentId, `create:${agentId}`, "create", async () => {
-        const before = await routinesOf(agentId);
+        const shown = get().byAgent[agentId]?.routines ?? [];
+        const before = await routinesOf(agentId).catch(() => shown);
         // The page may have begun anew before it heard that the HQ had made it.
         if (before.some((routine) => isRoutineFor(request, routine))) return;
         const known = new Set(before.map(({ id }) => id));
