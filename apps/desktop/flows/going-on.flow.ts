@@ -2,7 +2,16 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
+import {
+  conversation,
+  endOfReply,
+  messageBox,
+  newChat,
+  openChat,
+  send,
+  unsent,
+} from "./support/chat.ts";
+import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -96,4 +105,34 @@ test.each<{ what: string; trial?: Trial; mishap?: (app: RunningApp) => Promise<v
     .allInnerTexts();
   expect(shown.map((text) => text.split("\n").at(-1))).toEqual(sent);
   expect(await page.getByRole("alert").count()).toBe(0);
+});
+
+test("what is written while the follow-ups wait goes out after them", async () => {
+  const app = await openChat(5);
+  const { page } = app;
+  await send(app, "/long");
+  await button(page, "Cancel response").waitFor();
+  await send(app, "then one");
+  const followUps = page.getByText("Follow-ups (1)");
+  await followUps.waitFor();
+  await button(page, "Cancel response").click();
+  await button(page, "Resume Follow Ups").waitFor();
+  for (const text of ["two", "three"]) {
+    await messageBox(app).pressSequentially(text);
+    await page.keyboard.press("Enter");
+  }
+  expect(await messageBox(app).inputValue()).toBe("");
+  await unsent(app).getByText("Your Follow Ups wait").waitFor();
+  expect(await unsent(app).getByRole("listitem").count()).toBe(2);
+
+  await button(page, "Resume Follow Ups").click();
+  await unsent(app).waitFor({ state: "detached" });
+  await endOfReply(app);
+  const said = conversation(app).getByRole("article", { name: /^Your|^Auto-|^Follow/ });
+  expect((await said.allInnerTexts()).map((text) => text.split("\n").at(-1))).toEqual([
+    "/long",
+    "then one",
+    "two",
+    "three",
+  ]);
 });

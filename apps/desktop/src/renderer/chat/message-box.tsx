@@ -23,7 +23,6 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
         conversationKey={comingKey}
         isReplying={false}
         isEditable
-        pauseNotice={null}
         placeholder={WRITE}
       />
     );
@@ -43,7 +42,6 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       isReplying={isReplying}
       // Whoever is in the middle of a sentence when the line drops goes on writing it.
       isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
-      pauseNotice={chat?.pauseNotice ?? null}
       placeholder={placeholderFor(chat, isAway)}
     />
   );

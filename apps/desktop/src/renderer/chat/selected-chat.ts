@@ -6,7 +6,7 @@ import type {
 } from "../../shared/conversations.ts";
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
-import { queuePauseNotice, rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
+import { rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
 import {
   isDeletable,
   isLocked,
@@ -39,7 +39,6 @@ export interface SelectedChat {
   readonly canAnswer: boolean;
   /** Somebody started the running reply on another device. */
   readonly isRemote: boolean;
-  readonly pauseNotice: string | null;
 }
 
 export function selectedChat(state: ChatState): SelectedChat | null {
@@ -67,7 +66,6 @@ export function selectedChat(state: ChatState): SelectedChat | null {
     canAnswer: row !== undefined && isReachable(row, gatewayOnline),
     isRemote:
       activeTurnId !== null && !isOwnRun(activeTurnId) && isUserRun(projection, activeTurnId),
-    pauseNotice: queuePauseNotice(projection),
   };
 }
 

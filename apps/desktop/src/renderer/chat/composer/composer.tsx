@@ -40,8 +40,6 @@ interface ComposerProps {
   isReplying: boolean;
   /** Messages can be written and sent. Where the HQ is away they wait for it. */
   isEditable: boolean;
-  /** Why nothing can be sent while the follow-ups wait. */
-  pauseNotice: string | null;
   placeholder: string;
 }
 
@@ -50,14 +48,13 @@ export function ChatComposer({
   conversationKey,
   isReplying,
   isEditable,
-  pauseNotice,
   placeholder,
 }: ComposerProps) {
   const maxImages = useMaxImages();
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
-  const canSend = isEditable && pauseNotice === null && isComplete(draft, maxImages);
+  const canSend = isEditable && isComplete(draft, maxImages);
   const isSending = useOutgoing(conversationKey).some(({ returned }) => returned === undefined);
   const [isAsked, ask] = useState(false);
 
@@ -116,11 +113,6 @@ export function ChatComposer({
         draft={draftStore}
         maxImages={maxImages}
       />
-      {pauseNotice && (
-        <p role="status" className="text-small text-warn">
-          {pauseNotice}
-        </p>
-      )}
       <form
         onSubmit={(event: FormEvent) => {
           event.preventDefault();

@@ -29,7 +29,7 @@ const retryDelayMs = ({ sentAt }: OutgoingMessage): number =>
   Math.min(10_000, 500 + (Date.now() - sentAt) / 10);
 
 const UNCONFIRMED = "Your HQ has not confirmed this message. You can send it again.";
-const UNREACHED = "Your HQ could not be reached in time. You can send this again.";
+const UNSENT = "This message could not go out in time. You can send it again.";
 
 /** One message at a time leaves a conversation, or they would overtake one another. */
 const leaving = new Map<ConversationKey, { readonly id: string }>();
@@ -46,7 +46,7 @@ function look(): void {
     removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
     if (next && hasWaitedLong(next.sentAt)) {
-      giveBack(key, next, next.command ? UNCONFIRMED : UNREACHED);
+      giveBack(key, next, next.command ? UNCONFIRMED : UNSENT);
     } else if (leaving.get(key)?.id !== next?.id) {
       leaving.delete(key);
       if (next && mayLeave(key, next)) void carry(key, next);

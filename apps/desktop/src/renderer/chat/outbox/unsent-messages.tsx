@@ -22,9 +22,18 @@ interface UnsentMessagesProps {
 /** Messages that came back or are held up, each with the reason, apart from what is being written. */
 export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesProps) {
   const messages = useOutgoing(key);
-  const reasonOf = useReasons(key, messages.length > 0);
+  const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
+  const reasonOf = useReasons(messages.length > 0, pause);
   const held = messages.filter((message) => reasonOf(message) !== null);
-  if (held.length === 0) return null;
+  if (held.length === 0) {
+    return (
+      pause && (
+        <p role="status" className="text-small text-warn">
+          {pause}
+        </p>
+      )
+    );
+  }
   const firstBack = held.find(isBack);
 
   const edit = (message: OutgoingMessage) => {
@@ -46,8 +55,9 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               role={isBack(message) ? "alert" : "status"}
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
-              {/* What came back with the message above it has no reason of its own. */}
-              {reasonOf(message) !== held[index - 1]?.returned && reasonOf(message)}
+              {/* What the message above it waits for too is said once. */}
+              {(index === 0 || reasonOf(message) !== reasonOf(held[index - 1] ?? message)) &&
+                reasonOf(message)}
             </p>
             {message.question && <DeliveryButtons message={message} />}
             {message === firstBack && (
@@ -113,12 +123,11 @@ const UNCONFIRMED = "Your HQ has not confirmed this message yet.";
 
 /** Why a message hasn't arrived, as it stands now; null for one that is just on its way. */
 function useReasons(
-  key: ConversationKey,
   isAsked: boolean,
+  pause: string | null,
 ): (message: OutgoingMessage) => string | null {
   const now = useNow(isAsked);
   const isOnline = useChatStore((state) => state.gatewayOnline);
-  const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
   return ({ returned, question, sentAt, lastRefusal = UNCONFIRMED }) => {
     if (returned !== undefined) return returned;
     if (question?.isClassified) return "Couldn't route this automatically.";
