@@ -14,11 +14,12 @@ import { openSettings } from "./support/settings.ts";
 
 const patience = { timeout: 60_000 };
 
-test("a change whose answer is lost with its network is soon known, and the list follows the HQ again", async () => {
+test("what is on its way when the network changes arrives once, and is soon known", async () => {
   const { fields, relay, dataDir } = await startRemoteHq("Ada");
   const line = await startLine(Number(new URL(relay.url).port));
   whenDone(line.close);
-  const { page } = await startApp({ settings: AFTER_SETUP, env });
+  const app = await startApp({ settings: AFTER_SETUP, env });
+  const { page } = app;
   await openSettings(page, "General");
   await button(page, "Change HQ").click();
   await button(page, /^Connect existing HQ/).click();
@@ -40,6 +41,15 @@ test("a change whose answer is lost with its network is soon known, and the list
   line.fallSilent();
   await expect.poll(() => mainButton(page, "Enable").isEnabled(), { timeout: 15_000 }).toBe(true);
   await expect.poll(eventStreams, { timeout: 10_000 }).toBe(before + 1);
+
+  await mainButton(page, "Enable").click();
+  await mainButton(page, "Chat").click();
+  await send(app, "Hello");
+  await endOfReply(app);
+  line.fallSilent();
+  await send(app, "Still there?");
+  await conversation(app).getByText("You wrote: “Still there?”.").waitFor({ timeout: 20_000 });
+  expect(log().split('"text":"Still there?"')).toHaveLength(2);
 });
 
 test("a slow answer about its health takes no HQ away that works", async () => {
