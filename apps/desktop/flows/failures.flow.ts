@@ -95,7 +95,6 @@ test("an agent that asks in the middle of a reply is in the inbox until it has i
   await button(page, "Needs you, 1 item").click();
   const card = page.getByRole("listitem", { name: "Robin asks: Which branch should I use?" });
   await card.waitFor();
-  await page.screenshot({ path: "/tmp/true-words/ask.png" });
 
   for (const away of ["frozen", "cut off"] as const) {
     const [leave, comeBack] = ABSENCES[away];

@@ -3,6 +3,7 @@ export const HQ_OFFLINE = "HQ offline — cached conversations are read-only";
 
 const REASONS = [
   "HQ is not reachable.",
+  "HQ is offline",
   "The HQ does not answer yet.",
   "HQ connection unavailable",
   HQ_OFFLINE,

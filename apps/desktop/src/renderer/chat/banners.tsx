@@ -27,8 +27,9 @@ export function Banners({ chat }: BannersProps) {
 }
 
 function SelectionFailure() {
-  const failure = useWhileTrue(useChatStore((state) => state.selectionFailure));
-  if (!failure) return null;
+  const failure = useChatStore((state) => state.selectionFailure);
+  const dismiss = useChatStore.getState().dismissSelectionFailure;
+  if (!useWhileTrue(failure, dismiss)) return null;
   return (
     <Banner
       key={failure}
@@ -36,7 +37,7 @@ function SelectionFailure() {
       ref={giveLostFocus}
       tone="warn"
       action={
-        <Button size="small" onClick={() => useChatStore.getState().dismissSelectionFailure()}>
+        <Button size="small" onClick={dismiss}>
           Dismiss
         </Button>
       }

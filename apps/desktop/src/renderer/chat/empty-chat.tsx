@@ -36,7 +36,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
     .slice(0, RECENT_CHATS);
   const canStart = useChatStore(takesNewConversations);
   const modelLabel = useModelLabel();
-  const now = useNowForAges(recent.length > 0);
+  const now = useNowForAges(recent[0]?.updatedAt);
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
       <div

@@ -1,9 +1,9 @@
 import { useStore } from "zustand";
 import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
-import { useWhileTrue } from "../lib/once-untrue.ts";
 import { Button } from "../ui/button.tsx";
-import { Notice, type Tone } from "../ui/notice.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
+import type { Tone } from "../ui/notice.tsx";
 import { SectionHeading } from "../ui/section-heading.tsx";
 import type { AgentCreation } from "./agent-creation.ts";
 import { CHAT_NOT_OPENED } from "./creation-protocol.ts";
@@ -15,15 +15,17 @@ interface Props {
 
 /** What became of the draft and what to do next, in sight however far the form is scrolled. */
 export function CreationFooter({ creation }: Props) {
-  const { phase, error: told, wrongField, createdId } = useCreationDraft();
-  const error = useWhileTrue(told);
+  const { phase, error, wrongField, createdId } = useCreationDraft();
   return (
     <footer className="@container shrink-0 overflow-hidden border-line border-t [scrollbar-gutter:stable]">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 @2xl:px-8 px-5 py-3">
         {error && wrongField !== "name" && (
-          <Notice tone={toneOf(phase, error)} role="alert">
+          <FailureNotice
+            tone={toneOf(phase, error)}
+            forget={() => useCreationDraft.setState({ error: null })}
+          >
             {error}
-          </Notice>
+          </FailureNotice>
         )}
         <div className="flex flex-wrap items-center justify-end gap-2">
           {createdId ? (

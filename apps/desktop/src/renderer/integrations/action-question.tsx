@@ -6,10 +6,9 @@ import {
 } from "../hq-state/connected-accounts-store.ts";
 import { onHqSwitch } from "../hq-state/hq-store.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
-import { useWhileTrue } from "../lib/once-untrue.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
-import { Notice } from "../ui/notice.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 import { ANSWER_TEXT } from "./action-words.ts";
 import { FieldValue } from "./field-value.tsx";
@@ -31,8 +30,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const { id: actionId, title, effect } = action;
   const [detail, reload] = useActionDetail(actionId);
   const sending = useConnectedAccountsStore(({ answering }) => answering[actionId]);
-  const [refusal, setProblem] = useRefusal(`Your answer to “${title}”`);
-  const problem = useWhileTrue(refusal);
+  const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
   const { yes, no } = ANSWER_TEXT[effect];
@@ -84,8 +82,8 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
         </Button>
       </div>
       {problem && (
-        <div ref={problemLine} role="alert" tabIndex={-1} className="outline-none">
-          <Notice
+        <div ref={problemLine} tabIndex={-1} className="outline-none">
+          <FailureNotice
             tone={sending || problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
             action={
               sending && (
@@ -96,7 +94,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
             }
           >
             {problem}
-          </Notice>
+          </FailureNotice>
         </div>
       )}
     </>

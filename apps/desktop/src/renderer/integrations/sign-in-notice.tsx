@@ -4,6 +4,7 @@ import type { ConnectedAccountsSnapshot } from "../../shared/connected-accounts.
 import type { FollowedSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { Button } from "../ui/button.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { Spinner } from "../ui/spinner.tsx";
@@ -35,32 +36,35 @@ export function SignInNotice({ signIn, ref, takesFocus, onGone }: SignInNoticePr
     useConnectedAccountsStore.getState().clearSignIn();
   };
 
+  const action = (
+    <>
+      {(phase === "open" || phase === "unsent") && (
+        <Button size="small" onClick={retry}>
+          {phase === "open" ? "Open the sign-in page again" : "Try again"}
+        </Button>
+      )}
+      {!isRunning && (
+        <IconButton label="Close this message" size="small" onClick={close}>
+          <X />
+        </IconButton>
+      )}
+    </>
+  );
   return (
     <div ref={ref} tabIndex={-1} className="outline-none">
-      <Notice
-        role={phase === "unsent" ? "alert" : "status"}
-        tone={phase === "unsent" ? "bad" : hasConnected ? "good" : "neutral"}
-        action={
-          <>
-            {(phase === "open" || phase === "unsent") && (
-              <Button size="small" onClick={retry}>
-                {phase === "open" ? "Open the sign-in page again" : "Try again"}
-              </Button>
-            )}
-            {!isRunning && (
-              <IconButton label="Close this message" size="small" onClick={close}>
-                <X />
-              </IconButton>
-            )}
-          </>
-        }
-      >
-        <span className="flex items-center gap-2">
-          {isRunning && <Spinner />}
-          {hasConnected && <Check aria-hidden="true" className="size-4 shrink-0" />}
+      {phase === "unsent" ? (
+        <FailureNotice action={action} forget={useConnectedAccountsStore.getState().clearSignIn}>
           {text}
-        </span>
-      </Notice>
+        </FailureNotice>
+      ) : (
+        <Notice role="status" tone={hasConnected ? "good" : "neutral"} action={action}>
+          <span className="flex items-center gap-2">
+            {isRunning && <Spinner />}
+            {hasConnected && <Check aria-hidden="true" className="size-4 shrink-0" />}
+            {text}
+          </span>
+        </Notice>
+      )}
     </div>
   );
 }

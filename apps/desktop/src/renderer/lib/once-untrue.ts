@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { isValidElement, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { saysHqIsAway } from "../../shared/hq-away.ts";
 import { api } from "./bridge.ts";
 import { whileSeen } from "./while-seen.ts";
@@ -28,21 +28,30 @@ export function onceUntrue(
 }
 
 /** Does something once the HQ is back, if a sentence gives as its reason that it is away. */
-export function useOnceHqIsBack(sentence: unknown, run: () => void): void {
+export function useOnceHqIsBack(sentence: string | null, run: () => void): void {
   const onBack = useEffectEvent(run);
   useEffect(() => {
-    if (typeof sentence === "string" && saysHqIsAway(sentence))
-      return onceUntrue(isHqAway, () => onBack());
+    if (sentence && saysHqIsAway(sentence)) return onceUntrue(isHqAway, () => onBack());
   }, [sentence]);
 }
 
-/** What a place shows of a failure: nothing more once the HQ is back that it says is away. */
-export function useWhileTrue<Sentence>(sentence: Sentence): Sentence | null {
-  const [untrue, setUntrue] = useState<Sentence | null>(null);
-  useOnceHqIsBack(sentence, () => setUntrue(sentence));
+/**
+ * Whether a place still says why something failed: no longer once the HQ is back that it says is away.
+ * A sentence that outlasts the place would return with it: `forget` takes it back where it is kept.
+ */
+export function useWhileTrue(sentence: ReactNode, forget?: () => void): boolean {
+  const text = textOf(sentence);
+  const [untrue, setUntrue] = useState<string | null>(null);
+  useOnceHqIsBack(text, forget ?? (() => setUntrue(text)));
   // The same may be said again, of another absence.
-  if (untrue !== null && untrue !== sentence) setUntrue(null);
-  return sentence === untrue ? null : sentence;
+  if (untrue !== null && untrue !== text) setUntrue(null);
+  return Boolean(sentence) && untrue !== text;
+}
+
+function textOf(node: ReactNode): string {
+  if (Array.isArray(node)) return node.map(textOf).join("");
+  if (isValidElement<{ children?: ReactNode }>(node)) return textOf(node.props.children);
+  return typeof node === "string" ? node : "";
 }
 
 const isHqAway = (): Promise<boolean> =>

@@ -12,5 +12,11 @@ export function useNow(isRunning = true, everyMs = 1000): number {
   return now;
 }
 
-/** For ages that are on a screen which may stay open overnight. */
-export const useNowForAges = (isShown = true): number => useNow(isShown, 30_000);
+/**
+ * For ages on a screen that may stay open overnight. Within its first minute the `newest` is told in
+ * seconds.
+ */
+export function useNowForAges(newest?: string): number {
+  const isYoung = newest !== undefined && Date.now() - Date.parse(newest) < 60_000;
+  return useNow(true, isYoung ? 1000 : 30_000);
+}

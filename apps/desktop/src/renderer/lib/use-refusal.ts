@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { useOnceHqIsBack } from "./once-untrue.ts";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 import { useIsShown } from "./use-is-shown.ts";
@@ -9,10 +10,12 @@ import { useIsShown } from "./use-is-shown.ts";
  */
 export function useRefusal(what: string) {
   const [refusal, setRefusal] = useState<string | null>(null);
+  useOnceHqIsBack(refusal, () => setRefusal(null));
   const sayIfLeft = useToastIfLeft();
   /** `reason` is for the toast, where the text repeats what `what` says. */
   const say = (text: string | null, reason: string | null = text): void => {
     setRefusal(text);
+    if (text === null) takeBackToast(`${what}: `);
     sayIfLeft(reason && `${what}: ${reason}`);
   };
   /** Says what becomes of a change, and answers whether it was made. */
@@ -54,6 +57,17 @@ export function useToastIfLeft(): (text: string | null) => void {
   };
 }
 
+/** The last that was told here: others have toasts of their own. */
+let told: string | undefined;
+
+/** What is tried again, or has been done after all, isn't a failure any more. */
+function takeBackToast(beginning: string): void {
+  const { toast, dismiss } = useUndoToastStore.getState();
+  if (toast && toast.message === told && told.startsWith(beginning)) dismiss(toast.id);
+}
+
 function toast(text: string | null): void {
-  if (text) useUndoToastStore.getState().show(text);
+  if (!text) return;
+  told = text;
+  useUndoToastStore.getState().show(text);
 }

@@ -4,6 +4,7 @@ import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { Page } from "../ui/page.tsx";
 import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
@@ -40,15 +41,9 @@ export function OfficePage() {
       <div role="status" className={banner ? undefined : "sr-only"}>
         {banner && <Notice tone="warn">{banner}</Notice>}
       </div>
-      {error !== null && (
-        <Notice tone="bad" role="alert">
-          Could not load the chat list. {error}
-        </Notice>
-      )}
+      {error !== null && <FailureNotice>Could not load the chat list. {error}</FailureNotice>}
       {needsError !== null && isReachable && (
-        <Notice tone="bad" role="alert">
-          Could not load who needs you. {needsError}
-        </Notice>
+        <FailureNotice>Could not load who needs you. {needsError}</FailureNotice>
       )}
       <Office />
     </Page>

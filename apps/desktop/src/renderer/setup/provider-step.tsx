@@ -10,7 +10,7 @@ import { useRuntimeProviders } from "../providers/use-runtime-providers.ts";
 import { Button } from "../ui/button.tsx";
 import { choiceClass } from "../ui/choice.ts";
 import { cx } from "../ui/cx.ts";
-import { Notice } from "../ui/notice.tsx";
+import { ReadFailure } from "../ui/read-state.tsx";
 import { Screen, ScreenHeading, Waiting } from "../ui/screen.tsx";
 import type { SetupEvent } from "./setup-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
@@ -62,14 +62,10 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
           ) : catalog.loading ? (
             <Waiting>Loading providers…</Waiting>
           ) : (
-            <Notice
-              role="alert"
-              tone={catalog.error ? "bad" : "warn"}
-              action={<Button onClick={catalog.refetch}>Try again</Button>}
-            >
+            <ReadFailure tone={catalog.error ? "bad" : "warn"} onRetry={catalog.refetch}>
               {catalog.error ??
                 "Your HQ sent no providers. Turn on the AI providers plugin in Settings > Plugins, or select Do this later."}
-            </Notice>
+            </ReadFailure>
           )}
         </Screen>
       )}

@@ -1,13 +1,26 @@
 import type { ReactNode } from "react";
 import { useWhileTrue } from "../lib/once-untrue.ts";
+import { cx } from "./cx.ts";
+
+interface FailureLineProps {
+  id?: string;
+  children: ReactNode;
+  /** At the line's end. */
+  action?: ReactNode;
+  className?: string;
+  /** Takes back what would otherwise outlast this place. */
+  forget?: () => void;
+}
 
 /** Why something didn't work, under its control; nothing while all is well. */
-export function FailureLine({ id, children }: { id?: string; children: ReactNode }) {
-  const sentence = useWhileTrue(children);
-  if (!sentence) return null;
+export function FailureLine({ id, children, action, className, forget }: FailureLineProps) {
+  if (!useWhileTrue(children, forget)) return null;
   return (
-    <p id={id} role="alert" className="wrap-anywhere whitespace-pre-line text-bad text-small">
-      {sentence}
-    </p>
+    <div className={cx("flex items-start gap-2 text-bad text-small", className)}>
+      <p id={id} role="alert" className="wrap-anywhere min-w-0 flex-1 whitespace-pre-line">
+        {children}
+      </p>
+      {action}
+    </div>
   );
 }

@@ -1,4 +1,5 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "react";
+import { useWhileTrue } from "../lib/once-untrue.ts";
 import { cx } from "./cx.ts";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
@@ -33,7 +34,8 @@ export function Field({
 }: FieldProps & { children: (control: ControlProps) => ReactNode }) {
   const id = useId();
   const noteId = `${id}-note`;
-  const note = error || hint;
+  const isWrong = useWhileTrue(error);
+  const note = isWrong ? error : hint;
   return (
     <div className={cx("flex flex-col gap-1.5", className)}>
       <label
@@ -44,14 +46,14 @@ export function Field({
       </label>
       {children({
         id,
-        "aria-invalid": error ? true : undefined,
+        "aria-invalid": isWrong ? true : undefined,
         "aria-describedby": note ? noteId : undefined,
       })}
       {note && (
         <p
           id={noteId}
-          role={error ? "alert" : undefined}
-          className={cx("wrap-anywhere text-small", error ? "text-bad" : "text-ink-faint")}
+          role={isWrong ? "alert" : undefined}
+          className={cx("wrap-anywhere text-small", isWrong ? "text-bad" : "text-ink-faint")}
         >
           {note}
         </p>

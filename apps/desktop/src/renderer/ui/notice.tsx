@@ -14,20 +14,24 @@ export const toneClass: Readonly<Record<Tone, string>> = {
 /** Colour alone doesn't tell trouble from news. */
 const icons: Partial<Record<Tone, LucideIcon>> = { warn: TriangleAlert, bad: CircleAlert };
 
-/** A sentence next to what it is about, with what can be done about it. */
-export function Notice({
-  tone = "neutral",
-  role,
-  children,
-  action,
-  className,
-}: {
+export interface NoticeProps {
   tone?: Tone;
   role?: "alert" | "status";
   children: ReactNode;
   action?: ReactNode;
   className?: string;
-}) {
+}
+
+/**
+ * A sentence next to what it is about, with what can be done about it. A failure has its own: a
+ * `FailureNotice` goes with its reason, a `ReadFailure` once what it stands for has been read.
+ */
+export const Notice = (props: NoticeProps & { tone?: Exclude<Tone, "bad"> }) => (
+  <NoticeBox {...props} />
+);
+
+/** What all of them look like. */
+export function NoticeBox({ tone = "neutral", role, children, action, className }: NoticeProps) {
   const Icon = icons[tone];
   return (
     <div

@@ -1,8 +1,9 @@
 import type { ReactNode } from "react";
+import { useWhileTrue } from "../lib/once-untrue.ts";
 import { useRetryWhenHealthy } from "../lib/use-retry-when-healthy.ts";
 import { Button } from "./button.tsx";
 import { cx } from "./cx.ts";
-import { Notice } from "./notice.tsx";
+import { NoticeBox, type Tone } from "./notice.tsx";
 import { Spinner } from "./spinner.tsx";
 
 /** Stands where something hasn't been read yet. A short wait goes by unseen, unless `atOnce`. */
@@ -47,16 +48,24 @@ export function ReadFailure({
   children,
   retryLabel = "Try again",
   onRetry,
+  isTrying = false,
+  tone = "bad",
 }: {
   children: ReactNode;
   retryLabel?: string;
   onRetry: () => void;
+  isTrying?: boolean;
+  /** Beside what was read before it is no alarm. */
+  tone?: Tone;
 }) {
   useRetryWhenHealthy(true, onRetry);
+  // It may have been away too briefly for anybody to hear that it is back.
+  useWhileTrue(children, onRetry);
   const retry = (
     <Button
       ref={takeFocusBack}
       size="small"
+      disabled={isTrying}
       onClick={({ currentTarget }) => {
         noteTry(currentTarget);
         onRetry();
@@ -66,8 +75,8 @@ export function ReadFailure({
     </Button>
   );
   return (
-    <Notice tone="bad" role="alert" action={retry}>
+    <NoticeBox tone={tone} role={tone === "bad" ? "alert" : "status"} action={retry}>
       {children}
-    </Notice>
+    </NoticeBox>
   );
 }

@@ -1,6 +1,6 @@
 import type { BrowserInstall } from "../../../shared/hq.ts";
 import { Button } from "../../ui/button.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Progress } from "../../ui/progress.tsx";
 
 interface BrowserInstallStatusProps {
@@ -22,9 +22,7 @@ export function BrowserInstallStatus({
       </Button>
     );
     return (
-      <Notice tone="bad" role="alert" action={retry}>
-        {error || "The browser could not be installed."}
-      </Notice>
+      <FailureNotice action={retry}>{error || "The browser could not be installed."}</FailureNotice>
     );
   }
   if (state !== "downloading" && state !== "verifying") return null;

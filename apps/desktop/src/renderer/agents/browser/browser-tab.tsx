@@ -84,7 +84,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
 
 function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
   const { name, inUse, lastUsedAt, sizeBytes, onDelete } = props;
-  const now = useNowForAges();
+  const now = useNowForAges(lastUsedAt);
   return (
     <li className="flex items-center justify-between gap-4 px-4 py-3">
       <div className="min-w-0">

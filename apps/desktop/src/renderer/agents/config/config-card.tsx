@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -32,10 +31,9 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
     wasOpen.current = open;
   }, [open]);
 
-  const failure = useWhileTrue(error);
-  const missed = failure && !open && (
+  const missed = error && !open && (
     <span role="alert" className="text-bad">
-      {failure}
+      {error}
     </span>
   );
   return (

@@ -3,10 +3,9 @@ import { createKeptRow } from "../../hq-state/kept-place.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { plural } from "../../lib/plural.ts";
 import { useWrite } from "../../lib/use-write.ts";
-import { Button } from "../../ui/button.tsx";
-import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { ReadFailure } from "../../ui/read-state.tsx";
 import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
 import { useInboxFocus } from "./use-inbox-focus.ts";
@@ -68,15 +67,14 @@ const NOTHING_WAITS = "Nothing needs you now. Your agents keep working on their 
 function RefreshFailure({ error }: { error: string }) {
   const { busy: isTrying, run } = useWrite("“Needs you” could not be read");
   const retry = () => run(useNeedsYouStore.getState().load);
-  const button = (
-    <Button size="small" disabled={isTrying} onClick={retry}>
-      {isTrying ? "Trying…" : "Try again"}
-    </Button>
-  );
   return (
-    <Notice tone="bad" role="alert" action={button}>
+    <ReadFailure
+      retryLabel={isTrying ? "Trying…" : "Try again"}
+      isTrying={isTrying}
+      onRetry={retry}
+    >
       Could not refresh this list. {withoutTryAgain(error)}
-    </Notice>
+    </ReadFailure>
   );
 }
 

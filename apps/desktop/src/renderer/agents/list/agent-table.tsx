@@ -27,7 +27,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
   const connectors = useConnectors();
   const modelLabel = useModelLabel();
   const headingId = useId();
-  const now = useNowForAges();
+  const now = useNowForAges(agents.at(-1)?.registeredAt);
   const matching = agents.filter(({ name }) => holdsText(name, search));
 
   return (

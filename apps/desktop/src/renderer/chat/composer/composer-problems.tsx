@@ -2,10 +2,9 @@ import { useStore } from "zustand";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import type { DraftStore } from "./draft.ts";
 import { validateImageGroup } from "./images.ts";
 
@@ -21,7 +20,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   const refusal = useChatStore(
     (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
   );
-  const problem = useWhileTrue(refusal ?? failure);
+  const problem = refusal ?? failure;
   const dismiss = () => {
     if (refusal === undefined) draft.setState({ failure: null });
     else useChatStore.getState().clearCommandIssue(conversationRefFromKey(conversationKey));
@@ -30,9 +29,8 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
     <>
       <ImageProblem draft={draft} maxImages={maxImages} />
       {problem && (
-        <Notice
-          tone="bad"
-          role="alert"
+        <FailureNotice
+          forget={dismiss}
           action={
             <Button look="quiet" size="small" onClick={dismiss}>
               Dismiss
@@ -41,7 +39,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
         >
           {/* An HQ may tell a provider's whole answer, which must leave room for the message box. */}
           <span className="wrap-anywhere block max-h-40 overflow-y-auto">{problem}</span>
-        </Notice>
+        </FailureNotice>
       )}
     </>
   );

@@ -12,10 +12,10 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
 import { TitleField } from "../title-field.tsx";
@@ -35,8 +35,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
   const [open, setOpen] = useState<{ key: ConversationKey; what: "rename" | "delete" } | null>(
     null,
   );
-  const [refusal, setFailure] = useState<string | null>(null);
-  const failure = useWhileTrue(refusal);
+  const [failure, setFailure] = useState<string | null>(null);
   /** What ends a search; it goes on whatever else fails here. */
   const [searchFailure, setSearchFailure] = useState<string | null>(null);
 
@@ -123,11 +122,9 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
       }}
       onClose={onClose}
     >
-      {(failure || searchFailure) && (
-        <p role="alert" className="sticky -bottom-2 bg-raised px-3 py-2 text-bad text-small">
-          {failure} {searchFailure}
-        </p>
-      )}
+      <FailureLine className="sticky -bottom-2 bg-raised px-3 py-2">
+        {failure ?? searchFailure}
+      </FailureLine>
       {hasMore && (
         <Button
           look="quiet"

@@ -7,13 +7,13 @@ import { isExpanded, useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
-import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { plural } from "../../lib/plural.ts";
 import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { type SelectedChat, useAgentName } from "../selected-chat.ts";
@@ -38,7 +38,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
     return read?.id === goal.id ? read : null;
   });
   const pending = useGoalStore((state) => state.pending[id]);
-  const error = useWhileTrue(useGoalStore(({ errors }) => errors[id]));
+  const error = useGoalStore(({ errors }) => errors[id]);
   const showsDetails = useGoalStore((state) => isExpanded(state, id)) && record !== null;
   const isMissing = useGoalStore(({ missing }) => id in missing);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
@@ -129,17 +129,13 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
           </IconButton>
         )}
       </header>
-      {error && (
-        <p
-          role="alert"
-          className="flex shrink-0 items-baseline justify-between gap-4 px-3.5 pb-2.5 text-bad text-small"
-        >
-          <span className="wrap-anywhere">{error}</span>
-          <LinkButton className="shrink-0" onClick={() => retry(id)}>
-            Try again
-          </LinkButton>
-        </p>
-      )}
+      <FailureLine
+        className="shrink-0 px-3.5 pb-2.5"
+        forget={() => retry(id)}
+        action={<LinkButton onClick={() => retry(id)}>Try again</LinkButton>}
+      >
+        {error}
+      </FailureLine>
       {showsDetails && record && (
         <div
           id={detailsId}

@@ -4,10 +4,10 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { useWhileTrue } from "../../lib/once-untrue.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { messageBox } from "../keyboard-home.ts";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -41,8 +41,7 @@ interface QueueProps {
 
 function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
-  const [refusal, say] = useRefusal("Changing a Follow Up");
-  const failure = useWhileTrue(refusal);
+  const [failure, say] = useRefusal("Changing a Follow Up");
 
   const report = (error: unknown) =>
     say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");
@@ -69,14 +68,7 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
           </>
         )}
       </header>
-      {failure && (
-        <p
-          role="alert"
-          className="wrap-anywhere mb-2 max-h-20 shrink-0 overflow-y-auto whitespace-pre-line px-3.5 text-bad text-small"
-        >
-          {failure}
-        </p>
-      )}
+      <FailureLine className="mb-2 max-h-20 shrink-0 overflow-y-auto px-3.5">{failure}</FailureLine>
       {items.length > 0 && (
         <ul className="min-h-0 overflow-y-auto border-line border-t">
           {items.map((item, index) => (

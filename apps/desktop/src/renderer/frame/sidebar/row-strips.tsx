@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import type { RefObject } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
 import { deleteChat, dismissFailure, failureOf, keepChat, useChatRows } from "./chat-rows.ts";
@@ -29,11 +30,9 @@ export function RowStrips({ chat, row }: RowStripsProps) {
           <span className="line-clamp-3">Delete "{chat.title}"?</span>
         </Question>
       )}
-      {error && (
-        <div className="flex items-start gap-1 pb-1 pl-2">
-          <p role="alert" className="wrap-anywhere min-w-0 flex-1 pt-0.5 text-bad text-small">
-            {error}
-          </p>
+      <FailureLine
+        className="pb-1 pl-2"
+        action={
           <IconButton
             label={`Dismiss: ${error}`}
             tooltip="Dismiss"
@@ -42,8 +41,10 @@ export function RowStrips({ chat, row }: RowStripsProps) {
           >
             <X />
           </IconButton>
-        </div>
-      )}
+        }
+      >
+        {error}
+      </FailureLine>
     </>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { ConnectorForm } from "./connector-form.tsx";
 import type { ConnectorFlows } from "./use-connector-flows.ts";
@@ -59,9 +59,8 @@ function Authorization(props: {
         Open Authorization Page →
       </a>
       {failure && (
-        <Notice
-          tone="bad"
-          role="alert"
+        <FailureNotice
+          forget={flows.checkAgain}
           action={
             <Button size="small" disabled={isCancelling} onClick={checkAgain}>
               Check again
@@ -69,7 +68,7 @@ function Authorization(props: {
           }
         >
           {failure}
-        </Notice>
+        </FailureNotice>
       )}
       {attempt.polling && <Reading atOnce>Waiting for authorization...</Reading>}
       <footer className="flex justify-end gap-2 pt-1">

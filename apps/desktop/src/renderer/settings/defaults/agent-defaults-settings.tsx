@@ -9,7 +9,7 @@ import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { readDefaults, saveDefaultChain } from "./default-chain.ts";
@@ -65,9 +65,7 @@ function DefaultChain() {
         />
       )}
       {edit?.state === "failed" && (
-        <Notice
-          tone="bad"
-          role="alert"
+        <FailureNotice
           action={
             <Button size="small" onClick={() => save(chain)}>
               Retry
@@ -75,7 +73,7 @@ function DefaultChain() {
           }
         >
           {SAVE_FAILED}
-        </Notice>
+        </FailureNotice>
       )}
     </TitledCard>
   );

@@ -6,8 +6,8 @@ import { type ConversationKey, draftOwner } from "../../chat-state/conversation-
 import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { inputClass } from "../../ui/field.tsx";
-import { Notice } from "../../ui/notice.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 
 interface PlainQuestionProps {
@@ -74,9 +74,7 @@ export function QuestionBlock({
       </p>
       {rejected !== null && (
         <div dir="ltr">
-          <Notice
-            tone="bad"
-            role="alert"
+          <FailureNotice
             action={
               <Button
                 size="small"
@@ -89,7 +87,7 @@ export function QuestionBlock({
             }
           >
             Answer was not delivered: {rejected}
-          </Notice>
+          </FailureNotice>
         </div>
       )}
       {options.length > 0 ? (

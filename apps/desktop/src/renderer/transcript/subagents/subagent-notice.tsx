@@ -1,26 +1,20 @@
 import { X } from "lucide-react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useWhileTrue } from "../../lib/once-untrue.ts";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { Notice } from "../../ui/notice.tsx";
 
 /** Why the last thing that was asked of a sub-agent didn't happen. */
 export function SubagentNotice({ subagentId }: { subagentId: string }) {
-  const notice = useWhileTrue(useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice));
-  if (!notice) return null;
+  const notice = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice);
+  const forget = () => useChatStore.getState().dismissSubagentNotice(subagentId);
   const dismiss = (
-    <IconButton
-      label="Dismiss"
-      size="small"
-      className="-my-1 -mr-1.5"
-      onClick={() => useChatStore.getState().dismissSubagentNotice(subagentId)}
-    >
+    <IconButton label="Dismiss" size="small" className="-my-1 -mr-1.5" onClick={forget}>
       <X />
     </IconButton>
   );
   return (
-    <Notice tone="bad" role="status" action={dismiss}>
+    <FailureNotice role="status" forget={forget} action={dismiss}>
       {notice}
-    </Notice>
+    </FailureNotice>
   );
 }
