@@ -70,6 +70,9 @@ test("an account goes back to the HQ that it used last here, and to no removed o
   expect(await findBeside(old)).toBeNull();
   expect(await findBeside(hqFolder("New", undefined, { followsReset: true }))).toBeNull();
   expect(await findBeside(bobs, { accountHqs: async () => registered("active", bobs) })).toBeNull();
+  const knownById = registered("active", old).map((hq) => ({ ...hq, gatewayId: old.hqId }));
+  const clearedKeychain = { accountIdOf: async () => null, accountHqs: async () => knownById };
+  expect(await findBeside(bobs, clearedKeychain)).toMatchObject(old);
   // An empty HQ must not take the place of one that nobody could look for.
   await expect(findBeside(bobs, { accountHqs: async () => null })).rejects.toThrow("could not say");
   const locked = () => Promise.reject(new Error("The keychain is locked."));

@@ -100,11 +100,16 @@ export function createOtherHqs(deps: {
       if (here.length === 0 || isAskedFor) return null;
       const known = await accountHqs();
       if (!known) throw new Error("The account could not say which HQs it has.");
-      const ids = await Promise.all(here.map(({ hqId }) => accountIdOf(hqId)));
-      const isOwn = (id: string | null | undefined) =>
-        known.some(({ gatewayId, status }) => gatewayId === id && status === "active");
-      if (isOwn(await accountIdOf(folder.hqId))) return null;
-      return here.find((_hq, index) => isOwn(ids[index])) ?? null;
+      const isOwn = async ({ hqId }: HqFolder) => {
+        // A keychain that was cleared no longer tells. Only an older version's HQ has another id there.
+        const ids = [hqId, await accountIdOf(hqId)];
+        return known.some(
+          ({ gatewayId, status }) => ids.includes(gatewayId) && status === "active",
+        );
+      };
+      if (await isOwn(folder)) return null;
+      for (const hq of here) if (await isOwn(hq)) return hq;
+      return null;
     },
   };
 }
