@@ -69,16 +69,14 @@ export function createHqChoiceServices(
       accountHqs: deps.account.hqs.list,
     }),
     useLocal: chooseThisComputer,
-    /** One that was used before; null where this computer knows none by this id. */
-    async returnToRemote(id: string) {
-      const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
-      if (!profile) return null;
-      return choose(async () => {
+    returnToRemote: (id: string) =>
+      choose(async () => {
+        const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
+        if (!profile) throw new Error("This HQ is no longer known here.");
         const secrets = await remoteHqs.secrets(profile);
         if (!secrets) throw new Error(KEYS_GONE);
         return (await verifiedHq({ profile, secrets }, remote, KNOWN_HQ_AWAY)).profile;
-      });
-    },
+      }),
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>
       saveGatewayRelayConnection(input, { ...remote, keep, choose }),

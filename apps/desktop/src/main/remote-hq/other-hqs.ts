@@ -100,16 +100,17 @@ export function createOtherHqs(deps: {
       if (here.length === 0 || isAskedFor) return null;
       const known = await accountHqs();
       if (!known) throw new Error("The account could not say which HQs it has.");
-      const isOwn = async ({ hqId }: HqFolder) => {
-        // A keychain that was cleared no longer tells. Only an older version's HQ has another id there.
-        const ids = [hqId, await accountIdOf(hqId)];
-        return known.some(
-          ({ gatewayId, status }) => ids.includes(gatewayId) && status === "active",
-        );
+      const statusOf = async ({ hqId }: HqFolder) => {
+        const find = (id: string | null) => known.find(({ gatewayId }) => gatewayId === id)?.status;
+        // The account has an older version's HQ under another id, which only the keychain tells.
+        return find(hqId) ?? find(await accountIdOf(hqId));
       };
-      if (await isOwn(folder)) return null;
-      for (const hq of here) if (await isOwn(hq)) return hq;
-      return null;
+      const inUse = await statusOf(folder);
+      if (inUse === "active") return null;
+      const statuses = await Promise.all(here.map(statusOf));
+      const active = here.find((_hq, index) => statuses[index] === "active");
+      // One that was removed from the account still holds all that its user has.
+      return active ?? (inUse ? null : (here.find((_hq, index) => statuses[index]) ?? null));
     },
   };
 }
