@@ -43,7 +43,7 @@ export function createOwnHqServices(
     startAnew();
   };
 
-  const startOver = (options: { resetDir?: string }, giveUpOldHq?: () => Promise<void>) =>
+  const startOver = (options: { reset?: HqFolder }, giveUpOldHq?: () => Promise<void>) =>
     switchToNewHq(
       {
         ...options,
@@ -135,7 +135,7 @@ export function createOwnHqServices(
           const detail = [question.detail, ...(await losses())].join("\n\n");
           return deps.mainWindow.ask({ ...question, detail });
         },
-        switchToNewHq: (giveUpOldHq) => startOver({ resetDir: folder.dir }, giveUpOldHq),
+        switchToNewHq: (giveUpOldHq) => startOver({ reset: folder }, giveUpOldHq),
       }),
     ),
   };

@@ -68,7 +68,10 @@ test("an account goes back to the HQ that it used last here, and to a removed on
   const bobs = hqFolder("Bob", 2026);
   expect(await findBeside(bobs)).toMatchObject(latest);
   expect(await findBeside(old)).toBeNull();
-  expect(await findBeside(hqFolder("New", undefined, { followsReset: true }))).toBeNull();
+  // Only whoever has given up an HQ for it wants an empty one.
+  const replacing = ({ hqId }: { hqId: string }) => hqFolder("New", undefined, { replaces: hqId });
+  expect(await findBeside(replacing(removed))).toBeNull();
+  expect(await findBeside(replacing(hqFolder("Cy", 2020)))).toMatchObject(latest);
   expect(await findBeside(bobs, { accountHqs: async () => registered("active", bobs) })).toBeNull();
   const knownById = registered("active", old).map((hq) => ({ ...hq, gatewayId: old.hqId }));
   const clearedKeychain = { accountIdOf: async () => null, accountHqs: async () => knownById };

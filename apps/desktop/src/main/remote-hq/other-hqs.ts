@@ -96,18 +96,19 @@ export function createOtherHqs(deps: {
 
     async findOwn() {
       const here = await hqsHere();
-      const isAskedFor = (await readHqMeta(folder.dir))?.followsReset;
-      if (here.length === 0 || isAskedFor) return null;
+      if (here.length === 0) return null;
       const known = await accountHqs();
       if (!known) throw new Error("The account could not say which HQs it has.");
-      const statusOf = async ({ hqId }: HqFolder) => {
+      const statusOf = async (hqId: string) => {
         const find = (id: string | null) => known.find(({ gatewayId }) => gatewayId === id)?.status;
         // The account has an older version's HQ under another id, which only the keychain tells.
         return find(hqId) ?? find(await accountIdOf(hqId));
       };
-      const inUse = await statusOf(folder);
-      if (inUse === "active") return null;
-      const statuses = await Promise.all(here.map(statusOf));
+      const inUse = await statusOf(folder.hqId);
+      const { replaces } = (await readHqMeta(folder.dir)) ?? {};
+      const isAskedFor = replaces && (await statusOf(replaces));
+      if (inUse === "active" || isAskedFor) return null;
+      const statuses = await Promise.all(here.map(({ hqId }) => statusOf(hqId)));
       const active = here.find((_hq, index) => statuses[index] === "active");
       // One that was removed from the account still holds all that its user has.
       return active ?? (inUse ? null : (here.find((_hq, index) => statuses[index]) ?? null));
