@@ -108,10 +108,14 @@ export function createOtherHqs(deps: {
       const { replaces } = (await readHqMeta(folder.dir)) ?? {};
       const isAskedFor = replaces && (await statusOf(replaces));
       if (inUse === "active" || isAskedFor) return null;
-      const statuses = await Promise.all(here.map(({ hqId }) => statusOf(hqId)));
-      const active = here.find((_hq, index) => statuses[index] === "active");
-      // One that was removed from the account still holds all that its user has.
-      return active ?? (inUse ? null : (here.find((_hq, index) => statuses[index]) ?? null));
+      const found = await Promise.all(
+        here.map(async (hq) => ({ hq, status: await statusOf(hq.hqId) })),
+      );
+      const own =
+        found.find(({ status }) => status === "active") ??
+        // One that was removed from the account still holds all that its user has.
+        found.find(({ status }) => status && !inUse);
+      return own?.hq ?? null;
     },
   };
 }
