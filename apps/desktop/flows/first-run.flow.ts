@@ -9,6 +9,8 @@ import { startTestCloud } from "./support/cloud.ts";
 import { accountWithHqAndPhone, nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 
+const patience = { timeout: 60_000 };
+
 test("from an empty home to the first answer; the next start asks nothing", async () => {
   const cloud = await startTestCloud();
   const first = await startApp({ env: cloud.applicationEnv });
@@ -82,13 +84,17 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
   const { applicationEnv: env, ...cloud } = await startTestCloud();
   const interrupted = await startApp({ env });
   await signUp(interrupted.page, cloud);
+  await interrupted.page.getByRole("heading", { name: "Your HQ is ready" }).waitFor(patience);
+  // The account hears of the name when it can be reached again.
+  await cloud.operate("PATCH", "/switches", { controlPlaneSilent: true });
   await nameHq(interrupted.page, "Attic Mac");
   await interrupted.end();
+  await cloud.operate("PATCH", "/switches", { controlPlaneSilent: false });
 
   const network = (isAway: boolean) =>
     cloud.operate("PATCH", "/switches", { accountServiceUnreachable: isAway });
   await network(true);
-  const { page, home } = await startApp({ home: interrupted.home, env });
+  const { page, api, home } = await startApp({ home: interrupted.home, env });
   await page.getByText("orvanta cannot reach your account now.").waitFor();
   await network(false);
   await skipPhone(page);
@@ -97,6 +103,9 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
   await expect
     .poll(() => readFile(join(home.data, "settings.json"), "utf8"))
     .toContain("setupCompletedAt");
+  await expect
+    .poll(() => api.hqAccountGateways(), patience)
+    .toMatchObject([{ displayName: "Attic Mac", thisMac: true }]);
 });
 
 test("another computer joins the account when its phone allows it", async () => {

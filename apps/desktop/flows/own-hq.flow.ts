@@ -1,4 +1,5 @@
-import { rmSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type RunningApp, startApp, startedAnew } from "./support/app.ts";
@@ -41,10 +42,12 @@ async function comesBackTo(app: RunningApp, cloud: TestCloud, email: string, cha
   return own;
 }
 
-test("whoever signs in again finds the own HQ, also where the application's folder was cleared", async () => {
+/** With its folders where a user has them. */
+const usualFolders = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
+
+test("whoever signs in again finds the own HQ, not that of the other account", async () => {
   const cloud = await startTestCloud();
-  const env = { ...cloud.applicationEnv, KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
-  const first = await startApp({ env });
+  const first = await startApp({ env: cloud.applicationEnv });
   await signUp(first.page, cloud);
   await finishSetup(first, "Ada's Mac");
   await talk(first, "Hello Ada");
@@ -56,13 +59,26 @@ test("whoever signs in again finds the own HQ, also where the application's fold
   await finishSetup(second, "Bob's Mac");
   await talk(second, "Hello Bob");
 
-  let app = await comesBackTo(second, cloud, "ada@example.test", "Hello Ada");
-  app = await comesBackTo(app, cloud, "bob@example.test", "Hello Bob");
-  await app.end();
+  const third = await comesBackTo(second, cloud, "ada@example.test", "Hello Ada");
+  await comesBackTo(third, cloud, "bob@example.test", "Hello Bob");
+});
 
-  rmSync(join(app.home.folder, ".orvanta/desktop"), { recursive: true });
-  const cleared = await startApp({ home: app.home, env });
-  const again = await startedAnew(cleared);
-  await button(again.page, "Robin").first().waitFor(patience);
-  expect((await again.api.chatListConversations()).items).toMatchObject([{ title: "Hello Bob" }]);
+test("an HQ is found again where the application's folder was cleared", async () => {
+  const cloud = await startTestCloud();
+  const env = { ...cloud.applicationEnv, ...usualFolders };
+  const first = await startApp({ env });
+  await signUp(first.page, cloud);
+  await finishSetup(first, "Ada's Mac");
+  await talk(first, "Hello Ada");
+  await first.end();
+
+  const ofOrvanta = join(first.home.folder, ".orvanta");
+  rmSync(join(ofOrvanta, "desktop"), { recursive: true });
+  // Of several HQs the application doesn't pick one by itself.
+  const others = join(ofOrvanta, randomUUID());
+  mkdirSync(others);
+  writeFileSync(join(others, "agents.json"), "[]");
+  const app = await startedAnew(await startApp({ home: first.home, env }));
+  await button(app.page, "Robin").first().waitFor(patience);
+  expect((await app.api.chatListConversations()).items).toMatchObject([{ title: "Hello Ada" }]);
 });

@@ -62,7 +62,7 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
     { displayName: "Studio", status: "active" },
   ]);
 
-  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).press("Enter");
   await others.getByText("Sign in to manage your account HQs.").waitFor();
   await focusReaches(page.getByRole("link", { name: "Sign in" }));
   expect(await others.getByRole("alert").count()).toBe(0);

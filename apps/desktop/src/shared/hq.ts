@@ -35,7 +35,7 @@ export interface GatewayConnectionProfile {
   readonly capabilities?: readonly string[];
   /** Under which the keychain holds its tokens. Older versions had room for one HQ, and no such id. */
   readonly keysId?: string;
-  /** The server on which the application has installed it, as `ssh` knows it. */
+  /** What leads `ssh` to the server on which the application has installed it. */
   readonly server?: string;
 }
 

@@ -43,6 +43,8 @@ export interface SetupFacts {
   readonly phonePaired: boolean;
   readonly setupCompleted: boolean;
   readonly otherAccountHq: boolean;
+  /** Whether the desktop shows the application's icon. */
+  readonly hasTray: boolean;
 }
 
 export interface HqApproval {

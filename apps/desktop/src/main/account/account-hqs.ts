@@ -56,7 +56,8 @@ export function createAccountHqs(deps: AccountHqsDeps) {
 
   const inTurn = createTurns();
 
-  async function sendName(displayName: string): Promise<void> {
+  /** Whether the account has taken it; not while nobody there answers. Fails when it is refused. */
+  async function sendName(displayName: string): Promise<boolean> {
     const issued = await deps.getIssuedGateway();
     if (!issued) throw new Error("Enrol this HQ first.");
     const sending = client.updateGatewayDisplayName(issued.gatewayId, displayName).then(
@@ -66,20 +67,27 @@ export function createAccountHqs(deps: AccountHqsDeps) {
         return false;
       },
     );
-    const isSent = await Promise.race([sending, quietDelay(PATIENCE_MS).then(() => false)]);
-    await deps.saveLocalName(displayName, { isSent });
-    if (!isSent) quietTimeout(sendKeptName, SEND_NAME_AGAIN_MS);
+    return Promise.race([sending, quietDelay(PATIENCE_MS).then(() => false)]);
   }
+
+  let cancelRetry = () => {};
+  const retryLater = () => {
+    cancelRetry();
+    cancelRetry = quietTimeout(sendKeptName, SEND_NAME_AGAIN_MS);
+  };
 
   /** Never fails: a name that the account refuses by then is one for this computer only. */
   const sendKeptName = (): Promise<void> =>
     inTurn(async () => {
       const displayName = await deps.readUnsentName();
-      if (displayName === null) return;
-      await sendName(displayName).catch(async (error: unknown) => {
+      // The next sign-in leads here again.
+      if (displayName === null || !(await getToken())) return;
+      const isSettled = await sendName(displayName).catch((error: unknown) => {
         console.warn("[hq] the account did not take the name of this HQ:", error);
-        await deps.saveLocalName(displayName, { isSent: true });
+        return true;
       });
+      if (isSettled) await deps.saveLocalName(displayName, { isSent: true });
+      else retryLater();
     }).catch((error: unknown) => console.warn("[hq] the HQ's name could not be sent:", error));
 
   return {
@@ -102,7 +110,12 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     },
 
     /** A name is a wish: while the account can't be reached it is kept, and sent later. */
-    renameThisHq: (displayName: string): Promise<void> => inTurn(() => sendName(displayName)),
+    renameThisHq: (displayName: string): Promise<void> =>
+      inTurn(async () => {
+        const isSent = await sendName(displayName);
+        await deps.saveLocalName(displayName, { isSent });
+        if (!isSent) retryLater();
+      }),
   };
 }
 

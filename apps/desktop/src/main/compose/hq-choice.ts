@@ -15,6 +15,12 @@ import { defaultSshRunner } from "../remote-hq/vps/ssh.ts";
 import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
 import type { Services } from "./services.ts";
 
+const KEYS_GONE =
+  "This computer no longer has the tokens of this HQ. Enter them with “Connect existing HQ”.";
+/** Nobody has typed what is wrong. */
+const KNOWN_HQ_AWAY =
+  "This HQ does not answer, or it has new tokens. Try again later, or enter its new address and tokens with “Connect existing HQ”.";
+
 /** The ways to another HQ: this computer's, one that runs elsewhere, or a new one on a server. */
 export function createHqChoiceServices(
   deps: Pick<Services, "home" | "localHq" | "connection" | "watch" | "account" | "setup">,
@@ -25,26 +31,16 @@ export function createHqChoiceServices(
   const choice = createHqChoice({
     activeHq,
     settings,
+    remoteHqs,
     drainBackgroundTasks: deps.connection.chat.drainBackgroundTasks,
     refresh: deps.watch.refreshSwitchedHq,
   });
-  const remote: RemoteHqDeps = { check: checkRemoteHq };
+  const { choose } = choice;
   const { keep } = remoteHqs;
+  const remote: RemoteHqDeps = { check: checkRemoteHq };
   const deployer = createVpsDeployer({ ...remote, keep, runSsh: defaultSshRunner, settings });
   // Every end of the application comes by here, also one that skips the quit.
   process.once("exit", deployer.stop);
-
-  const choose: typeof choice.choose = (getReady) =>
-    choice.choose(async () => {
-      const next = await getReady();
-      const inUse = await activeHq.profile();
-      await remoteHqs
-        .keepOlder(inUse)
-        .catch((error: unknown) =>
-          console.warn("[hq] could not keep the way back to an HQ:", error),
-        );
-      return next;
-    });
 
   const localStarts = createLatest();
   /** Whoever takes the choice back, or can't have it, has started nothing. */
@@ -73,16 +69,14 @@ export function createHqChoiceServices(
       accountHqs: deps.account.hqs.list,
     }),
     useLocal: chooseThisComputer,
-    /** One that was used before; null where this computer knows none by this id. */
-    async returnToRemote(id: string) {
-      const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
-      if (!profile) return null;
-      return choose(async () => {
+    returnToRemote: (id: string) =>
+      choose(async () => {
+        const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
+        if (!profile) throw new Error("This HQ is no longer known here.");
         const secrets = await remoteHqs.secrets(profile);
-        if (!secrets) throw new Error("The tokens of this HQ are gone. Connect it again.");
-        return (await verifiedHq({ profile, secrets }, remote)).profile;
-      });
-    },
+        if (!secrets) throw new Error(KEYS_GONE);
+        return (await verifiedHq({ profile, secrets }, remote, KNOWN_HQ_AWAY)).profile;
+      }),
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>
       saveGatewayRelayConnection(input, { ...remote, keep, choose }),

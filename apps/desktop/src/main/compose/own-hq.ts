@@ -43,7 +43,7 @@ export function createOwnHqServices(
     startAnew();
   };
 
-  const startOver = (options: { resetDir?: string }, giveUpOldHq?: () => Promise<void>) =>
+  const startOver = (options: { reset?: HqFolder }, giveUpOldHq?: () => Promise<void>) =>
     switchToNewHq(
       {
         ...options,
@@ -68,6 +68,8 @@ export function createOwnHqServices(
     if (own) await goTo(own);
     return own !== null;
   });
+
+  const findHere = async (id: string) => (await listHqs()).find(({ hqId }) => hqId === id);
 
   /** What a new HQ of this computer costs beside the old one. */
   const losses = async () =>
@@ -106,13 +108,13 @@ export function createOwnHqServices(
     returnToOwnHq,
     otherHqs,
     async chooseOther(id: string) {
-      const here = (await listHqs()).find(({ hqId }) => hqId === id);
+      const here = await findHere(id);
       if (!here) return deps.hqChoice.returnToRemote(id);
       if (await agreesToLosses()) await goTo(here);
       return null;
     },
     async stopOther(id: string) {
-      const here = (await listHqs()).find(({ hqId }) => hqId === id);
+      const here = await findHere(id);
       if (!here) return;
       const isInUse = id === folder.hqId && (await localHq.isActive());
       if (isInUse) throw new Error("This HQ is in use again.");
@@ -120,8 +122,7 @@ export function createOwnHqServices(
       if (!(await hqStopped(here.dir))) throw new Error("The HQ did not stop. Try again.");
     },
     async switchToNewHq() {
-      if (!(await agreesToLosses()) || (await returnToOwnHq())) return;
-      await startOver({});
+      if (await agreesToLosses()) await startOver({});
     },
     // Several buttons lead here, and the question takes a moment to come.
     resetHq: singleFlight(() =>
@@ -134,7 +135,7 @@ export function createOwnHqServices(
           const detail = [question.detail, ...(await losses())].join("\n\n");
           return deps.mainWindow.ask({ ...question, detail });
         },
-        switchToNewHq: (giveUpOldHq) => startOver({ resetDir: folder.dir }, giveUpOldHq),
+        switchToNewHq: (giveUpOldHq) => startOver({ reset: folder }, giveUpOldHq),
       }),
     ),
   };

@@ -97,6 +97,7 @@ export function createSetupServices(
           return gateways ? gateways.find(({ gatewayId }) => gatewayId === hqId) : null;
         },
         isCompleted: home.setup.isCompleted,
+        hasTray: deps.tray.exists,
       }),
 
     async ensureHq() {

@@ -6,7 +6,7 @@ import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createActiveHq, type LocalHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import { memorySettings } from "../hq-connection/testing/development-hq.ts";
-import { createHqChoice } from "./hq-choice.ts";
+import { createHqChoice, type HqChoice } from "./hq-choice.ts";
 import type { RemoteHq } from "./relay-input.ts";
 import { createRemoteHqs } from "./remote-hqs.ts";
 
@@ -48,8 +48,9 @@ async function withOldHq() {
     health: "unknown" as const,
   });
   const choice = createHqChoice({
-    activeHq: { change: activeHq.change, connectionStatus },
+    activeHq: { ...activeHq, connectionStatus },
     settings,
+    remoteHqs,
     drainBackgroundTasks,
     refresh,
   });
@@ -158,7 +159,7 @@ test("a full disk or a locked keychain costs nobody the old HQ", async () => {
 });
 
 test("an HQ that was left is found again, with its own tokens", async () => {
-  const { list, keep, keepOlder, secrets, folder, keychain } = keptHqs();
+  const { list, keep, secrets, folder } = keptHqs();
   expect(await list()).toEqual([]);
   const dated = (name: string, updatedAt: string): RemoteHq => {
     const { profile, secrets } = hqAt(name);
@@ -172,12 +173,22 @@ test("an HQ that was left is found again, with its own tokens", async () => {
   const addresses = found.map(({ managementBaseUrl }) => managementBaseUrl);
   expect(addresses).toEqual(["https://ada.example", "https://bo.example"]);
   expect(await Promise.all(found.map(secrets))).toEqual([hqAt("ada").secrets, hqAt("bo").secrets]);
-
-  // Of an older version, which had room for one.
-  const { profile, secrets: oldTokens } = dated("old", "2026-01-04");
-  await keychain.setRemoteGatewaySecrets("", oldTokens);
-  await keepOlder(profile);
-  const [newest] = await list();
-  expect(newest).toMatchObject(profile);
-  expect(newest && (await secrets(newest))).toEqual(oldTokens);
 });
+
+test.each([
+  ["one elsewhere", (choice: HqChoice) => choice.choose(async () => hqAt("new").profile)],
+  ["one on this computer", (choice: HqChoice) => choice.chooseFolder("0123", { isSetUp: true })],
+])(
+  "an older version's HQ, the only one it had room for, is found again after %s",
+  async (_, leave) => {
+    const { choice, settings, remoteHqs } = await withOldHq();
+    const { profile, secrets } = hqAt("only");
+    await remoteHqs.keychain.setRemoteGatewaySecrets("", secrets);
+    await settings.set({ gatewayConnection: profile });
+    await leave(choice);
+    const kept = (await remoteHqs.list()).find(
+      ({ managementBaseUrl }) => managementBaseUrl === profile.managementBaseUrl,
+    );
+    expect(kept && (await remoteHqs.secrets(kept))).toEqual(secrets);
+  },
+);

@@ -2,6 +2,7 @@ import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../sh
 import { createLatest } from "../../shared/latest.ts";
 import type { SettingsPatch } from "../../shared/settings.ts";
 import type { ActiveHq, ConnectionSettings } from "../hq-connection/active-hq/active-hq.ts";
+import type { RemoteHqs } from "./remote-hqs.ts";
 
 /** The one way to change the HQ in use. The last choice counts, however long an earlier one takes. */
 export interface HqChoice {
@@ -24,8 +25,9 @@ export const thisComputer = (): GatewayConnectionProfile => ({
 });
 
 export function createHqChoice(deps: {
-  activeHq: Pick<ActiveHq, "change" | "connectionStatus">;
+  activeHq: Pick<ActiveHq, "profile" | "change" | "connectionStatus">;
   settings: ConnectionSettings;
+  remoteHqs: Pick<RemoteHqs, "keepOlder">;
   /** Messages and stops on their way still reach the old HQ, unless it is slow to take them. */
   drainBackgroundTasks: () => Promise<void>;
   /** The pages start over with the new HQ. */
@@ -33,6 +35,7 @@ export function createHqChoice(deps: {
 }): HqChoice {
   const { activeHq, settings } = deps;
   const choices = createLatest();
+  const keepWayBack = async () => deps.remoteHqs.keepOlder(await activeHq.profile());
 
   return {
     keep: () => void choices.begin(),
@@ -41,6 +44,7 @@ export function createHqChoice(deps: {
       const { isLast } = choices.begin();
       try {
         const gatewayConnection = await getReady();
+        await keepWayBack();
         await deps.drainBackgroundTasks();
         const isStored = await activeHq.change(async () => {
           if (!isLast()) return false;
@@ -56,8 +60,9 @@ export function createHqChoice(deps: {
       return activeHq.connectionStatus();
     },
 
-    chooseFolder(activeHqId, { isSetUp }) {
+    async chooseFolder(activeHqId, { isSetUp }) {
       choices.begin();
+      await keepWayBack();
       const patch: SettingsPatch = {
         activeHqId,
         // An older version's name for the HQ that is left: the account would refuse the next one under it.
@@ -65,7 +70,7 @@ export function createHqChoice(deps: {
         setupCompletedAt: isSetUp ? new Date().toISOString() : undefined,
         gatewayConnection: thisComputer(),
       };
-      return activeHq.change(() => settings.set(patch));
+      await activeHq.change(() => settings.set(patch));
     },
   };
 }

@@ -53,7 +53,7 @@ const othersBeside = (folder: Deps["folder"], given: Partial<Deps>) =>
     ...given,
   });
 
-test("an account goes back to the HQ that it used last here, and to no removed or empty one", async () => {
+test("an account goes back to the HQ that it used last here, and to a removed one before an empty one", async () => {
   const [old, latest, removed] = [
     hqFolder("Old", 2021),
     hqFolder("Ada", 2024),
@@ -68,8 +68,17 @@ test("an account goes back to the HQ that it used last here, and to no removed o
   const bobs = hqFolder("Bob", 2026);
   expect(await findBeside(bobs)).toMatchObject(latest);
   expect(await findBeside(old)).toBeNull();
-  expect(await findBeside(hqFolder("New", undefined, { followsReset: true }))).toBeNull();
+  // Only whoever has given up an HQ for it wants an empty one.
+  const replacing = ({ hqId }: { hqId: string }) => hqFolder("New", undefined, { replaces: hqId });
+  expect(await findBeside(replacing(removed))).toBeNull();
+  expect(await findBeside(replacing(hqFolder("Cy", 2020)))).toMatchObject(latest);
   expect(await findBeside(bobs, { accountHqs: async () => registered("active", bobs) })).toBeNull();
+  const knownById = registered("active", old).map((hq) => ({ ...hq, gatewayId: old.hqId }));
+  const clearedKeychain = { accountIdOf: async () => null, accountHqs: async () => knownById };
+  expect(await findBeside(bobs, clearedKeychain)).toMatchObject(old);
+  const onlyRemoved = { accountHqs: async () => registered("revoked", old, removed) };
+  expect(await findBeside(bobs, onlyRemoved)).toMatchObject(removed);
+  expect(await findBeside(old, onlyRemoved)).toBeNull();
   // An empty HQ must not take the place of one that nobody could look for.
   await expect(findBeside(bobs, { accountHqs: async () => null })).rejects.toThrow("could not say");
   const locked = () => Promise.reject(new Error("The keychain is locked."));

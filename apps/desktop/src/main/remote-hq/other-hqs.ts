@@ -96,15 +96,26 @@ export function createOtherHqs(deps: {
 
     async findOwn() {
       const here = await hqsHere();
-      const isAskedFor = (await readHqMeta(folder.dir))?.followsReset;
-      if (here.length === 0 || isAskedFor) return null;
+      if (here.length === 0) return null;
       const known = await accountHqs();
       if (!known) throw new Error("The account could not say which HQs it has.");
-      const ids = await Promise.all(here.map(({ hqId }) => accountIdOf(hqId)));
-      const isOwn = (id: string | null | undefined) =>
-        known.some(({ gatewayId, status }) => gatewayId === id && status === "active");
-      if (isOwn(await accountIdOf(folder.hqId))) return null;
-      return here.find((_hq, index) => isOwn(ids[index])) ?? null;
+      const statusOf = async (hqId: string) => {
+        const find = (id: string | null) => known.find(({ gatewayId }) => gatewayId === id)?.status;
+        // The account has an older version's HQ under another id, which only the keychain tells.
+        return find(hqId) ?? find(await accountIdOf(hqId));
+      };
+      const inUse = await statusOf(folder.hqId);
+      const { replaces } = (await readHqMeta(folder.dir)) ?? {};
+      const isAskedFor = replaces && (await statusOf(replaces));
+      if (inUse === "active" || isAskedFor) return null;
+      const found = await Promise.all(
+        here.map(async (hq) => ({ hq, status: await statusOf(hq.hqId) })),
+      );
+      const own =
+        found.find(({ status }) => status === "active") ??
+        // One that was removed from the account still holds all that its user has.
+        found.find(({ status }) => status && !inUse);
+      return own?.hq ?? null;
     },
   };
 }

@@ -40,13 +40,16 @@ export const saveGatewayRelayConnection = (
 /** The same HQ with what it says of itself; fails with the sentence to show. */
 export async function verifiedHq(
   hq: RemoteHq,
-  { check }: Pick<RemoteHqDeps, "check">,
+  { check }: RemoteHqDeps,
+  unreachable?: string,
 ): Promise<RemoteHq> {
-  const { identity, apiVersion, capabilities } = await check(hq).catch(failWithCheckSentence);
+  const { identity, apiVersion, capabilities } = await check(hq).catch((error: unknown) =>
+    failWithCheckSentence(error, unreachable),
+  );
   const { gatewayId } = identity;
   return { ...hq, profile: { ...hq.profile, gatewayId, apiVersion, capabilities } };
 }
 
-export function failWithCheckSentence(error: unknown): never {
-  throw new Error(remoteGatewayCheckFailureMessage(error));
+export function failWithCheckSentence(error: unknown, unreachable?: string): never {
+  throw new Error(remoteGatewayCheckFailureMessage(error, unreachable));
 }

@@ -20,7 +20,10 @@ export interface RemoteHqs {
   list(): Promise<GatewayConnectionProfile[]>;
   /** Answers with the profile under which its tokens are found. */
   keep(hq: RemoteHq): Promise<GatewayConnectionProfile>;
-  /** For an HQ of an older version, which kept its tokens but no address for whoever leaves it. */
+  /**
+   * For an HQ of an older version, which kept its tokens but no address for whoever leaves it. Never
+   * fails: nobody has to stay with it because of that.
+   */
   keepOlder(profile: GatewayConnectionProfile): Promise<void>;
   /** Those of the given HQ; with this computer's in use, those of the HQ that was kept last. */
   secrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
@@ -69,8 +72,12 @@ export function createRemoteHqs(deps: {
     secrets: secretsOf,
     async keepOlder(profile) {
       if (profile.mode === "local" || profile.keysId) return;
-      const secrets = await secretsOf(profile);
-      if (secrets) await keep({ profile, secrets });
+      try {
+        const secrets = await secretsOf(profile);
+        if (secrets) await keep({ profile, secrets });
+      } catch (error) {
+        console.warn("[hq] could not keep the way back to an HQ:", error);
+      }
     },
   };
 }

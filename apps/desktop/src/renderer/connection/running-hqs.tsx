@@ -33,16 +33,16 @@ function useStop({ id, name }: OtherHq) {
 export function LeftHqBanners() {
   const { running } = useRunningHqs();
   const [kept, setKept] = useState(readKept);
-  // One that has stopped, or is in use again, is told of anew when it is left the next time.
-  const stillKept = kept.filter((id) => running?.some((hq) => hq.id === id));
-  const keep = (ids: readonly string[]) => {
-    writeStored(KEPT_KEY, ids);
-    setKept(ids);
-  };
-  if (running && stillKept.length < kept.length) keep(stillKept);
+  useEffect(() => writeStored(KEPT_KEY, kept), [kept]);
+  useEffect(() => {
+    // One that has stopped, or is in use again, is told of anew when it is left the next time.
+    if (running) setKept((ids) => ids.filter((id) => running.some((hq) => hq.id === id)));
+  }, [running]);
   return running
     ?.filter(({ id }) => !kept.includes(id))
-    .map((hq) => <LeftHqBanner key={hq.id} hq={hq} onKeep={() => keep([...stillKept, hq.id])} />);
+    .map((hq) => (
+      <LeftHqBanner key={hq.id} hq={hq} onKeep={() => setKept((ids) => [...ids, hq.id])} />
+    ));
 }
 
 function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {

@@ -57,8 +57,10 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       </ul>
       <div className="flex flex-col gap-2 text-pretty text-center text-ink-muted">
         <p>
-          orvanta HQ keeps running when you close this window. Find it in the menu bar. Quitting
-          orvanta there stops it.
+          orvanta HQ keeps running when you close this window.{" "}
+          {fresh.hasTray
+            ? "Find it in the menu bar. Quitting orvanta there stops it."
+            : "To stop it, quit orvanta and choose “Quit and stop HQ…”."}
         </p>
         {!hasCredential && (
           <p>

@@ -112,12 +112,15 @@ const updateApplication = (reason: string, retryable = false): HqFailure => ({
   retryable,
 });
 
-/** Why a remote HQ that the user entered can't be used. */
-export function remoteGatewayCheckFailureMessage(error: unknown): string {
+/** Why a remote HQ can't be used; without another sentence, one whose address was just typed. */
+export function remoteGatewayCheckFailureMessage(
+  error: unknown,
+  unreachable = REMOTE_GATEWAY_TEST_FAILURE,
+): string {
   if (error instanceof ChatTransportError && error.kind === "update_required") {
     return HQ_UPDATE_REQUIRED_MESSAGE;
   }
   return isGatewayHttpError(error) && needsNewerClient(error)
     ? classifyConversationGatewayFailure(error).message
-    : REMOTE_GATEWAY_TEST_FAILURE;
+    : unreachable;
 }

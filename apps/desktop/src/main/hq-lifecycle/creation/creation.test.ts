@@ -109,7 +109,7 @@ describe("with the account", () => {
         ask,
         switchToNewHq: (giveUpOldHq) =>
           switchToNewHq(
-            { resetDir: folder.dir, assertChoiceCanBeStored, chooseNewFolder, relaunch },
+            { reset: folder, assertChoiceCanBeStored, chooseNewFolder, relaunch },
             giveUpOldHq,
           ),
       });

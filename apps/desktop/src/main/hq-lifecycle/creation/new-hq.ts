@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { newHqId } from "../../lib/hq-id.ts";
+import type { HqFolder } from "../data-home/active-hq-folder.ts";
 import { thisMacHqLabel } from "../data-home/hq-label.ts";
 import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
 import { hqDir } from "../data-home/paths.ts";
@@ -10,8 +11,8 @@ import { hqDir } from "../data-home/paths.ts";
  */
 export async function switchToNewHq(
   deps: {
-    /** Of the HQ that is reset, whose name the new one takes over. Nobody gets another person's. */
-    readonly resetDir?: string;
+    /** The HQ that is reset, whose name the new one takes over. Nobody gets another person's. */
+    readonly reset?: HqFolder;
     /** Fails where the choice of a folder could not be stored. */
     readonly assertChoiceCanBeStored: () => Promise<void>;
     /** Makes it the HQ in use, on disk, with its set-up yet to come. */
@@ -21,13 +22,13 @@ export async function switchToNewHq(
   /** It can't be taken back, so all that a full disk would refuse comes before. */
   giveUpOldHq: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const isReset = deps.resetDir !== undefined;
-  const before = deps.resetDir === undefined ? null : await readHqMeta(deps.resetDir);
-  const displayName = before?.displayName ?? (await thisMacHqLabel());
+  const { reset } = deps;
+  const displayName =
+    (reset && (await readHqMeta(reset.dir)))?.displayName ?? (await thisMacHqLabel());
   const hqId = newHqId();
   const dir = hqDir(hqId);
   try {
-    await createHqFolder(dir, hqId, displayName, isReset ? { followsReset: true } : {});
+    await createHqFolder(dir, hqId, displayName, reset && { replaces: reset.hqId });
     await deps.assertChoiceCanBeStored();
     await giveUpOldHq();
     await deps.chooseNewFolder(hqId);

@@ -14,8 +14,8 @@ export interface HqMeta {
   readonly legacyIssuedChecked?: true;
   /** This HQ never takes over the bearers that an older version kept for its only HQ. */
   readonly skipLegacyBearers?: true;
-  /** The user has given up another HQ for this one. */
-  readonly followsReset?: true;
+  /** The id of the HQ that was given up for this one. */
+  readonly replaces?: string;
   /** The account has yet to hear of the name. */
   readonly isNameUnsent?: true;
 }
@@ -35,7 +35,7 @@ async function readRecord(dir: string): Promise<HqMeta | null> {
     createdAt: typeof createdAt === "string" ? createdAt : "",
     ...(value.legacyIssuedChecked === true ? { legacyIssuedChecked: true } : {}),
     ...(value.skipLegacyBearers === true ? { skipLegacyBearers: true } : {}),
-    ...(value.followsReset === true ? { followsReset: true } : {}),
+    ...(typeof value.replaces === "string" ? { replaces: value.replaces } : {}),
     ...(value.isNameUnsent === true ? { isNameUnsent: true } : {}),
   };
 }
@@ -63,7 +63,7 @@ export async function createHqFolder(
   dir: string,
   hqId: string,
   displayName: string,
-  more: Pick<HqMeta, "followsReset"> = {},
+  more: Pick<HqMeta, "replaces"> = {},
 ): Promise<void> {
   await mkdir(dir, { recursive: true });
   const createdAt = new Date().toISOString();

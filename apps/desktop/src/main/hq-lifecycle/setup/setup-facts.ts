@@ -16,6 +16,7 @@ export interface SetupFactProbes {
     { readonly devices: readonly PairedDevice[] } | undefined | null
   >;
   readonly isCompleted: () => Promise<boolean>;
+  readonly hasTray: () => boolean;
 }
 
 /** What the first-run wizard need not ask for again. Slow and failing probes count as "no". */
@@ -39,5 +40,6 @@ export async function readSetupFacts(probes: SetupFactProbes): Promise<SetupFact
     phonePaired: countPhones(listed?.devices ?? []) > 0,
     setupCompleted,
     otherAccountHq: registered && listed === undefined,
+    hasTray: probes.hasTray(),
   };
 }

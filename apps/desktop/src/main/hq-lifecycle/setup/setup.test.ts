@@ -123,6 +123,7 @@ const probes = (given: Partial<SetupFactProbes> = {}): SetupFactProbes => ({
   hasCredential: async () => false,
   findInAccount: async () => ({ devices: [phone] }),
   isCompleted: async () => false,
+  hasTray: () => true,
   ...given,
 });
 

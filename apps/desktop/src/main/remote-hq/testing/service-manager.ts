@@ -23,7 +23,10 @@ if (verb === "restart") {
   const withFreePorts = args.map((arg, index) => (args[index - 1]?.endsWith("-port") ? "0" : arg));
   const service = spawn(program, withFreePorts, {
     cwd: setting("WorkingDirectory"),
-    env: parseEnv(readFileSync(setting("EnvironmentFile"), "utf8")),
+    env: {
+      ...parseEnv(readFileSync(setting("EnvironmentFile"), "utf8")),
+      ORVANTA_HQ_REQUEST_LOG: "yes",
+    },
     stdio: "ignore",
     detached: true,
   });

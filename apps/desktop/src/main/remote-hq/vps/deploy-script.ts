@@ -18,4 +18,4 @@ export function buildVpsGatewayDeployScript(deployment: Deployment): string {
   return [...lines, installHq].join("\n");
 }
 
-const shellQuote = (value: string) => `'${value.replaceAll("'", `'"'"'`)}'`;
+export const shellQuote = (value: string) => `'${value.replaceAll("'", `'"'"'`)}'`;

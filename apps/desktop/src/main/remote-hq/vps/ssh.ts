@@ -23,16 +23,21 @@ export type SshRunner = (
   signal: AbortSignal,
 ) => Promise<SshResult>;
 
-export function buildSshArgs({ host, user, sshPort, sshKeyPath }: Deployment): string[] {
+/** What leads to the server. */
+export const sshTarget = ({ host, user, sshPort, sshKeyPath }: Deployment): string[] => [
+  ...(sshPort ? ["-p", String(sshPort)] : []),
+  ...(sshKeyPath ? ["-i", sshKeyPath] : []),
+  user ? `${user}@${host}` : host,
+];
+
+export function buildSshArgs(deployment: Deployment): string[] {
   return [
     // It only listens during a long build, and would wait for hours on a line that was lost.
     "-o",
     "ServerAliveInterval=15",
     // On Windows `ssh` would ask its questions in a console that nobody sees, and wait for ever.
     ...(process.platform === "win32" ? ["-o", "BatchMode=yes"] : []),
-    ...(sshPort ? ["-p", String(sshPort)] : []),
-    ...(sshKeyPath ? ["-i", sshKeyPath] : []),
-    user ? `${user}@${host}` : host,
+    ...sshTarget(deployment),
     "bash -s",
   ];
 }

@@ -74,12 +74,14 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
   const { deploy, deployed, check, keep } = setUp();
   check.mockRejectedValue(new Error("refused"));
 
-  const never = deploy(request).catch(String);
+  const never = deploy({ ...request, sshPort: 2222, sshKeyPath: "/my keys/id" }).catch(String);
   await expect(deploy(request)).rejects.toThrow("A deployment is already running");
   await vi.advanceTimersByTimeAsync(61_000);
   expect(await never).toContain("Could not reach that HQ.");
   // It may answer later, and is found again.
-  expect(keep).toHaveBeenCalledOnce();
+  expect(keep.mock.calls).toMatchObject([
+    [{ profile: { server: "-p 2222 -i '/my keys/id' server.example" } }],
+  ]);
 
   const late = deployed(request);
   await vi.advanceTimersByTimeAsync(1000);

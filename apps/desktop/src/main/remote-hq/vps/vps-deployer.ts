@@ -9,8 +9,8 @@ import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
 import type { RemoteHqs } from "../remote-hqs.ts";
 import { checkDeployRequest, type Deployment } from "./deploy-request.ts";
-import { buildVpsGatewayDeployScript } from "./deploy-script.ts";
-import { buildSshArgs, type SshRunner } from "./ssh.ts";
+import { buildVpsGatewayDeployScript, shellQuote } from "./deploy-script.ts";
+import { buildSshArgs, type SshRunner, sshTarget } from "./ssh.ts";
 import { whatToType } from "./ssh-advice.ts";
 
 /** A service counts as running before its HQ listens and has reached the relay. */
@@ -79,8 +79,8 @@ export function createVpsDeployer(
     try {
       await deployGatewayToVps(deployment, signal);
       const { profile, secrets } = normalizeGatewayRelayInput(deployment);
-      const { user, host } = deployment;
-      const hq = { profile: { ...profile, server: user ? `${user}@${host}` : host }, secrets };
+      const server = sshTarget(deployment).map(quoted).join(" ");
+      const hq = { profile: { ...profile, server }, secrets };
       // Before it answers, which may take longer than anybody waits here: nobody has seen its tokens.
       await deps.keep(hq).then(
         () => {
@@ -127,6 +127,9 @@ export function createVpsDeployer(
     stop: () => running?.abort(),
   };
 }
+
+/** Only where a shell would read it as something else: the user sees it. */
+const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellQuote(word));
 
 /** A shell that traces its commands prints the tokens too. */
 function shownOutput(output: string, deployment: Deployment): string {
