@@ -107,7 +107,9 @@ test("what is written goes to the message box, at its caret, after a copy and a 
   await expect.poll(() => box.inputValue()).toBe("<1Plans>");
   const reply = conversation(app).getByText("You wrote");
   await reply.hover();
-  await button(page, /^Copy message/).last().click();
+  await button(page, /^Copy message/)
+    .last()
+    .click();
   await page.keyboard.type("2 3", { delay: 30 });
   await tabs(app).getByText("Plans").click();
   await page.keyboard.type("4", { delay: 30 });
