@@ -23,6 +23,8 @@ test("the second half of a double click doesn't press what has come under the po
   await button(page, "Pause").click();
   await button(page, "Resume").waitFor();
   await button(page, "Show goal details").click();
+  // It has come under the pointer, where it is pressed only once it could be seen.
+  await page.waitForTimeout(600);
   await button(page, "Clear").dblclick();
   await button(page, "Keep").click();
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
@@ -105,7 +107,9 @@ test("what is written goes to the message box, at its caret, after a copy and a 
   await expect.poll(() => box.inputValue()).toBe("<1Plans>");
   const reply = conversation(app).getByText("You wrote");
   await reply.hover();
-  await page.getByTitle("Copy message").last().click();
+  await button(page, /^Copy message/)
+    .last()
+    .click();
   await page.keyboard.type("2 3", { delay: 30 });
   await tabs(app).getByText("Plans").click();
   await page.keyboard.type("4", { delay: 30 });

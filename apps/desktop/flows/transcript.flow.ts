@@ -380,13 +380,14 @@ test.each([
   await watchReply(app);
   const place = await watchReadersLine(app);
   const places: number[] = [];
+  const length = -hand.deltas.reduce((sum, delta) => sum + delta);
   for (let stroke = 0; stroke < hand.strokes; stroke += 1) {
     for (const delta of hand.deltas) await page.mouse.wheel(0, delta);
     await page.waitForTimeout(350);
     places.push(await place());
+    expect(await toEnd(app)).toBeGreaterThanOrEqual(length * (stroke + 1));
   }
   const [first = 0] = places;
-  const length = -hand.deltas.reduce((sum, delta) => sum + delta);
   expect(places).toEqual(places.map((_, stroke) => first + stroke * length));
   await page.waitForTimeout(2000);
   expect(await place()).toBe(places.at(-1));

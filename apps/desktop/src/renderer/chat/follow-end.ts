@@ -50,7 +50,8 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     if (!isFollowing || hold.isHeld()) return;
     const { way, height } = sizesOf(box);
     const added = way - line;
-    box.scrollTop = 0;
+    // Where it is there already, this would end the hand's next scroll before its first step.
+    if (box.scrollTop !== 0) box.scrollTop = 0;
     line = way;
     if (added > 0) glide?.slide(added, height);
   }
@@ -90,6 +91,11 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     goal = undefined;
     if (!isAtEnd(box)) catchUp();
   };
+  /** At the very end, text that comes ends a key's scroll before its first step. */
+  const onKeyDown = ({ key, target }: KeyboardEvent) => {
+    const isUp = key === "ArrowUp" || key === "PageUp";
+    if (isUp && target === box && isAtEnd(box)) box.scrollTop = -1;
+  };
   /** What a click unfolds at the end opens downwards, and its button stays under the pointer. */
   const onClick = ({ target }: MouseEvent) => {
     const button = target instanceof Element && target.closest("[aria-expanded]");
@@ -102,6 +108,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   };
   box.addEventListener("scroll", onScroll, { passive: true });
   box.addEventListener("scrollend", onScrollEnd);
+  box.addEventListener("keydown", onKeyDown);
   box.addEventListener("click", onClick);
 
   return {
@@ -120,6 +127,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       sizes.disconnect();
       box.removeEventListener("scroll", onScroll);
       box.removeEventListener("scrollend", onScrollEnd);
+      box.removeEventListener("keydown", onKeyDown);
       box.removeEventListener("click", onClick);
     },
   };
