@@ -66,8 +66,9 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
       // Opaque and a layer of its own, it is moved as it is when it scrolls. In a very low window, as at
-      // a large zoom, it makes room for the message box.
-      className={`${FROM_END_CLASS} isolate min-h-[min(4rem,100vh-17rem)] flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
+      // a large zoom, it makes room for the message box. The rows go by its width: if a box within it
+      // were the container, the browser would no longer hold the reader's line when text comes in.
+      className={`${FROM_END_CLASS} @container isolate min-h-[min(4rem,100vh-17rem)] flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
     >
       {/* It lies below the focus ring, which what glides would otherwise cover. */}
       <div className="relative -z-1 flex flex-col overflow-y-clip">

@@ -46,7 +46,7 @@ export function ConversationTimeline({
   return (
     <TranscriptControlsContext value={controls}>
       <CardPlaceContext value={place}>
-        <div className="@container space-y-5">
+        <div className="space-y-5">
           <div ref={edge} className="m-0" />
           {rows.map((row) => (
             <Row key={row.key} row={row} />
