@@ -10,11 +10,15 @@ export function parseJson(text: string | null | undefined): unknown {
 /** So deep an HQ takes what is written to it. */
 export const MOST_LEVELS = 32;
 
+/** So many marks stand on a letter in no script; the time to draw them grows with their square. */
+const TOWER_OF_MARKS = /(\p{M}{30})\p{M}+/gu;
+
 /**
  * The same for what an HQ tells, which agents and connectors have written. What nests too deep in it is
  * kept as text: it could be read, but neither handed to a page nor written again.
  */
-export const parseShallow = (text: string): unknown => withTextBelow(parseJson(text), MOST_LEVELS);
+export const parseHqJson = (text: string): unknown =>
+  withTextBelow(parseJson(text.replace(TOWER_OF_MARKS, "$1")), MOST_LEVELS);
 
 export const isShallow = (value: unknown, levels: number): boolean =>
   typeof value !== "object" ||

@@ -1,4 +1,4 @@
-import { parseShallow } from "../../../shared/json.ts";
+import { parseHqJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../lib/reader.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import {
@@ -132,7 +132,7 @@ export function hqFetch(address: string, init: RequestInit): Promise<Response> {
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const value = parseShallow(await answerText(answer));
+  const value = parseHqJson(await answerText(answer));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }

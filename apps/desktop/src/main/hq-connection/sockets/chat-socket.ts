@@ -2,7 +2,7 @@ import type { ClientRequestArgs } from "node:http";
 import { connect } from "node:net";
 import { WebSocket } from "ws";
 import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
-import { parseShallow } from "../../../shared/json.ts";
+import { parseHqJson } from "../../../shared/json.ts";
 import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
@@ -59,4 +59,4 @@ const connectToProvenHq =
   };
 
 export const readServerFrame = (data: WebSocket.Data): MobileServerFrame =>
-  parseMobileServerFrame(parseShallow(String(data)));
+  parseMobileServerFrame(parseHqJson(String(data)));
