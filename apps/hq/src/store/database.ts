@@ -3,8 +3,8 @@ import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
 import { assertNotNewer, recordVersion } from "./database-version.ts";
-import { openOwnFile } from "./own-file.ts";
-import { dropForeignLog, nameInFile, nextName } from "./own-log.ts";
+import { type OwnFile, openOwnFile } from "./own-file.ts";
+import { closeWithoutLog, hasForeignLog, nameInFile, nextName } from "./own-log.ts";
 
 const SQLITE_BUSY = 5;
 
@@ -133,13 +133,18 @@ export const failLost: OnLost = (path) => {
 };
 
 export function openDatabase(path: string, onLost = failLost): Database {
-  let sql: DatabaseSync | undefined;
+  const data = openOwnFile(path);
+  const sql = new DatabaseSync(path);
+  // The system frees the exclusive lock with the process, however that ends. With a write-ahead log a
+  // commit survives that end too; only a power cut could take the last ones.
+  const lock = () => sql.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
   try {
-    dropForeignLog(path);
-    sql = new DatabaseSync(path);
-    // The system frees the exclusive lock with the process, however that ends. With a write-ahead
-    // log a commit survives that end too; only a power cut could take the last ones.
-    sql.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
+    lock();
+    if (hasForeignLog(sql, data.file)) {
+      closeWithoutLog(sql, path);
+      sql.open();
+      lock();
+    }
     sql.exec("PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0;");
     sql.exec("PRAGMA secure_delete = ON;");
     assertNotNewer(sql);
@@ -148,9 +153,10 @@ export function openDatabase(path: string, onLost = failLost): Database {
     if (isOlder.get()) sql.exec(UPGRADE);
     sql.exec(INDEXES);
     recordVersion(sql);
-    return keepDatabase(sql, path, onLost);
+    return keepDatabase(sql, data, path, onLost);
   } catch (error) {
-    sql?.close();
+    sql.close();
+    data.close();
     const isBusy = isRecord(error) && error.errcode === SQLITE_BUSY;
     throw isBusy ? new FolderInUse(path) : error;
   }
@@ -160,8 +166,7 @@ export function openDatabase(path: string, onLost = failLost): Database {
  * People put backups back while the HQ runs. It would write on into files that have lost their place,
  * or spoil the new ones, so it looks at them before and after each change.
  */
-function keepDatabase(sql: DatabaseSync, path: string, onLost: OnLost): Database {
-  const data = openOwnFile(path);
+function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: OnLost): Database {
   const log = openOwnFile(`${path}-wal`);
   const isOwn = () => data.isOwn() && log.isOwn();
   const assertOwn = () => {

@@ -2,12 +2,14 @@ import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 
 const START_BYTES = 100;
 
+export type OwnFile = ReturnType<typeof openOwnFile>;
+
 /**
  * A file that nobody else should write. It stays open: with any that is closed, the system would free
  * the database's lock.
  */
 export function openOwnFile(path: string) {
-  const file = openSync(path, "r");
+  const file = openSync(path, "a+");
   const start = Buffer.alloc(START_BYTES);
   const content = () => {
     const length = readSync(file, start, 0, START_BYTES, 0);

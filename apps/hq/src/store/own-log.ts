@@ -1,6 +1,6 @@
 import { randomInt } from "node:crypto";
-import { closeSync, openSync, readSync, rmSync, statSync } from "node:fs";
-import { DatabaseSync } from "node:sqlite";
+import { readSync, truncateSync } from "node:fs";
+import type { DatabaseSync } from "node:sqlite";
 
 /**
  * The database's write-ahead log is a file of its own that doesn't say whose it is: laid beside
@@ -10,7 +10,7 @@ import { DatabaseSync } from "node:sqlite";
  */
 export const nextName = (id: number): number => (randomInt(1, 0x10000) << 16) | (id >>> 16);
 
-/** The name in the file itself, whatever its log says. */
+/** What stands in the file itself, whatever its log says. */
 export function nameInFile(file: number): number {
   const id = Buffer.alloc(4);
   readSync(file, id, 0, 4, 68);
@@ -18,23 +18,16 @@ export function nameInFile(file: number): number {
 }
 
 /** People put back a database without its log, or the log alone. */
-export function dropForeignLog(path: string): void {
-  const log = `${path}-wal`;
-  const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-  if (!sizeOf(path) || !sizeOf(log)) return;
-  const file = openSync(path, "r");
+export function hasForeignLog(sql: DatabaseSync, file: number): boolean {
+  const name = Number(sql.prepare("PRAGMA application_id").get()?.application_id);
   const own = nameInFile(file);
-  closeSync(file);
-  // One that can't write merges nothing when it is closed.
-  const both = new DatabaseSync(path, { readOnly: true });
-  try {
-    const name = Number(both.prepare("PRAGMA application_id").get()?.application_id);
-    // They are the same after a merge that broke off.
-    if (name === own || (name & 0xffff) === own >>> 16) return;
-  } finally {
-    both.close();
-    rmSync(`${path}-shm`, { force: true });
-  }
+  // They are the same after a merge that broke off.
+  return name !== own && (name & 0xffff) !== own >>> 16;
+}
+
+/** What is closed merges its log, unless that is empty. */
+export function closeWithoutLog(sql: DatabaseSync, path: string): void {
   console.warn("[hq] the database's log belonged to another copy of it");
-  rmSync(log);
+  truncateSync(`${path}-wal`);
+  sql.close();
 }
