@@ -76,7 +76,7 @@ export async function startHq(dependencies: {
     beforeArchive: (id) => areas.beforeArchive(id),
     onRemoved(id) {
       areas.forgetConversation(id);
-      database.tidy();
+      database.forgetDeleted();
     },
   });
   conversations.bringBackFromAhead();

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, rmSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -18,6 +18,24 @@ test("a change that finds the disk full says so, and the next one succeeds", () 
   expect(() => write(1_000_000)).toThrow("database or disk is full");
   write(1);
   expect(sql.prepare("SELECT name FROM credentials").all()).toEqual([{ name: "x" }]);
+  close();
+});
+
+test("what was deleted can't be read in the files, however often it was moved", () => {
+  const path = join(newFolder(), "hq.db");
+  const { sql, transaction, forgetDeleted, close } = openDatabase(path);
+  const write = sql.prepare("INSERT OR REPLACE INTO credentials VALUES (?, ?)");
+  const remove = sql.prepare("DELETE FROM credentials WHERE name = ?");
+  const names = Array.from({ length: 2000 }, (_, at) => `text ${(at * 7919) % 2000};`);
+  transaction(() => {
+    for (const length of [300, 1100, 700]) {
+      for (const [at, name] of names.entries()) write.run(name, name.repeat((at * length) % 97));
+    }
+  });
+  for (const name of names.slice(0, 1000)) remove.run(name);
+  forgetDeleted();
+  const files = readFileSync(path, "latin1") + readFileSync(`${path}-wal`, "latin1");
+  expect(names.filter((name) => files.includes(name))).toEqual(names.slice(1000));
   close();
 });
 

@@ -12,16 +12,15 @@ const SQLITE_BUSY = 5;
 export interface Database {
   readonly sql: Pick<DatabaseSync, "prepare" | "isTransaction">;
   transaction<T>(work: () => T): T;
-  /**
-   * Writes the log into the database's own file, which then is a whole backup, and in which nothing
-   * that was deleted can be read.
-   */
+  /** Writes the log into the database's own file, which then is a whole backup. */
   tidy(): void;
+  /** Nothing that was deleted can be read in any file from now on. */
+  forgetDeleted(): void;
   close(): void;
 }
 
-/** Whoever started the HQ doesn't wait for more. */
-const MOST_BYTES_CLEANED = 1e9;
+/** More would hold up the HQ for seconds. */
+const MOST_BYTES_CLEANED = 200e6;
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
@@ -185,11 +184,14 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     data.note();
     log.note();
   };
-  // Older versions left what was deleted in the file's free space.
-  if (nameInFile(data.file) === 0 && statSync(path).size < MOST_BYTES_CLEANED) {
-    whereItFits(() => sql.exec("VACUUM"));
-  }
-  merge();
+  const forgetDeleted = () => {
+    // Texts that the database has moved leave copies in its pages, which "secure_delete" doesn't know.
+    if (statSync(path).size < MOST_BYTES_CLEANED) whereItFits(() => sql.exec("VACUUM"));
+    merge();
+  };
+  const isOfOlderVersion = nameInFile(data.file) === 0;
+  if (isOfOlderVersion) forgetDeleted();
+  else merge();
 
   const transaction = <T>(work: () => T): T => {
     if (sql.isTransaction) return work();
@@ -227,6 +229,10 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     tidy() {
       assertOwn();
       if (!isMerged) merge();
+    },
+    forgetDeleted() {
+      assertOwn();
+      forgetDeleted();
     },
     close() {
       // Closing it merges the log, which would spoil another's database.
