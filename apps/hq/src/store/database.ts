@@ -124,7 +124,7 @@ export class FolderInUse extends Error {
   override readonly name = "FolderInUse";
 }
 
-/** Nothing that was written would last. */
+/** Ends the HQ: nothing that it wrote from now on would last. */
 export type OnLost = (path: string) => never;
 
 export const failLost: OnLost = (path) => {
