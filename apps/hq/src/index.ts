@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { isDiskFull } from "./failure.ts";
 import { startHq } from "./hq.ts";
 import { takeBearers } from "./process/bearers.ts";
+import { awaitWholeBackup } from "./process/folder-watch.ts";
 import { readLaunchOptions } from "./process/launch-options.ts";
 import { FolderInUse } from "./store/database.ts";
 import { createTrials } from "./trials/trial-file.ts";
@@ -28,6 +29,7 @@ try {
   // Without closing anything: that would still write into files that aren't its own.
   const onLost = (what: string) => {
     console.error(`[hq] ${what} was replaced or removed, so this HQ ends`);
+    awaitWholeBackup(options.dataDir);
     process.exit(LOST_EXIT_CODE);
   };
   const hq = await startHq({ options, bearers, trials, onShutdown: stop, onLost });

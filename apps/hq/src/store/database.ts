@@ -1,10 +1,10 @@
-import { closeSync, openSync, readSync } from "node:fs";
+import { statSync } from "node:fs";
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
 import { assertNotNewer, recordVersion } from "./database-version.ts";
-import { nextLink } from "./log-link.ts";
-import { createOwnFiles } from "./own-files.ts";
+import { type OwnFile, openOwnFile } from "./own-file.ts";
+import { closeWithoutLog, hasForeignLog, nameInFile, nextName } from "./own-log.ts";
 
 const SQLITE_BUSY = 5;
 
@@ -12,16 +12,15 @@ const SQLITE_BUSY = 5;
 export interface Database {
   readonly sql: Pick<DatabaseSync, "prepare" | "isTransaction">;
   transaction<T>(work: () => T): T;
-  /** What was deleted can't be read in any file from now on. */
+  /** Writes the log into the database's own file, which then is a whole backup. */
+  tidy(): void;
+  /** Nothing that was deleted can be read in any file from now on. */
   forgetDeleted(): void;
   close(): void;
 }
 
-const LONGEST_LOG_BYTES = 4 * 1024 * 1024;
-const IDLE_MS = 2000;
-const START_BYTES = 160;
-/** Whoever started the HQ doesn't wait for more. */
-const MOST_BYTES_CLEANED = 1e9;
+/** More would hold up the HQ for seconds. */
+const MOST_BYTES_CLEANED = 200e6;
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
@@ -125,26 +124,26 @@ export class FolderInUse extends Error {
   override readonly name = "FolderInUse";
 }
 
-export const isBusy = (error: unknown): boolean => isRecord(error) && error.errcode === SQLITE_BUSY;
+/** Ends the HQ: nothing that it wrote from now on would last. */
+export type OnLost = (path: string) => never;
 
-export function openDatabase(path: string, files = createOwnFiles()): Database {
+export const failLost: OnLost = (path) => {
+  throw new Error(`${path} was replaced`);
+};
+
+export function openDatabase(path: string, onLost = failLost): Database {
+  const data = openOwnFile(path);
   const sql = new DatabaseSync(path);
-  const log = `${path}-wal`;
-
-  const applicationId = () => sql.prepare("PRAGMA application_id").get()?.application_id;
-  const link = (needsLog: boolean) =>
-    sql.exec(`PRAGMA application_id = ${nextLink(Number(applicationId()), needsLog)}`);
-  /** Writes the log into the database; whoever copies the file then knows whether that is all. */
-  const merge = (logGoesOn: boolean) => {
-    link(logGoesOn);
-    sql.exec("PRAGMA wal_checkpoint(TRUNCATE)");
-    if (logGoesOn) link(true);
-  };
-
+  // The system frees the exclusive lock with the process, however that ends. With a write-ahead log a
+  // commit survives that end too; only a power cut could take the last ones.
+  const lock = () => sql.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
   try {
-    // The system frees the exclusive lock with the process, however that ends. With a write-ahead
-    // log a commit survives that end too; only a power cut could take the last ones.
-    sql.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
+    lock();
+    if (hasForeignLog(sql, data.file)) {
+      closeWithoutLog(sql, path);
+      sql.open();
+      lock();
+    }
     sql.exec("PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0;");
     sql.exec("PRAGMA secure_delete = ON;");
     assertNotNewer(sql);
@@ -153,54 +152,63 @@ export function openDatabase(path: string, files = createOwnFiles()): Database {
     if (isOlder.get()) sql.exec(UPGRADE);
     sql.exec(INDEXES);
     recordVersion(sql);
-    if (applicationId() === 0 && files.wrote(path) < MOST_BYTES_CLEANED) removeTraces(sql);
-    merge(false);
+    return keepDatabase(sql, data, path, onLost);
   } catch (error) {
     sql.close();
-    throw isBusy(error) ? new FolderInUse(path) : error;
+    data.close();
+    const isBusy = isRecord(error) && error.errcode === SQLITE_BUSY;
+    throw isBusy ? new FolderInUse(path) : error;
   }
+}
 
-  let hasLog = false;
-  let logBytes = 0;
-  const noteWrite = () => {
-    files.wrote(path);
-    logBytes = files.wrote(log);
+/**
+ * People put backups back while the HQ runs. It would write on into files that have lost their place,
+ * or spoil the new ones, so it looks at them before and after each change.
+ */
+function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: OnLost): Database {
+  const log = openOwnFile(`${path}-wal`);
+  const isOwn = () => data.isOwn() && log.isOwn();
+  const assertOwn = () => {
+    if (!isOwn()) onLost(path);
   };
-  const starts = [path, log].map((file) => ({ file, start: openStart(file) }));
-  const holdFiles = () => {
-    for (const { file, start } of starts) files.hold(file, start.read);
-  };
-  holdFiles();
 
-  const tidy = (logGoesOn: boolean) => {
-    files.check();
-    try {
-      merge(logGoesOn);
-      hasLog = logGoesOn;
-    } finally {
-      noteWrite();
-      holdFiles();
-    }
+  let isMerged = false;
+  const giveName = () => sql.exec(`PRAGMA application_id = ${nextName(nameInFile(data.file))}`);
+  const merge = () => {
+    whereItFits(() => {
+      giveName();
+      sql.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+      giveName();
+      isMerged = true;
+    });
+    data.note();
+    log.note();
   };
-  const rest = () => {
+  const forgetDeleted = () => {
+    // Texts that the database has moved leave copies in its pages, which "secure_delete" doesn't know.
+    if (statSync(path).size < MOST_BYTES_CLEANED) whereItFits(() => sql.exec("VACUUM"));
+    merge();
+  };
+  const isOfOlderVersion = nameInFile(data.file) === 0;
+  if (isOfOlderVersion) forgetDeleted();
+  else merge();
+
+  const transaction = <T>(work: () => T): T => {
+    if (sql.isTransaction) return work();
+    assertOwn();
+    isMerged = false;
+    sql.exec("BEGIN IMMEDIATE");
     try {
-      tidy(false);
+      const result = work();
+      sql.exec("COMMIT");
+      return result;
     } catch (error) {
-      // The log keeps what doesn't fit into the database yet.
-      if (!isDiskFull(error)) throw error;
-    }
-  };
-  const resting = setTimeout(rest, IDLE_MS).unref();
-
-  /** Nobody hears of a change before this has seen that it went into the files that lie here. */
-  const write = <T>(work: () => T): T => {
-    if (!hasLog || logBytes > LONGEST_LOG_BYTES) tidy(true);
-    else files.check();
-    try {
-      return work();
+      // A full disk has ended it already.
+      if (sql.isTransaction) sql.exec("ROLLBACK");
+      throw error;
     } finally {
-      noteWrite();
-      resting.refresh();
+      log.note();
+      assertOwn();
     }
   };
 
@@ -212,55 +220,36 @@ export function openDatabase(path: string, files = createOwnFiles()): Database {
       prepare(text) {
         const statement = sql.prepare(text);
         const { run } = statement;
-        statement.run = (...values: unknown[]) => {
-          const work = () => Reflect.apply(run, statement, values);
-          return sql.isTransaction ? work() : write(work);
-        };
+        statement.run = (...values: unknown[]) =>
+          transaction(() => Reflect.apply(run, statement, values));
         return statement;
       },
     },
-    transaction: (work) =>
-      write(() => {
-        sql.exec("BEGIN IMMEDIATE");
-        try {
-          const result = work();
-          sql.exec("COMMIT");
-          return result;
-        } catch (error) {
-          // A full disk has ended it already.
-          if (sql.isTransaction) sql.exec("ROLLBACK");
-          throw error;
-        }
-      }),
-    forgetDeleted: rest,
+    transaction,
+    tidy() {
+      assertOwn();
+      if (!isMerged) merge();
+    },
+    forgetDeleted() {
+      assertOwn();
+      forgetDeleted();
+    },
     close() {
-      clearTimeout(resting);
-      rest();
+      // Closing it merges the log, which would spoil another's database.
+      if (!isOwn()) return;
+      merge();
       sql.close();
-      for (const { start } of starts) start.close();
+      data.close();
+      log.close();
     },
   };
 }
 
-/**
- * Both files tell by their first bytes which state they hold. They stay open: with any that is closed,
- * the system would free the lock.
- */
-function openStart(path: string) {
-  const file = openSync(path, "r");
-  const start = Buffer.alloc(START_BYTES);
-  return {
-    read: () => start.toString("latin1", 0, readSync(file, start, 0, START_BYTES, 0)),
-    close: () => closeSync(file),
-  };
-}
-
-/** Older versions left what was deleted in the file's free space. */
-function removeTraces(sql: DatabaseSync): void {
+/** On a full disk the log keeps what can't go into the database yet. */
+function whereItFits(work: () => void): void {
   try {
-    sql.exec("VACUUM");
+    work();
   } catch (error) {
-    // It needs as much room again.
     if (!isDiskFull(error)) throw error;
   }
 }

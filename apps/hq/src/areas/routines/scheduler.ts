@@ -14,6 +14,7 @@ const TICK_MS = 500;
 /** A repeating run that is found later than this was missed; a single one is made up for. */
 const GRACE_MS = 2 * 60_000;
 const BUSY_TIMEOUT_MS = 10 * 60_000;
+const HALF_A_DAY_MS = 12 * 60 * 60_000;
 
 /** Starts what is due. It looks at the clock again and again, so a computer's sleep can't fool it. */
 export function createScheduler(core: HqCore, routines: Records<Routine>, limits: Limits) {
@@ -116,10 +117,12 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
         continue;
       }
       if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
-      const next = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS).toISOString();
-      // A second of difference would let the same run begin twice.
-      if (next !== nextRunAt && next !== lastRun?.scheduledFor)
-        put({ ...routine, nextRunAt: next });
+      const planned = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS);
+      const next = planned.toISOString();
+      // It began while the clock was somewhat ahead; one that was ahead by a day has only named it so.
+      const hasBegun =
+        next === lastRun?.scheduledFor && planned.getTime() - now().getTime() < HALF_A_DAY_MS;
+      if (next !== nextRunAt && !hasBegun) put({ ...routine, nextRunAt: next });
     }
   }
   // What was due while the HQ was off has been missed, whatever the clock.
