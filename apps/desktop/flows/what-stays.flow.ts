@@ -97,7 +97,7 @@ test("the chats of a removed agent can be deleted, and nobody can read them any 
   await setTimeout(500);
   await button(page, "Delete").click();
   await first.waitFor({ state: "detached" });
-  for (const secret of secrets) expect(filesWith(secret)).toEqual([]);
+  for (const secret of secrets) await expect.poll(() => filesWith(secret)).toEqual([]);
 });
 
 test("words that were taken back and an account that was left are nowhere", async () => {

@@ -23,7 +23,7 @@ test("a change that finds the disk full says so, and the next one succeeds", () 
 
 test("what was deleted can't be read in the files, however often it was moved", () => {
   const path = join(newFolder(), "hq.db");
-  const { sql, transaction, forgetDeleted, close } = openDatabase(path);
+  const { sql, transaction, forgetDeleted, tidy, close } = openDatabase(path);
   const write = sql.prepare("INSERT OR REPLACE INTO credentials VALUES (?, ?)");
   const remove = sql.prepare("DELETE FROM credentials WHERE name = ?");
   const names = Array.from({ length: 2000 }, (_, at) => `text ${(at * 7919) % 2000};`);
@@ -34,6 +34,7 @@ test("what was deleted can't be read in the files, however often it was moved", 
   });
   for (const name of names.slice(0, 1000)) remove.run(name);
   forgetDeleted();
+  tidy();
   const files = readFileSync(path, "latin1") + readFileSync(`${path}-wal`, "latin1");
   expect(names.filter((name) => files.includes(name))).toEqual(names.slice(1000));
   close();

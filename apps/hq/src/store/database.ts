@@ -14,7 +14,7 @@ export interface Database {
   transaction<T>(work: () => T): T;
   /** Writes the log into the database's own file, which then is a whole backup. */
   tidy(): void;
-  /** Nothing that was deleted can be read in any file from now on. */
+  /** The next tidying leaves nothing in any file of what was deleted by now. */
   forgetDeleted(): void;
   close(): void;
 }
@@ -184,14 +184,17 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     data.note();
     log.note();
   };
-  const forgetDeleted = () => {
+  // An older version left all that was ever deleted.
+  let hasDeleted = nameInFile(data.file) === 0;
+  const tidy = () => {
     // Texts that the database has moved leave copies in its pages, which "secure_delete" doesn't know.
-    if (statSync(path).size < MOST_BYTES_CLEANED) whereItFits(() => sql.exec("VACUUM"));
+    if (hasDeleted && statSync(path).size < MOST_BYTES_CLEANED) {
+      whereItFits(() => sql.exec("VACUUM"));
+    }
+    hasDeleted = false;
     merge();
   };
-  const isOfOlderVersion = nameInFile(data.file) === 0;
-  if (isOfOlderVersion) forgetDeleted();
-  else merge();
+  tidy();
 
   const transaction = <T>(work: () => T): T => {
     if (sql.isTransaction) return work();
@@ -228,16 +231,15 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     transaction,
     tidy() {
       assertOwn();
-      if (!isMerged) merge();
+      if (!isMerged) tidy();
     },
     forgetDeleted() {
-      assertOwn();
-      forgetDeleted();
+      hasDeleted = true;
     },
     close() {
       // Closing it merges the log, which would spoil another's database.
       if (!isOwn()) return;
-      merge();
+      tidy();
       sql.close();
       data.close();
       log.close();
