@@ -24,7 +24,7 @@ import {
   protocolError,
 } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../../lib/timers.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
@@ -39,6 +39,8 @@ const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
 const CATCH_UP_MS = 2000;
+/** A slow HQ has answered most commands by then. */
+const REPEAT_MS = 20_000;
 /** How a WebSocket closes at a message that is too large for the HQ, or for a relay on the way. */
 const MESSAGE_TOO_BIG = 1009;
 
@@ -330,6 +332,13 @@ export function createConversationSocket(deps: {
     }
   }
 
+  /** An HQ may lose one while its line holds. Pictures would hold up a slow line once more. */
+  function repeatUntilAnswered({ frame, reply }: PendingCommand): void {
+    if ("images" in frame && frame.images) return;
+    const stop = quietInterval(() => isSubscribed() && write(frame), REPEAT_MS);
+    reply.promise.then(stop, stop);
+  }
+
   function restart(): void {
     dropLink();
     scheduleReconnect();
@@ -395,6 +404,7 @@ export function createConversationSocket(deps: {
         reply: Promise.withResolvers<MobileSequencedFrame>(),
         since: Date.now(),
       };
+      if (!waiting) repeatUntilAnswered(command);
       commands.set(frame.id, command);
       if (isSubscribed()) write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
