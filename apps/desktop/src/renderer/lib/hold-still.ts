@@ -2,8 +2,11 @@
 const ROWS = "li, section, article";
 const LISTS = "ul, ol";
 
-/** Whoever has moved the pointer so lately may be on the way to any of them. */
-const ON_ITS_WAY_MS = 500;
+/**
+ * Whoever has moved the pointer so lately may be on the way to any of them. Longer than the browser takes
+ * what moves for the work of the last press.
+ */
+const ON_ITS_WAY_MS = 600;
 
 /** A page that is still being read may close up: nobody aims at what has only just come. */
 const UNSEEN_MS = 100;
@@ -80,7 +83,7 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   changes.observe(area, { subtree: true, childList: true, characterData: true });
 
   const listening = { signal, capture: true, passive: true };
-  document.addEventListener("scroll", look, listening);
+  area.addEventListener("scroll", look, listening);
   for (const type of ["pointerdown", "mousedown", "click", "keydown"]) {
     document.addEventListener(type, act, listening);
   }
@@ -134,14 +137,15 @@ interface Hand {
 function watchHand(signal: AbortSignal, { isOver, onNear, onGone }: Hand): void {
   let leaving = 0;
   const follow = ({ target, pointerType }: PointerEvent) => {
-    // A finger is nowhere until it presses.
-    if (pointerType === "touch") return;
     onNear();
     clearTimeout(leaving);
-    const isThere = target instanceof Element && isOver(target);
+    // A finger is nowhere between two presses.
+    const isThere = pointerType !== "touch" && target instanceof Element && isOver(target);
     if (!isThere) leaving = window.setTimeout(onGone, ON_ITS_WAY_MS);
   };
-  document.addEventListener("pointermove", follow, { signal, capture: true, passive: true });
+  for (const type of ["pointermove", "pointerdown"] as const) {
+    document.addEventListener(type, follow, { signal, capture: true, passive: true });
+  }
   signal.addEventListener("abort", () => clearTimeout(leaving));
 }
 
