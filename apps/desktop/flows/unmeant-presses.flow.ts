@@ -317,3 +317,33 @@ test.each(Object.entries(LISTS))(
     await isLeft("by two presses");
   },
 );
+
+test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void>]>([
+  [
+    "mouse",
+    async (page, controls) => {
+      const spots = await Promise.all((await controls.all()).map(spotOf));
+      for (const spot of spots) await pressAt(page, spot);
+    },
+  ],
+  [
+    "keyboard",
+    async (page, controls) => {
+      await controls.first().focus();
+      for (let left = NAMES.length; left > 0; left -= 1) {
+        await page.keyboard.press("Enter");
+        await expect.poll(() => controls.count()).toBe(left - 1);
+        await page.keyboard.press("Tab");
+      }
+    },
+  ],
+])("five wake-ups are cancelled in a row by %s", async (_, remove) => {
+  const app = await openChat(50);
+  const { fill, open, controls, held } = LISTS["wake-ups"] as List;
+  await fill(app);
+  await open(app);
+  await expect.poll(() => controls(app.page).count()).toBe(NAMES.length);
+  await atRest(app.page);
+  await remove(app.page, controls(app.page));
+  await expect.poll(() => held(app)).toEqual([]);
+});

@@ -8,6 +8,9 @@ const LISTS = "ul, ol";
  */
 const ON_ITS_WAY_MS = 600;
 
+/** A pointer that rests in a free place has nothing left to press there, and the list closes up. */
+const FREE_PLACE_MS = 3000;
+
 /** A page that is still being read may close up: nobody aims at what has only just come. */
 const UNSEEN_MS = 100;
 
@@ -46,9 +49,10 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
     area.style.minHeight = "";
   };
   watchHand(signal, {
-    isOver(element) {
+    restsOn(element) {
       const under = element.closest(`${ROWS}, ${LISTS}`);
-      return under !== null && under !== area && area.contains(under);
+      if (!under || under === area || !area.contains(under)) return ON_ITS_WAY_MS;
+      return under.matches(LISTS) ? FREE_PLACE_MS : null;
     },
     onNear() {
       if (places) return;
@@ -106,7 +110,7 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
   let height = 0;
   card.dataset.holdsBelow = "";
   watchHand(ending.signal, {
-    isOver: (element) => element.closest("[data-holds-below]") !== null,
+    restsOn: (element) => (element.closest("[data-holds-below]") ? null : ON_ITS_WAY_MS),
     onNear() {
       height ||= card.offsetHeight;
     },
@@ -128,22 +132,24 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
 }
 
 interface Hand {
-  isOver(element: Element): boolean;
+  /** How long it has to rest there to be gone; null for what it may be about to press. */
+  restsOn(element: Element): number | null;
   onNear(): void;
-  /** It has come to rest elsewhere. */
   onGone(): void;
 }
 
-function watchHand(signal: AbortSignal, { isOver, onNear, onGone }: Hand): void {
+function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand): void {
   let leaving = 0;
-  const follow = ({ target, pointerType }: PointerEvent) => {
-    onNear();
+  const follow = ({ type, target, pointerType }: PointerEvent) => {
+    // Something may also have come or gone under a resting pointer, like the words of a reply.
+    if (type !== "pointerover") onNear();
     clearTimeout(leaving);
     // A finger is nowhere between two presses.
-    const isThere = pointerType !== "touch" && target instanceof Element && isOver(target);
-    if (!isThere) leaving = window.setTimeout(onGone, ON_ITS_WAY_MS);
+    const isThere = pointerType !== "touch" && target instanceof Element;
+    const rest = isThere ? restsOn(target) : ON_ITS_WAY_MS;
+    if (rest !== null) leaving = window.setTimeout(onGone, rest);
   };
-  for (const type of ["pointermove", "pointerdown"] as const) {
+  for (const type of ["pointermove", "pointerover", "pointerdown"] as const) {
     document.addEventListener(type, follow, { signal, capture: true, passive: true });
   }
   signal.addEventListener("abort", () => clearTimeout(leaving));

@@ -69,8 +69,10 @@ function watchPointer(page: Window): void {
       const isMoved =
         place?.clientX !== clientX || place.clientY !== clientY || pointerType === "touch";
       const name = nameOf(touchableAt(target));
-      if (isMoved) aim = { row: target.closest(ROWS), name };
-      // A row shows its own buttons once the pointer is over it, and a card may be drawn anew.
+      // A question is drawn anew within its row once its answer was refused.
+      const row = target.closest("[data-row], li") ?? target.closest(ROWS);
+      if (isMoved) aim = { row, name };
+      // A row shows its own buttons once the pointer is over it.
       const isAim =
         aim?.row?.contains(target) && (aim.name === name || aim.row.matches("[data-row]"));
       slidAt = isMoved || isAim ? Number.NEGATIVE_INFINITY : timeStamp;
