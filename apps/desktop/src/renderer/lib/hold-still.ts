@@ -75,8 +75,11 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 
   const changes = new MutationObserver((records) => {
     if (!places) return;
-    // What the user folds, filters or closes may close up, but for a row that was settled at once.
-    const isArranged = acting !== null && acting.row?.isConnected !== false;
+    // What the user folds, filters or closes may close up. In a row only what is in it does: another row
+    // may have been settled just now.
+    const row = acting?.row;
+    const isArranged =
+      acting !== null && records.every(({ target }) => !row || row.contains(target));
     if (!isArranged && !records.some(closesForm)) {
       // A page that gets shorter can't stay scrolled to its end.
       area.style.minHeight = `${height}px`;
