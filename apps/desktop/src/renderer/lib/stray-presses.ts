@@ -1,6 +1,7 @@
 import { ignoreStrayKeys, nameOf, swallow, UNNOTICED_MS } from "./stray-keys.ts";
 
-const DOUBLE_CLICK_PIXELS = 4;
+/** As the browser counts double clicks. */
+const RESTING_PIXELS = 4;
 
 const ROWS = "[data-row], li, section, article, [role=dialog]";
 /** What comes and goes by itself. A row to choose from knows by itself which one was meant. */
@@ -9,8 +10,8 @@ const COMING = `:is(${ROWS}) button:not([role=option])`;
 /** The last single click, if it pressed something. */
 let first: MouseEvent | null = null;
 
-/** When something else than what the pointer was moved to came to lie under it. */
-let slidAt = Number.NEGATIVE_INFINITY;
+/** Something else than what the pointer was moved to has come to lie under it. */
+let slid: MouseEvent | null = null;
 
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
@@ -63,7 +64,7 @@ function watchPointer(page: Window): void {
   let aim: { readonly row: Element | null; readonly name: string } | undefined;
 
   const onPointer = (event: PointerEvent) => {
-    const { type, target, clientX, clientY, pointerType, timeStamp } = event;
+    const { type, target, clientX, clientY, pointerType } = event;
     if (type === "pointerover" && target instanceof Element) {
       // A finger comes down anew each time.
       const isMoved =
@@ -75,14 +76,14 @@ function watchPointer(page: Window): void {
       // A row shows its own buttons once the pointer is over it.
       const isAim =
         aim?.row?.contains(target) && (aim.name === name || aim.row.matches("[data-row]"));
-      slidAt = isMoved || isAim ? Number.NEGATIVE_INFINITY : timeStamp;
+      slid = isMoved || isAim ? null : event;
     }
     place = event;
   };
   // Whoever scrolls something under the pointer means it. It may have come just before the event.
   const onScroll = () => {
     place = null;
-    slidAt = Number.NEGATIVE_INFINITY;
+    slid = null;
   };
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);
@@ -90,14 +91,19 @@ function watchPointer(page: Window): void {
 }
 
 /** For what acts on a pointer's event, which doesn't count its clicks. */
-export const continuesClick = ({ timeStamp, clientX, clientY }: PointerEvent): boolean =>
-  first !== null &&
-  timeStamp - first.timeStamp < UNNOTICED_MS &&
-  Math.hypot(clientX - first.clientX, clientY - first.clientY) <= DOUBLE_CLICK_PIXELS;
+export const continuesClick = (press: Press): boolean => isSoonAfter(first, press);
 
 /** Whether what is clicked slid under the resting pointer too late for the user to mean it. */
-export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): boolean =>
-  click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
+export const isSlidUnder = (click: Press & Pick<MouseEvent, "detail">): boolean =>
+  click.detail > 0 && isSoonAfter(slid, click);
+
+type Press = Pick<MouseEvent, "timeStamp" | "clientX" | "clientY">;
+
+/** At the same place: whoever has moved the pointer since has seen what lies there. */
+const isSoonAfter = (before: Press | null, { timeStamp, clientX, clientY }: Press): boolean =>
+  before !== null &&
+  timeStamp - before.timeStamp < UNNOTICED_MS &&
+  Math.hypot(clientX - before.clientX, clientY - before.clientY) <= RESTING_PIXELS;
 
 const isSeen = (target: EventTarget | null): boolean =>
   target instanceof Element && target.checkVisibility({ opacityProperty: true });
