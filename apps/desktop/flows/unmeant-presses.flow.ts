@@ -3,8 +3,8 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
 import type { RunningApp } from "./support/app.ts";
-import { endOfReply, newChat, openChat, send } from "./support/chat.ts";
-import { button, mainButton } from "./support/controls.ts";
+import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
+import { button, card, mainButton } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
 import { openSettings } from "./support/settings.ts";
@@ -346,4 +346,35 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
   await atRest(app.page);
   await remove(app.page, controls(app.page));
   await expect.poll(() => held(app)).toEqual([]);
+});
+
+test("a sign-in waits for whoever comes back to it, and a chosen picture for its words", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    button(page, "Choose image attachments").click(),
+  ]);
+  await chooser.setFiles({
+    name: "dot.png",
+    mimeType: "image/png",
+    buffer: Buffer.from(
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+      "base64",
+    ),
+  });
+  await page.getByRole("img", { name: "Attachment 1" }).waitFor();
+  await page.keyboard.type("What is this?");
+  expect(await messageBox(app).inputValue()).toBe("What is this?");
+
+  await openSettings(page, "AI Providers");
+  await button(card(page, "Anthropic"), "Add Claude Login Key").click();
+  await button(page, "Sign in with Claude").click();
+  const code = page.getByLabel("Code from Claude");
+  await code.waitFor();
+  await page.mouse.click(10, 400);
+  await sleep(NOTICED_MS);
+  expect(await code.isVisible()).toBe(true);
+  await page.keyboard.press("Escape");
+  await code.waitFor({ state: "detached" });
 });
