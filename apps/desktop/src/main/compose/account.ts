@@ -48,11 +48,8 @@ export function createAccountServices(
     ...access,
     async saveLocalName(displayName, { isSent }) {
       const meta = await readHqMeta(folder.dir);
-      if (meta) {
-        const { isNameUnsent: _before, ...known } = meta;
-        const next = { ...known, displayName };
-        await writeHqMeta(folder.dir, isSent ? next : { ...next, isNameUnsent: true });
-      }
+      const isNameUnsent = isSent ? undefined : true;
+      if (meta) await writeHqMeta(folder.dir, { ...meta, displayName, isNameUnsent });
       await deps.onHqRenamed();
     },
     readUnsentName,

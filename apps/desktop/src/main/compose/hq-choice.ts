@@ -2,7 +2,7 @@ import type { GatewayRelayInput } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { servingHq } from "../hq-lifecycle/process/running-files.ts";
 import { inBackground } from "../lib/in-background.ts";
-import { createHqChoice, thisComputer } from "../remote-hq/hq-choice.ts";
+import { createHqChoice, localHqProfile } from "../remote-hq/hq-choice.ts";
 import { createOtherHqs } from "../remote-hq/other-hqs.ts";
 import {
   type RemoteHqDeps,
@@ -50,7 +50,7 @@ export function createHqChoiceServices(
     try {
       return await choose(async () => {
         await localHq.hq.start();
-        return thisComputer();
+        return localHqProfile();
       });
     } finally {
       const isForNothing = isLast() && !wasRunning && (await localHq.isHqElsewhere());
@@ -59,7 +59,7 @@ export function createHqChoiceServices(
   }
 
   return {
-    keep: choice.keep,
+    stay: choice.stay,
     chooseFolder: choice.chooseFolder,
     otherHqs: createOtherHqs({
       folder,

@@ -36,7 +36,7 @@ export function createOwnHqServices(
   const { otherHqs } = deps.hqChoice;
   const { folder } = deps.home;
 
-  const relaunch = () => {
+  const startWithOtherHq = () => {
     // Whoever has quit meanwhile meets the other HQ at the next start.
     if (flow.isQuitting()) return app.exit(0);
     flow.allowQuit();
@@ -49,14 +49,14 @@ export function createOwnHqServices(
         ...options,
         assertChoiceCanBeStored: () => deps.home.settings.set({}),
         chooseNewFolder: (hqId) => deps.hqChoice.chooseFolder(hqId, { isSetUp: false }),
-        relaunch,
+        relaunch: startWithOtherHq,
       },
       giveUpOldHq,
     );
 
   async function goTo({ hqId }: HqFolder): Promise<void> {
     await deps.hqChoice.chooseFolder(hqId, { isSetUp: true });
-    relaunch();
+    startWithOtherHq();
   }
 
   /**

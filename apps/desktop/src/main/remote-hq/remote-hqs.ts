@@ -44,8 +44,7 @@ export function createRemoteHqs(deps: {
     };
     const found = await Promise.all(names.filter((name) => name.endsWith(".json")).map(read));
     return found
-      .filter((profile) => profile?.managementBaseUrl && profile.keysId)
-      .filter((profile) => profile !== undefined)
+      .flatMap((profile) => (profile?.managementBaseUrl && profile.keysId ? profile : []))
       .sort((a, b) => (b.updatedAt ?? "").localeCompare(a.updatedAt ?? ""));
   }
 

@@ -41,20 +41,19 @@ import {
 import {
   type AssertHqThere,
   acceptUnread,
+  askAgainIfLost,
   askHq,
   askHqOnce,
   type HqRequest,
   hqFetch,
   hqJson,
   type ManagementAccess,
-  readSurely,
   sendable,
 } from "./hq-fetch.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
-const HOT_PATH_TIMEOUT_MS = 2000;
-const HOT_PATH = { timeoutMs: HOT_PATH_TIMEOUT_MS };
+const HOT_PATH = { timeoutMs: 2000 };
 /** For who can wait: a busy computer or a mobile line takes seconds for an answer, and the HQ is well. */
 export const PATIENTLY = { timeoutMs: 10_000 };
 
@@ -71,7 +70,7 @@ export interface ConversationListParams {
 
 type Method = HqRequest["method"];
 
-interface RequestOptions extends Omit<HqRequest, "method"> {
+interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
   /** What of the body must not come back in a failure. */
   readonly secrets?: readonly string[];
   readonly timeoutMs?: number;
@@ -119,7 +118,7 @@ export class GatewayManagementClient {
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health({ timeoutMs } = HOT_PATH): Promise<HqHealth> {
     const request = { headers: sendable(this.#access.headers), signal: this.#limit(timeoutMs) };
-    const answer = await readSurely(() => hqFetch(`${this.baseUrl}/health`, request));
+    const answer = await askAgainIfLost(() => hqFetch(`${this.baseUrl}/health`, request));
     return decoded(answer, "health", health);
   }
 

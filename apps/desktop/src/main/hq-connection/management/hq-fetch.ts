@@ -58,7 +58,7 @@ export async function askHq(
     },
     isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
   );
-  return (isRead ? readSurely(ask) : ask()).finally(stopWaiting);
+  return (isRead ? askAgainIfLost(ask) : ask()).finally(stopWaiting);
 }
 
 /** For a read that must not run twice, and for what takes an HQ its time. */
@@ -86,7 +86,7 @@ const KEPT_MS = 4000;
  * For what only reads. A connection that has ended with its network breaks at the next request or
  * swallows it; then the request goes out once more, on another one, and the first answer counts.
  */
-export async function readSurely(ask: () => Promise<Response>): Promise<Response> {
+export async function askAgainIfLost(ask: () => Promise<Response>): Promise<Response> {
   const first = ask();
   const { promise: isLost, resolve: decide } = Promise.withResolvers<boolean>();
   const stopWaiting = quietTimeout(() => decide(true), KEPT_MS);
