@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { conflict, found, invalid } from "../failure.ts";
-import { failLost } from "./database.ts";
+import { failLost } from "./own-file.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;

@@ -1,5 +1,12 @@
 import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 
+/** Ends the HQ: nothing that it wrote from now on would last. */
+export type OnLost = (path: string) => never;
+
+export const failLost: OnLost = (path) => {
+  throw new Error(`${path} was replaced`);
+};
+
 const START_BYTES = 100;
 
 export type OwnFile = ReturnType<typeof openOwnFile>;
