@@ -49,7 +49,7 @@ export async function startHq(dependencies: {
   readonly bearers: Bearers;
   readonly trials: Trials;
   readonly onShutdown: () => void;
-  /** Its files aren't the ones that it opened: nothing that it still does would last. */
+  /** The HQ's files were replaced or removed: nothing that it still does would last. */
   readonly onLost?: OnLost;
 }): Promise<Hq> {
   const { options, bearers, trials, onShutdown, onLost } = dependencies;

@@ -35,7 +35,7 @@ export function createAgentStore(
   let text = readText();
   let agents: readonly ConfiguredAgent[] = text ? JSON.parse(text) : [];
 
-  /** A backup's list would be lost with the next change. */
+  /** When a backup has replaced the list, the next change would overwrite it. */
   const assertOwn = () => {
     if (readText() !== text) onLost(path);
   };

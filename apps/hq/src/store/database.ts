@@ -19,7 +19,7 @@ export interface Database {
   close(): void;
 }
 
-/** More would hold up the HQ for seconds. */
+/** To clean a larger database would hold up the HQ for seconds. */
 const MOST_BYTES_CLEANED = 200e6;
 
 /** Another live HQ holds the folder. */
@@ -53,8 +53,8 @@ export function openDatabase(path: string, onLost = failLost): Database {
 }
 
 /**
- * People put backups back while the HQ runs. It would write on into files that have lost their place,
- * or spoil the new ones, so it looks at them before and after each change.
+ * People put backups back while the HQ runs. It would go on writing into files that have lost their
+ * place, or spoil the new ones, so it looks at them before and after each change.
  */
 function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: OnLost): Database {
   const log = openOwnFile(`${path}-wal`);
@@ -75,7 +75,7 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     data.note();
     log.note();
   };
-  // An older version left all that was ever deleted.
+  // The database of an older version still holds all that was ever deleted.
   let hasDeleted = nameInFile(data.file) === 0;
   const tidy = () => {
     // Texts that the database has moved leave copies in its pages, which "secure_delete" doesn't know.

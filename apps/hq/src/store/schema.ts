@@ -61,8 +61,8 @@ const SCHEMA = `
 `;
 
 /**
- * None covers the conversations of sub-agents together with the others: the database would take it
- * for a list, and sort all that there ever were.
+ * No index covers the conversations of sub-agents together with the others: the database would use
+ * it for a list, and sort all that there ever were.
  */
 const INDEXES = `
   CREATE INDEX IF NOT EXISTS listed_conversations ON conversations (updated_at DESC, id DESC)

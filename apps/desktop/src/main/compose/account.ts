@@ -27,7 +27,7 @@ export function createAccountServices(
       return isHqId(hqId) ? hqId : folder.hqId;
     },
   };
-  /** Also for an HQ that has lost the identity that it had there. */
+  /** Registers this HQ with the account, also after it has lost its earlier identity there. */
   const registerHq: RegisterHq = (local, onApproval) =>
     enrollGateway(
       {

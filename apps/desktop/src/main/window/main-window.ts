@@ -58,7 +58,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     // On macOS a box of its own stops the whole main process until somebody answers, and one on a
     // window that is covered stays behind it.
     if (app.dock && !live()?.isFocused()) await reveal();
-    // Elsewhere it is hidden with a minimised window, and Wayland doesn't tell which one is.
+    // Elsewhere a box is hidden with its minimised window, and Wayland doesn't tell which that is.
     const window = app.dock || live()?.isFocused() ? live() : undefined;
     const box = window
       ? deps.dialog.showMessageBox(window, question)

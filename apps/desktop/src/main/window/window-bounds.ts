@@ -25,12 +25,12 @@ export function sizeOn(displays: readonly Display[]) {
   };
 }
 
-/** What the desktop lays around a window without showing it, or lets stick out by design. */
+/** So much of a window may lie outside its display by design, such as an invisible border. */
 const EDGE = 16;
 
 /**
- * Systems move only what can be seen from a display that is unplugged, and no window in the tray. One
- * from a larger display would hide its message box below the edge of a smaller one.
+ * Systems move visible windows from a display that is unplugged, but none in the tray. On a smaller
+ * display, the message box at the window's lower end would be out of sight.
  */
 export function bringOntoDisplay(window: BrowserWindow, displays: readonly Display[]): void {
   const { x, y, width, height } = window.getBounds();

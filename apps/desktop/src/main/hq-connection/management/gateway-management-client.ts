@@ -54,7 +54,7 @@ import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 const HOT_PATH = { timeoutMs: 2000 };
-/** For who can wait: a busy computer or a mobile line takes seconds for an answer, and the HQ is well. */
+/** For calls that can wait: a healthy HQ takes seconds on a busy computer or over a mobile network. */
 export const PATIENTLY = { timeoutMs: 10_000 };
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
@@ -71,10 +71,10 @@ export interface ConversationListParams {
 type Method = HqRequest["method"];
 
 interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
-  /** What of the body must not come back in a failure. */
+  /** Parts of the body that must not stand in a failure's text. */
   readonly secrets?: readonly string[];
   readonly timeoutMs?: number;
-  /** For what the HQ has to ask others. */
+  /** The HQ has to ask others first, so its answer has no time limit. */
   readonly takesTime?: boolean;
 }
 
@@ -175,7 +175,7 @@ export class GatewayManagementClient {
 
   listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel, "name"));
 
-  /** Of all, also of those that can't be shown. */
+  /** The names of all channels, also of those that can't be shown. */
   channelNames = async (): Promise<string[]> =>
     (await this.#json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
 

@@ -37,9 +37,9 @@ const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnect
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
-/** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
+/** By then the frames that were missed have come, and show whether a run went on. */
 const CATCH_UP_MS = 2000;
-/** A slow HQ has answered most commands by then. */
+/** When a command is written again. A slow HQ has answered most by then. */
 const REPEAT_MS = 20_000;
 /** How a WebSocket closes at a message that is too large for the HQ, or for a relay on the way. */
 const MESSAGE_TOO_BIG = 1009;
@@ -234,7 +234,7 @@ export function createConversationSocket(deps: {
     flushAfterSubscription();
   }
 
-  /** Those that an earlier socket took and whose run still stands at its question. */
+  /** Tells of answers that were lost with an earlier socket: their run still waits at its question. */
   function tellLostAnswers(current: Link): void {
     for (const answer of stopsAndAnswers.unconfirmed()) {
       quietTimeout(() => {
@@ -304,7 +304,7 @@ export function createConversationSocket(deps: {
     reply.reject(reason);
   }
 
-  /** Written again, it would end every further socket too. */
+  /** Written again, a command that is too large would end every further socket too. */
   function refuseWaiting(): void {
     for (const command of commands.values()) giveUpCommand(command, tooLarge(command.frame.id));
   }
@@ -332,7 +332,7 @@ export function createConversationSocket(deps: {
     }
   }
 
-  /** An HQ may lose one while its line holds. Pictures would hold up a slow line once more. */
+  /** An HQ may overlook a command. Pictures aren't sent again: they hold up a slow connection. */
   function repeatUntilAnswered({ frame, reply }: PendingCommand): void {
     if ("images" in frame && frame.images) return;
     const stop = quietInterval(() => isSubscribed() && write(frame), REPEAT_MS);

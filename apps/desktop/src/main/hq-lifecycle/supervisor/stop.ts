@@ -49,7 +49,7 @@ async function instanceIds(hq: HqContext, bearer: string | null): Promise<string
   return [instanceId, bearer && hqInstanceMarker(bearer)].filter((id) => typeof id === "string");
 }
 
-/** Whether there were some, and are no more. */
+/** Ends this folder's HQs by their command lines. Answers whether there were any and all have ended. */
 export async function endOwnHqs(hq: HqContext, bearer: string): Promise<boolean> {
   const listing = await listProcessCommandLines();
   const own = commandLineHqPids(listing, hq.folder.dir, await instanceIds(hq, bearer));
@@ -87,7 +87,7 @@ async function findHqPid(hq: HqContext): Promise<number | null> {
   return (await answeringHqPid(hq).catch(() => null)) ?? provenHqPid(hq.folder.dir);
 }
 
-/** Whether one should run and doesn't: a stop that the user wanted leaves no records. */
+/** Whether an HQ should run and doesn't. After a stop that the user wanted there are no records. */
 export async function recordedHqGone({ folder, killer }: HqContext): Promise<boolean> {
   const records = [await readPortsFile(folder.dir), await readDesktopState(folder.dir)];
   const pids = records.flatMap((record) => (record ? [record.pid] : []));

@@ -24,9 +24,9 @@ export interface VpsDeployer {
    * be busy elsewhere.
    */
   deploy(request: VpsDeployRequest): Promise<void>;
-  /** An HQ is being installed whose keys are known only here, and only now. */
+  /** Whether the keys of a new HQ would be lost with this run of the application. */
   hasNewHq(): boolean;
-  /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
+  /** For a page that didn't start it: the deployment that runs, or the new HQ until it is taken. */
   status(): Promise<DeploymentStatus | null>;
   /** Ends as the last deployment does. */
   end(): Promise<void>;
@@ -84,7 +84,7 @@ export function createVpsDeployer(
       const { profile, secrets } = normalizeGatewayRelayInput(deployment);
       const server = sshTarget(deployment).map(quoted).join(" ");
       const hq = { profile: { ...profile, server }, secrets };
-      // Before it answers, which may take longer than anybody waits here: nobody has seen its tokens.
+      // Nobody has seen its tokens, and its first answer may take longer than anybody waits here.
       await deps.keep(hq).then(
         () => remember(undefined),
         (error: unknown) => console.warn("[vps] could not keep the new HQ's keys:", error),
@@ -130,7 +130,7 @@ export function createVpsDeployer(
   };
 }
 
-/** Only where a shell would read it as something else: the user sees it. */
+/** The user reads this command, so a word is quoted only where a shell needs it. */
 const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellQuote(word));
 
 /** A shell that traces its commands prints the tokens too. */
