@@ -22,7 +22,7 @@ import {
   type StartSecrets,
   settleBearers,
 } from "./start-secrets.ts";
-import { endOwnHqs, endUnrecordedHqs } from "./stop.ts";
+import { endUnrecordedHqs } from "./stop.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
 
@@ -65,7 +65,9 @@ export async function startHq(
       (await awaitOtherHq(hq, run, bearers.management, options.replacesOlder));
     if (other) return other;
     // The other's files may have been replaced, but its command line names this folder and HQ.
-    if (!(await run.wait(endOwnHqs(hq, bearers.management)))) throw error;
+    const listing = await run.wait(listProcessCommandLines());
+    const others = await run.wait(endUnrecordedHqs(hq, listing, bearers.management));
+    if (others !== "ended") throw error;
     return startHq(hq, run, options);
   }
 }
