@@ -31,7 +31,8 @@ import { subagentRoutes } from "./routes/subagents.ts";
 import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
 import { createCredentialStore } from "./store/credential-store.ts";
-import { type OnLost, openDatabase } from "./store/database.ts";
+import { openDatabase } from "./store/database.ts";
+import type { OnLost } from "./store/own-file.ts";
 import { createSettingsStore, routingMode } from "./store/settings-store.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
@@ -48,7 +49,7 @@ export async function startHq(dependencies: {
   readonly bearers: Bearers;
   readonly trials: Trials;
   readonly onShutdown: () => void;
-  /** Its files aren't the ones that it opened: nothing that it still does would last. */
+  /** The HQ's files were replaced or removed: nothing that it still does would last. */
   readonly onLost?: OnLost;
 }): Promise<Hq> {
   const { options, bearers, trials, onShutdown, onLost } = dependencies;

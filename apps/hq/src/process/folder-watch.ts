@@ -9,7 +9,7 @@ export function watchFolder(
   dataDir: string,
   hq: {
     readonly look: () => void;
-    /** Nobody could find or stop it any more, while it goes on with its keys. */
+    /** The folder is gone. The HQ would go on with its keys, and nobody could find or stop it. */
     readonly onGone: () => void;
   },
 ): () => void {
@@ -30,8 +30,8 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 20_000;
 
 /**
- * A backup comes file by file. Meanwhile nothing may be written or answered, so this holds up the
- * whole process.
+ * A backup comes back file by file. Until it is whole nothing may be written or answered, so this
+ * holds up the whole process.
  */
 export function awaitWholeBackup(dataDir: string): void {
   const end = performance.now() + LONGEST_MS;

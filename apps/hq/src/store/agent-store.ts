@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { conflict, found, invalid } from "../failure.ts";
-import { failLost } from "./database.ts";
+import { failLost } from "./own-file.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
@@ -35,7 +35,7 @@ export function createAgentStore(
   let text = readText();
   let agents: readonly ConfiguredAgent[] = text ? JSON.parse(text) : [];
 
-  /** A backup's list would be lost with the next change. */
+  /** When a backup has replaced the list, the next change would overwrite it. */
   const assertOwn = () => {
     if (readText() !== text) onLost(path);
   };

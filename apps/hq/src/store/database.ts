@@ -2,9 +2,9 @@ import { statSync } from "node:fs";
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
-import { assertNotNewer, recordVersion } from "./database-version.ts";
-import { type OwnFile, openOwnFile } from "./own-file.ts";
+import { failLost, type OnLost, type OwnFile, openOwnFile } from "./own-file.ts";
 import { closeWithoutLog, hasForeignLog, nameInFile, nextName } from "./own-log.ts";
+import { bringUpToDate } from "./schema.ts";
 
 const SQLITE_BUSY = 5;
 
@@ -19,117 +19,13 @@ export interface Database {
   close(): void;
 }
 
-/** More would hold up the HQ for seconds. */
+/** To clean a larger database would hold up the HQ for seconds. */
 const MOST_BYTES_CLEANED = 200e6;
-
-const SCHEMA = `
-  CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
-
-  CREATE TABLE IF NOT EXISTS credentials (name TEXT PRIMARY KEY, record TEXT NOT NULL);
-
-  CREATE TABLE IF NOT EXISTS records (
-    kind TEXT NOT NULL,
-    key TEXT NOT NULL,
-    record TEXT NOT NULL,
-    UNIQUE (kind, key)
-  );
-
-  CREATE TABLE IF NOT EXISTS conversations (
-    id TEXT PRIMARY KEY,
-    agent_id TEXT NOT NULL,
-    request_id TEXT UNIQUE,
-    parent_id TEXT REFERENCES conversations ON DELETE CASCADE,
-    updated_at TEXT NOT NULL,
-    summary TEXT NOT NULL,
-    created_at TEXT NOT NULL DEFAULT ''
-  ) WITHOUT ROWID;
-
-  CREATE TABLE IF NOT EXISTS messages (
-    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
-    ordinal INTEGER NOT NULL,
-    first_seq INTEGER NOT NULL,
-    message TEXT NOT NULL,
-    PRIMARY KEY (conversation_id, ordinal)
-  ) WITHOUT ROWID;
-
-  CREATE TABLE IF NOT EXISTS frames (
-    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
-    seq INTEGER NOT NULL,
-    frame TEXT NOT NULL,
-    PRIMARY KEY (conversation_id, seq)
-  ) WITHOUT ROWID;
-
-  CREATE TABLE IF NOT EXISTS inputs (
-    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
-    enqueue_order INTEGER NOT NULL,
-    input TEXT NOT NULL,
-    PRIMARY KEY (conversation_id, enqueue_order)
-  ) WITHOUT ROWID;
-
-  CREATE TABLE IF NOT EXISTS commands (
-    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
-    id TEXT NOT NULL,
-    content TEXT NOT NULL,
-    frame TEXT NOT NULL DEFAULT '',
-    PRIMARY KEY (conversation_id, id)
-  ) WITHOUT ROWID;
-
-  CREATE TABLE IF NOT EXISTS questions (
-    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
-    ordinal INTEGER NOT NULL,
-    PRIMARY KEY (conversation_id, ordinal)
-  ) WITHOUT ROWID;
-`;
-
-/**
- * None covers the conversations of sub-agents together with the others: the database would take it
- * for a list, and sort all that there ever were.
- */
-const INDEXES = `
-  CREATE INDEX IF NOT EXISTS listed_conversations ON conversations (updated_at DESC, id DESC)
-    WHERE parent_id IS NULL;
-  CREATE INDEX IF NOT EXISTS listed_by_agent ON conversations (agent_id, updated_at DESC, id DESC)
-    WHERE parent_id IS NULL;
-  CREATE INDEX IF NOT EXISTS listed_by_age ON conversations (agent_id, created_at, id)
-    WHERE parent_id IS NULL;
-  CREATE INDEX IF NOT EXISTS conversations_of_parent ON conversations (parent_id)
-    WHERE parent_id IS NOT NULL;
-`;
-
-/** Older folders kept every frame for ever, and looked for open questions in all chats. */
-const UPGRADE = `
-  BEGIN;
-  DROP INDEX conversations_by_time;
-  DROP INDEX conversations_by_parent;
-  ALTER TABLE conversations ADD COLUMN created_at TEXT NOT NULL DEFAULT '';
-  UPDATE conversations SET created_at = summary ->> 'createdAt';
-  ALTER TABLE commands ADD COLUMN frame TEXT NOT NULL DEFAULT '';
-  UPDATE commands SET frame = coalesce(
-    (SELECT frame FROM frames WHERE conversation_id = commands.conversation_id AND seq = commands.seq),
-    '');
-  ALTER TABLE commands DROP COLUMN seq;
-  DELETE FROM frames WHERE conversation_id IN
-    (SELECT id FROM conversations WHERE summary ->> 'activeTurnId' IS NULL);
-  INSERT INTO questions SELECT conversation_id, ordinal FROM messages AS asked
-    WHERE instr(message, '"ask_user_question"') AND message ->> 'role' = 'assistant'
-      AND NOT EXISTS (
-        SELECT 1 FROM messages WHERE conversation_id = asked.conversation_id
-          AND ordinal > asked.ordinal AND message ->> 'role' = 'user'
-          AND coalesce(message ->> 'origin', 'user') = 'user');
-  COMMIT;
-`;
 
 /** Another live HQ holds the folder. */
 export class FolderInUse extends Error {
   override readonly name = "FolderInUse";
 }
-
-/** Ends the HQ: nothing that it wrote from now on would last. */
-export type OnLost = (path: string) => never;
-
-export const failLost: OnLost = (path) => {
-  throw new Error(`${path} was replaced`);
-};
 
 export function openDatabase(path: string, onLost = failLost): Database {
   const data = openOwnFile(path);
@@ -146,12 +42,7 @@ export function openDatabase(path: string, onLost = failLost): Database {
     }
     sql.exec("PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0;");
     sql.exec("PRAGMA secure_delete = ON;");
-    assertNotNewer(sql);
-    sql.exec(SCHEMA);
-    const isOlder = sql.prepare("SELECT 1 FROM pragma_table_info('commands') WHERE name = 'seq'");
-    if (isOlder.get()) sql.exec(UPGRADE);
-    sql.exec(INDEXES);
-    recordVersion(sql);
+    bringUpToDate(sql);
     return keepDatabase(sql, data, path, onLost);
   } catch (error) {
     sql.close();
@@ -162,8 +53,8 @@ export function openDatabase(path: string, onLost = failLost): Database {
 }
 
 /**
- * People put backups back while the HQ runs. It would write on into files that have lost their place,
- * or spoil the new ones, so it looks at them before and after each change.
+ * People put backups back while the HQ runs. It would go on writing into files that have lost their
+ * place, or spoil the new ones, so it looks at them before and after each change.
  */
 function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: OnLost): Database {
   const log = openOwnFile(`${path}-wal`);
@@ -184,7 +75,7 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     data.note();
     log.note();
   };
-  // An older version left all that was ever deleted.
+  // The database of an older version still holds all that was ever deleted.
   let hasDeleted = nameInFile(data.file) === 0;
   const tidy = () => {
     // Texts that the database has moved leave copies in its pages, which "secure_delete" doesn't know.

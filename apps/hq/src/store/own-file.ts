@@ -1,12 +1,19 @@
 import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 
+/** Ends the HQ: nothing that it wrote from now on would last. */
+export type OnLost = (path: string) => never;
+
+export const failLost: OnLost = (path) => {
+  throw new Error(`${path} was replaced`);
+};
+
 const START_BYTES = 100;
 
 export type OwnFile = ReturnType<typeof openOwnFile>;
 
 /**
- * A file that nobody else should write. It stays open: with any that is closed, the system would free
- * the database's lock.
+ * A file that nobody else should write. It stays open: closing it anywhere in this process would
+ * free the database's lock.
  */
 export function openOwnFile(path: string) {
   const file = openSync(path, "a+");

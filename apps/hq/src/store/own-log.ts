@@ -21,11 +21,11 @@ export function nameInFile(file: number): number {
 export function hasForeignLog(sql: DatabaseSync, file: number): boolean {
   const name = Number(sql.prepare("PRAGMA application_id").get()?.application_id);
   const own = nameInFile(file);
-  // They are the same after a merge that broke off.
+  // The two names are the same after a merge that broke off.
   return name !== own && (name & 0xffff) !== own >>> 16;
 }
 
-/** What is closed merges its log, unless that is empty. */
+/** Empties the log first: to close the database would merge it. */
 export function closeWithoutLog(sql: DatabaseSync, path: string): void {
   console.warn("[hq] the database's log belonged to another copy of it");
   truncateSync(`${path}-wal`);

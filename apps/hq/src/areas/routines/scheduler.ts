@@ -77,7 +77,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
     const run = startRun(chat, turnOf(routine, scheduledFor));
     if (!run) {
       const isWaiting = routine.lastRun?.waitingReason === "chat_busy";
-      // It may have come due long before, while the computer slept.
+      // Only the waiting counts: the run may have come due long before, while the computer slept.
       const since = (isWaiting && waitingSince.get(routine.id)) || performance.now();
       waitingSince.set(routine.id, since);
       const isOverdue = performance.now() - since > BUSY_TIMEOUT_MS;
@@ -108,7 +108,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       )
       .join(" ");
 
-  /** What a wrong clock has planned, when that has been put right. */
+  /** Corrects what a wrong clock has planned, once that clock has been set. */
   function planAnew(fits: (planned: Date) => boolean): void {
     for (const routine of routines.all()) {
       const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
@@ -119,7 +119,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
       const planned = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS);
       const next = planned.toISOString();
-      // It began while the clock was somewhat ahead; one that was ahead by a day has only named it so.
+      // A run with this date has begun. If the clock was ahead by a day, it was another one.
       const hasBegun =
         next === lastRun?.scheduledFor && planned.getTime() - now().getTime() < HALF_A_DAY_MS;
       if (next !== nextRunAt && !hasBegun) put({ ...routine, nextRunAt: next });
