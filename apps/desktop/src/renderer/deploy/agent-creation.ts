@@ -20,13 +20,7 @@ import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
 import { commaList } from "../lib/comma-list.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import {
-  type CreationPage,
-  HQ_AWAY,
-  noteLeaving,
-  retryChat,
-  submitDraft,
-} from "./creation-protocol.ts";
+import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
 import {
   type CreationModel,
   type CreationSetup,
@@ -121,8 +115,6 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
     }
-    const isBack = status === "ready" && stored().error === HQ_AWAY;
-    if (isBack && stored().phase === "draft") useCreationDraft.setState({ error: null });
     const isNewTarget = !isSameHq(view.getState().setup?.scope ?? null, scope);
     view.setState({ setup, checking: false });
     if (isNewTarget && stored().phase === "draft") offerBrowserConsent();
