@@ -1,7 +1,7 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
 import { HqApprovalCard } from "../../connection/approval-card.tsx";
-import { signInLabelFor } from "../../connection/creation-failure.ts";
+import { adviceFor } from "../../connection/creation-failure.ts";
 import { CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
@@ -133,7 +133,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const { create } = props;
   const error = create.error ?? "";
   const signOut = useSignOut();
-  const signInLabel = signInLabelFor(error);
+  const { signInLabel } = adviceFor(error);
   const signInAgain = signInLabel && {
     label: signInLabel,
     run: () =>
