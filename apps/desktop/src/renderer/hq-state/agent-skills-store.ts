@@ -44,7 +44,7 @@ interface AgentSkillsStore extends ShownAgent, Held {
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, sayer, ask, reload, recheck, change, remove } = holdShownAgent<Held>(
+  const { start, isShown, sayer, ask, reload, refresh, change, remove } = holdShownAgent<Held>(
     set,
     get,
     {
@@ -143,7 +143,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         if (failure instanceof SeveralSkillsError && isShown(agentId)) {
           const picker = { ...failure.pack, agentId, results: new Map(), running: false };
           set({ error: null, picker });
-        } else recheck(agentId);
+        } else refresh(agentId);
         throw failure;
       }
       await reload(agentId);
