@@ -46,18 +46,16 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
 
   const own = ownActions(item, limit, {
     async send(command) {
-      const isDone = await write(async () => {
-        await command().catch((failure) => {
+      const isDone = await write(() =>
+        command().catch((failure) => {
           // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
           throw failure;
-        });
-      });
+        }),
+      );
       if (isDone) useNeedsYouStore.getState().resolve(id);
     },
-    snooze(until) {
-      useNeedsYouStore.getState().snooze(id, until);
-    },
+    snooze: (until) => useNeedsYouStore.getState().snooze(id, until),
     openConnectors: () => navigate({ to: "/settings/connectors" }),
   });
   const openChat: CardAction = {

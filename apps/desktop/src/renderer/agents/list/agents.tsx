@@ -51,7 +51,6 @@ export function Agents() {
 
   return (
     <Page ref={place.keep} title="Crewlet" width="wide" actions={actions}>
-      {/* Without the list: its first agent would open at the next press. */}
       {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
       {status === "stale" && (
         <AgentsReadFailure stale text="The agent list did not update. It can be out of date." />
