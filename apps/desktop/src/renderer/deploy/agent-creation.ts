@@ -95,7 +95,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     }
   }
 
-  /** What is typed is kept with its HQ, and comes back, however long that takes to answer. */
+  /** Brings back what was typed for this HQ, before the HQ has answered anything. */
   function adoptScope(scope: string) {
     if (stored().scope === null) useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
   }

@@ -91,7 +91,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         agentId,
         () => api().skillsRemove(agentId, name),
         async () => {
-          // It may have stood before a plugin's skill of the same name.
+          // Once it is gone, a plugin's skill of the same name may appear in its place.
           const now = await api().skillsGet(agentId, name);
           return !now || !isEditable(now);
         },
@@ -121,7 +121,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     async savePaths(agentId, pathsFrom) {
       const wanted = await ask(agentId, async () => {
         const held: Partial<SkillsConfig> = await api().skillsGetConfig(agentId);
-        // Whatever other keys the HQ keeps there go back with them.
+        // The HQ may keep more settings there, which have to go back with the paths.
         return { ...held, paths: pathsFrom(held.paths ?? []) };
       });
       await change(

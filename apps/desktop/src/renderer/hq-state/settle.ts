@@ -55,7 +55,7 @@ export const settleState = <Answer, Value>(
     true,
   ) as Promise<Answer | Value>;
 
-/** What is gone counts as removed, whoever did it: trying again could never succeed. */
+/** A refused removal counts as done if the thing is gone by then: another try could never succeed. */
 export async function removeUnlessGone(
   send: () => Promise<unknown>,
   isGone: () => Promise<boolean>,

@@ -115,7 +115,7 @@ function useAccountChanges(wizard: Wizard) {
   }, [wizard, isSignedIn]);
   useEffect(() => {
     if (!userId) return;
-    // The first one may be known only after the HQ has started for him.
+    // The first user may be known only after the HQ has started, and is no change.
     if (lastUser.current && lastUser.current !== userId) wizard.userChanged();
     lastUser.current = userId;
   }, [wizard, userId]);

@@ -31,7 +31,7 @@ export function Agents() {
   const remove = async ({ id }: AgentRecord) => {
     await useAgentsStore.getState().removeAgent(id);
     flushSync(() => setRemoveTarget(null));
-    // The row has taken the button with it that the focus would return to.
+    // The focus would return to the row's button, which is gone.
     searchField.current?.focus({ preventScroll: true });
   };
 

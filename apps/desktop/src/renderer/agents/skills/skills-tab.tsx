@@ -36,7 +36,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
   const forgetSource = () =>
     keepDraft(draftKey(`agent:${agentId}`, SKILL_DRAFTS.install), undefined);
   const closePicker = () => {
-    // One that was left with the tab can't be seen any more: its source is all that is left of it.
+    // A picker that was left with the tab isn't shown again. Its source then has to stay in the form.
     if (picker && panel === "install") forgetSource();
     store.closePicker();
   };
@@ -77,7 +77,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         />
       )}
       {panel === "install" && (
-        // Only hidden: a form that is gone would tell of the refusal behind the picker in a toast.
+        // Only hidden: once gone, the form would call the install a failure in a toast.
         <div hidden={picker !== null}>
           <InstallForm
             agentId={agentId}

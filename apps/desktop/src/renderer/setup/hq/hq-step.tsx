@@ -26,7 +26,7 @@ interface HqStepProps {
   readonly onEditConnection: () => void;
 }
 
-/** An account that has an HQ on this Mac already goes back to it, with which orvanta begins anew. */
+/** If the account already has an HQ on this Mac, orvanta starts anew with that one. */
 export function HqStep(props: HqStepProps) {
   const { value: isLeaving } = useRead(returnToOwnHq);
   return isLeaving === false ? <OwnHqStep {...props} /> : <Waiting>Checking your account…</Waiting>;

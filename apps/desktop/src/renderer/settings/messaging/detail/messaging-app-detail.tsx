@@ -49,7 +49,7 @@ function ChannelPage({ name }: { name: string }) {
   async function remove() {
     attempts.clearFailure();
     const removing = removeChannel(name);
-    // It may be known only later, after the dialog has said so.
+    // When the answer is lost, the outcome is known only after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
       () => (isShown() ? navigate({ to: "/settings/messaging-apps" }) : undefined),
       () => {},
