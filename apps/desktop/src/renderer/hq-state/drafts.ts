@@ -146,14 +146,13 @@ onHqSwitch(() => {
 /** Before the page is drawn. */
 export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
-  if (kept && !isRead) {
-    const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
-      console.error("[drafts] pictures could not be read:", error),
-    );
-    useDrafts.setState({ ...kept.drafts, ...large });
-  }
-  isRead ||= kept !== undefined;
-  hq = kept?.hq;
+  if (!kept) return;
+  const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
+    console.error("[drafts] pictures could not be read:", error),
+  );
+  useDrafts.setState({ ...kept.drafts, ...large });
+  isRead = true;
+  hq = kept.hq;
 }
 
 /**
