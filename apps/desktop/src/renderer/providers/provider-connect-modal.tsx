@@ -68,7 +68,7 @@ export function ProviderConnectModal({
       <ProviderConnectPanel
         provider={provider}
         keyName={name}
-        // A name that was typed over the proposed one may be taken, and that key must not be replaced unasked.
+        // A name typed over the proposed one may be another key's, which isn't to be replaced unasked.
         isNew={isNew || (!keyChoices && name.trim() !== keyName)}
         methods={methods}
         extraFields={nameField}
