@@ -4,6 +4,7 @@ import {
   optimisticMessageId,
 } from "../../chat-state/projection/model.ts";
 import { UserBubble } from "../../transcript/messages/user-bubble.tsx";
+import { useHeldMessages } from "./held-messages.ts";
 import { useOutgoing } from "./outbox.ts";
 
 interface MessagesOnTheirWayProps {
@@ -14,10 +15,10 @@ interface MessagesOnTheirWayProps {
 
 /** What the user has sent stands in the chat at once, before the HQ or the conversation has it. */
 export function MessagesOnTheirWay({ conversationKey, projection }: MessagesOnTheirWayProps) {
+  const held = new Set(useHeldMessages(conversationKey).map(({ id }) => id));
   const messages = useOutgoing(conversationKey).filter(
-    ({ returned, command }) =>
-      returned === undefined &&
-      !(command && projection?.messages.has(optimisticMessageId(command.inputId))),
+    ({ id, command }) =>
+      !held.has(id) && !(command && projection?.messages.has(optimisticMessageId(command.inputId))),
   );
   return messages.map(({ id, text, images }) => (
     <div key={id} className="mt-5">
