@@ -13,7 +13,7 @@ export interface VirtualDisplay {
 
 /**
  * The server of a screen. It would start over whenever its last program leaves, and turn away one
- * that comes just then. It lasts until its input ends, and so no longer than whoever started it.
+ * that comes just then. It lasts until its input ends, and so no longer than its parent process.
  */
 const SERVER = `
   exec 3<&0

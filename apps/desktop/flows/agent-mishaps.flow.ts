@@ -24,9 +24,10 @@ test("a double click or a held Enter doesn't press what has moved into its place
 
   const isGone = (name: string) => button(page, name).waitFor({ state: "detached" });
   await doubleClick(page, button(page, "Remove a"), () => isGone("Remove a"));
-  await button(page, "Remove b").focus();
+  // Straight after the mouse, Enter is the page's own.
+  await button(page, "Remove b").press("ScrollLock");
   await page.keyboard.down("Enter");
-  await focusReaches(button(page, "Remove c"));
+  await isGone("Remove b");
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   await button(page, "Remove d").click();

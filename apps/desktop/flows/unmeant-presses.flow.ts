@@ -3,8 +3,8 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
 import type { RunningApp } from "./support/app.ts";
-import { endOfReply, openChat, send } from "./support/chat.ts";
-import { button, mainButton } from "./support/controls.ts";
+import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
+import { button, card, mainButton } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
 import { openSettings } from "./support/settings.ts";
@@ -46,105 +46,165 @@ const deny = ({ api }: RunningApp, { id }: HeldAction) =>
     operation: { type: "deny_action", actionId: id },
   });
 
-const PLACES: Record<string, (app: RunningApp) => Promise<unknown>> = {
-  "Needs you": ({ page }) => button(page, /^Needs you, /).click(),
-  Connectors: ({ page }) => openSettings(page, "Connectors (MCP)"),
-  "the chat": async () => {},
-};
+test.each<[place: string, isNewestFirst: boolean, open: (app: RunningApp) => Promise<unknown>]>([
+  ["Needs you", false, ({ page }) => button(page, /^Needs you, /).click()],
+  ["Connectors", true, ({ page }) => openSettings(page, "Connectors (MCP)")],
+  ["the chat", false, async () => {}],
+])("in %s only the mail that was meant goes out", async (_, isNewestFirst, open) => {
+  const app = await openChat(50);
+  const { page, home } = app;
+  for (let count = 0; count < 5; count += 1) {
+    await send(app, "/held-send");
+    await endOfReply(app);
+  }
+  await open(app);
+  const yes = mainButton(page, "Send: Send an email to Ada");
+  const no = mainButton(page, "Don't send: Send an email to Ada");
+  await expect.poll(() => yes.count()).toBe(5);
+  await expect.poll(() => yes.last().isEnabled()).toBe(true);
+  const held = await mails(app);
+  const [above, aim] = isNewestFirst ? held.toReversed() : held;
+  if (!above || !aim) return expect.unreachable();
+  const states = async () =>
+    Object.fromEntries((await mails(app)).map(({ id, status }) => [id, status]));
+  const expected = await states();
 
-test.each(Object.entries(PLACES))(
-  "in %s only the mail that was meant goes out",
-  async (_, open) => {
-    const app = await openChat(50);
-    const { page, home } = app;
-    for (let count = 0; count < 5; count += 1) {
-      await send(app, "/held-send");
-      await endOfReply(app);
+  // The hand is on its way when the mail above is answered on a phone.
+  await yes.nth(1).scrollIntoViewIfNeeded();
+  await atRest(page);
+  const spot = await spotOf(yes.nth(1));
+  await page.mouse.move(spot[0] + 100, spot[1] - 30, { steps: 3 });
+  await deny(app, above);
+  await page.getByRole("main").getByText("You said no").first().waitFor();
+  await sleep(80);
+  await pressAt(page, spot);
+  Object.assign(expected, { [above.id]: "denied", [aim.id]: "sent" });
+  await expect.poll(states).toEqual(expected);
+
+  // A "no" with the mouse, and with the keyboard while its answer gets lost.
+  const pending = async () => (await mails(app)).filter(({ status }) => status === "pending");
+  for (const answer of [
+    () => no.first().click(),
+    async () => {
+      playTrial(home.data, {
+        speed: 50,
+        http: [{ route: "POST /accounts/commands", loseAnswer: true, times: 1 }],
+      });
+      await no.first().press("Enter");
+      await slip(page, "Enter", "Space");
+    },
+  ]) {
+    const before = (await pending()).length;
+    await answer();
+    await expect.poll(async () => (await pending()).length).toBe(before - 1);
+    const after = await states();
+    for (const key of ["Space", "Enter", "Space"]) {
+      await sleep(NOTICED_MS);
+      await slip(page, key);
     }
-    await open(app);
-    const yes = mainButton(page, "Send: Send an email to Ada");
-    const no = mainButton(page, "Don't send: Send an email to Ada");
-    await expect.poll(() => yes.count()).toBe(5);
-    await expect.poll(() => yes.last().isEnabled()).toBe(true);
-    const [first, second] = await mails(app);
-    if (!first || !second) return expect.unreachable();
-    // The newest may stand above.
-    const isNewestFirst =
-      (await page.getByRole("list", { name: /sends and deletes$/ }).count()) > 0;
-    const [above, aim] = isNewestFirst ? (await mails(app)).toReversed() : [first, second];
-    if (!above || !aim) return expect.unreachable();
-    const states = async () =>
-      Object.fromEntries((await mails(app)).map(({ id, status }) => [id, status]));
-    const expected = await states();
+    expect(await states()).toEqual(after);
+  }
+  expect(Object.values(await states()).filter((status) => status === "sent")).toHaveLength(1);
 
-    // The hand is on its way when the mail above is answered on a phone.
-    await yes.nth(1).scrollIntoViewIfNeeded();
-    await atRest(page);
-    const spot = await spotOf(yes.nth(1));
-    await page.mouse.move(spot[0] + 100, spot[1] - 30, { steps: 3 });
-    await deny(app, above);
-    await page.getByRole("main").getByText("You said no").first().waitFor();
-    await sleep(80);
-    await pressAt(page, spot);
-    Object.assign(expected, { [above.id]: "denied", [aim.id]: "sent" });
-    await expect.poll(states).toEqual(expected);
+  // The last one runs out under the keyboard.
+  await yes.first().focus();
+  let hours = 0;
+  const isAsking = async () => {
+    // The page sets itself by the HQ's clock whenever it hears from there.
+    hours += 1;
+    await page.clock.setFixedTime(Date.now() + hours * 3_600_000);
+    return (await yes.count()) > 0;
+  };
+  await expect.poll(isAsking, { interval: 1500 }).toBe(false);
+  await slip(page, "Enter", "Space");
+  expect(Object.values(await states()).filter((status) => status === "sent")).toHaveLength(1);
+});
 
-    // A "no" with the mouse, and with the keyboard while its answer gets lost.
-    const pending = async () => (await mails(app)).filter(({ status }) => status === "pending");
-    for (const answer of [
-      () => no.first().click(),
-      async () => {
-        playTrial(home.data, {
-          speed: 50,
-          http: [{ route: "POST /accounts/commands", loseAnswer: true, times: 1 }],
-        });
-        await no.first().press("Enter");
-        await slip(page, "Enter", "Space");
-      },
-    ]) {
-      const before = (await pending()).length;
-      await answer();
-      await expect.poll(async () => (await pending()).length).toBe(before - 1);
-      const after = await states();
-      for (const key of ["Space", "Enter", "Space"]) {
-        await sleep(NOTICED_MS);
-        await slip(page, key);
-      }
-      expect(await states()).toEqual(after);
-    }
-    expect(Object.values(await states()).filter((status) => status === "sent")).toHaveLength(1);
+test("a mail that comes up under the resting pointer isn't sent by the next click", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  const yes = mainButton(page, "Send: Send an email to Ada");
+  await send(app, "/held-send");
+  await endOfReply(app);
+  await expect.poll(() => yes.isEnabled()).toBe(true);
+  const [x, y] = await spotOf(yes);
 
-    // The last one runs out under the keyboard.
-    await yes.first().focus();
-    playTrial(home.data, { speed: 50, clockAheadMs: 3_600_000 });
-    await expect.poll(() => yes.count(), { timeout: 30_000 }).toBe(0);
-    await slip(page, "Enter", "Space");
-    expect(Object.values(await states()).filter((status) => status === "sent")).toHaveLength(1);
-  },
-);
+  await newChat(app);
+  await page.mouse.move(x, y, { steps: 3 });
+  await send(app, "/held-send");
+  await page.waitForFunction(
+    (point) => document.elementFromPoint(...point)?.matches("button[aria-label^=Send]:enabled"),
+    [x, y] as const,
+  );
+  const press = async () => {
+    await page.mouse.down();
+    await page.mouse.up();
+  };
+  await press();
+  await endOfReply(app);
+  await sleep(NOTICED_MS);
+  expect((await mails(app)).map(({ status }) => status)).toEqual(["pending", "pending"]);
+  await press();
+  await expect.poll(async () => (await mails(app))[1]?.status).toBe("sent");
+});
 
 interface List {
-  /** Puts the entries into it. */
-  fill(app: RunningApp, names: readonly string[]): Promise<unknown>;
+  /** Puts entries into it. */
+  fill(app: RunningApp): Promise<unknown>;
   open(app: RunningApp): Promise<unknown>;
-  remove(page: Page, name: string): Locator;
-  /** Where the button shows only then. */
-  unfold?(page: Page, name: string): Locator;
-  /** What the HQ holds of them. */
+  /** What removes or switches the entries, in their order. */
+  controls(page: Page): Locator;
+  /** Where one shows only once its entry was pressed. */
+  folds?(page: Page): Locator;
+  /** Its entries stay where they are. */
+  switches?: boolean;
+  /** What the HQ holds of them, in the same order. */
   held(app: RunningApp): Promise<readonly string[]>;
 }
 
+const NAMES = ["a1", "a2", "a3", "a4", "a5"];
 const robin = async ({ api }: RunningApp) => (await api.agentsList())[0]?.id ?? "";
 const openAgentTab = (tab: string) => async (app: RunningApp) => {
   await app.page.evaluate((to) => location.assign(to), `#/agents/${await robin(app)}`);
   await app.page.getByRole("tab", { name: tab }).click();
 };
-const pattern = (name: string) => `https://${name}.example/*`;
+const routines = async (app: RunningApp, purpose: string) => {
+  const { items } = (await app.api.routinesList(await robin(app))) ?? { items: [] };
+  const active = items.filter((one) => one.purpose === purpose && one.state === "active");
+  return active.map(({ id }) => id);
+};
 
 const LISTS: Record<string, List> = {
-  "wake-ups and routines": {
-    fill: async (app, names) => {
-      for (const title of names) {
+  "the sidebar's chats": {
+    fill: async (app) => {
+      for (const name of NAMES) {
+        await newChat(app);
+        await send(app, name);
+        await endOfReply(app);
+      }
+    },
+    open: async () => {},
+    folds: (page) => button(page, /^a\d/i),
+    controls: (page) => button(page, "Archive chat"),
+    held: async ({ api }) =>
+      (await api.chatListConversations()).items
+        .filter(({ archivedAt, lastSeq }) => !archivedAt && lastSeq > 0)
+        .map(({ id }) => id),
+  },
+  "wake-ups": {
+    fill: async (app) => {
+      for (const _ of NAMES) {
+        await send(app, "/wake");
+        await endOfReply(app);
+      }
+    },
+    open: openAgentTab("Work"),
+    controls: (page) => mainButton(page, "Cancel"),
+    held: (app) => routines(app, "wake"),
+  },
+  routines: {
+    fill: async (app) => {
+      for (const title of NAMES) {
         await app.api.routineCreate(await robin(app), {
           title,
           instructions: title,
@@ -155,73 +215,89 @@ const LISTS: Record<string, List> = {
       }
     },
     open: openAgentTab("Work"),
-    remove: (page, name) => page.getByRole("switch", { name }),
-    held: async (app) => {
-      const { items } = (await app.api.routinesList(await robin(app))) ?? { items: [] };
-      return items.filter(({ state }) => state === "active").map(({ title }) => title);
+    controls: (page) => page.getByRole("main").getByRole("switch", { name: /^a\d$/ }),
+    switches: true,
+    held: (app) => routines(app, "routine"),
+  },
+  lessons: {
+    fill: async (app) => {
+      await newChat(app);
+      await send(app, "/learn");
+      await endOfReply(app);
     },
+    open: async (app) => {
+      await openAgentTab("Skills")(app);
+      await mainButton(app.page, /^tidy-dates/).click();
+    },
+    controls: (page) => mainButton(page, "Retire"),
+    held: async (app) =>
+      (await app.api.skillsLessons(await robin(app), "tidy-dates"))?.bullets.map(({ id }) => id) ??
+      [],
   },
   memories: {
-    fill: async (app, names) => {
+    fill: async (app) => {
       const memory = { description: "It", type: "user", content: "It" };
-      for (const name of names) await app.api.memoryPut(await robin(app), name, memory);
+      for (const name of NAMES) await app.api.memoryPut(await robin(app), name, memory);
     },
     open: openAgentTab("Memory"),
-    unfold: (page, name) => mainButton(page, new RegExp(`^${name}`)),
-    remove: (page) => mainButton(page, "Delete"),
+    folds: (page) => mainButton(page, /^a\d/),
+    controls: (page) => mainButton(page, "Delete"),
     held: async (app) =>
       (await app.api.memoryList(await robin(app))).map(({ name }) => name).toSorted(),
   },
   "URL patterns": {
-    fill: ({ api }, names) => api.mcpSetAllowlist(names.map(pattern)),
+    fill: ({ api }) => api.mcpSetAllowlist(NAMES.map((name) => `https://${name}.example/*`)),
     open: async ({ page }) => {
       await openSettings(page, "Connectors (MCP)");
       await mainButton(page, "URL Allowlist").click();
     },
-    remove: (page, name) => mainButton(page, `Remove ${pattern(name)}`),
-    held: async ({ api }) => (await api.mcpGetAllowlist()).map((url) => url.slice(8, 10)),
+    controls: (page) => mainButton(page, /^Remove https:/),
+    held: ({ api }) => api.mcpGetAllowlist(),
   },
   connectors: {
-    fill: async ({ api }, names) => {
-      for (const name of names) {
+    fill: async ({ api }) => {
+      for (const name of NAMES) {
         await api.mcpAddConnector({ name, transport: { type: "stdio", command: name } });
       }
     },
     open: ({ page }) => openSettings(page, "Connectors (MCP)"),
-    remove: (page, name) => button(page.getByRole("region", { name, exact: true }), "Remove"),
+    controls: (page) => mainButton(page, "Remove"),
     held: async ({ api }) => (await api.mcpListConnectors()).map(({ name }) => name),
   },
   "blocked senders": {
-    fill: ({ api }, names) =>
+    fill: ({ api }) =>
       api.channelsCreate({
         name: "bot",
         adapter: "telegram",
         token: "1:a",
-        globalDenyList: names,
+        globalDenyList: NAMES,
         routing: [],
       }),
     open: ({ page }) => page.evaluate(() => location.assign("#/settings/messaging-apps/bot")),
-    remove: (page, name) => mainButton(page, `Unblock ${name}`),
+    controls: (page) => mainButton(page, /^Unblock /),
     held: async ({ api }) => (await api.channelsGet("bot")).globalDenyList ?? [],
   },
 };
 
-test("in no list a second press takes the next entry with it", async () => {
-  const app = await openChat(50);
-  const { page } = app;
-  for (const [title, { fill, open, remove, unfold, held }] of Object.entries(LISTS)) {
-    const left = ["a1", "a2", "a3", "a4", "a5"];
-    await fill(app, left);
+test.each(Object.entries(LISTS))(
+  "among %s a second press takes no other entry with it",
+  async (_, { fill, open, controls, folds, switches, held }) => {
+    const app = await openChat(50);
+    const { page } = app;
+    await fill(app);
     await open(app);
-    const isLeft = (message: string) =>
-      expect.poll(() => held(app), { message: `${title}, ${message}` }).toEqual(left);
-    await unfold?.(page, "a1").click();
-    await remove(page, "a1").scrollIntoViewIfNeeded();
+    const left = [...(await held(app))];
+    const all = left.length;
+    expect(all).toBeGreaterThan(2);
+    const isLeft = (message: string) => expect.poll(() => held(app), { message }).toEqual(left);
+    const next = () => controls(page).nth(switches ? all - left.length : 0);
+    await folds?.(page).first().click();
+    await next().scrollIntoViewIfNeeded();
     await atRest(page);
 
     // The next is pressed where it was seen, before the list could be looked at anew.
-    const spots = [await spotOf(remove(page, "a1"))];
-    if (!unfold) spots.push(await spotOf(remove(page, "a2")));
+    const spots = [await spotOf(next())];
+    if (!folds && all > 3) spots.push(await spotOf(controls(page).nth(1)));
     for (const spot of spots) {
       await pressAt(page, spot);
       left.shift();
@@ -233,12 +309,72 @@ test("in no list a second press takes the next entry with it", async () => {
     }
     await isLeft("after a press with the mouse");
 
-    const name = left[0] ?? "";
-    await unfold?.(page, name).press("Enter");
-    await remove(page, name).press("Enter");
+    await folds?.(page).first().press("Enter");
+    await next().press("Enter");
     left.shift();
     await isLeft("by keyboard");
     await slip(page, "Enter", "Space");
     await isLeft("by two presses");
-  }
+  },
+);
+
+test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void>]>([
+  [
+    "mouse",
+    async (page, controls) => {
+      const spots = await Promise.all((await controls.all()).map(spotOf));
+      for (const spot of spots) await pressAt(page, spot);
+    },
+  ],
+  [
+    "keyboard",
+    async (page, controls) => {
+      await controls.first().focus();
+      for (let left = NAMES.length; left > 0; left -= 1) {
+        await page.keyboard.press("Enter");
+        await expect.poll(() => controls.count()).toBe(left - 1);
+        await page.keyboard.press("Tab");
+      }
+    },
+  ],
+])("five wake-ups are cancelled in a row by %s", async (_, remove) => {
+  const app = await openChat(50);
+  const { fill, open, controls, held } = LISTS["wake-ups"] as List;
+  await fill(app);
+  await open(app);
+  await expect.poll(() => controls(app.page).count()).toBe(NAMES.length);
+  await atRest(app.page);
+  await remove(app.page, controls(app.page));
+  await expect.poll(() => held(app)).toEqual([]);
+});
+
+test("a sign-in waits for whoever comes back to it, and a chosen picture for its words", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    button(page, "Choose image attachments").click(),
+  ]);
+  await chooser.setFiles({
+    name: "dot.png",
+    mimeType: "image/png",
+    buffer: Buffer.from(
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+      "base64",
+    ),
+  });
+  await page.getByRole("img", { name: "Attachment 1" }).waitFor();
+  await page.keyboard.type("What is this?");
+  expect(await messageBox(app).inputValue()).toBe("What is this?");
+
+  await openSettings(page, "AI Providers");
+  await button(card(page, "Anthropic"), "Add Claude Login Key").click();
+  await button(page, "Sign in with Claude").click();
+  const code = page.getByLabel("Code from Claude");
+  await code.waitFor();
+  await page.mouse.click(10, 400);
+  await sleep(NOTICED_MS);
+  expect(await code.isVisible()).toBe(true);
+  await page.keyboard.press("Escape");
+  await code.waitFor({ state: "detached" });
 });

@@ -90,12 +90,14 @@ test("the chats of a removed agent can be deleted, and nobody can read them any 
   await button(page, "Delete conversation").click();
   await button(page, "Yes").click();
   await button(page, "Browse conversations").click();
-  const first = page.getByRole("dialog").getByText(/^Remember the plums/);
+  const first = page.getByRole("dialog").getByText(/Remember the plums/);
   await first.hover();
   await button(page, /^Delete Remember the plums/).click();
+  // Sooner it would be taken for the rest of a double click.
+  await setTimeout(500);
   await button(page, "Delete").click();
   await first.waitFor({ state: "detached" });
-  for (const secret of secrets) expect(filesWith(secret)).toEqual([]);
+  for (const secret of secrets) await expect.poll(() => filesWith(secret)).toEqual([]);
 });
 
 test("words that were taken back and an account that was left are nowhere", async () => {

@@ -47,7 +47,7 @@ export const isDiskFull = (error: unknown): boolean =>
   isRecord(error) &&
   (error.errcode === SQLITE_FULL || error.code === "ENOSPC" || error.code === "EDQUOT");
 
-/** What whoever asked reads of any failure; the log has the rest. */
+/** What a client reads of any failure; the log has the rest. */
 export function asFailure(error: unknown): Failure {
   if (error instanceof Failure) return error;
   const sentence = isDiskFull(error)

@@ -32,9 +32,8 @@ import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
 import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
-import { createOwnFiles } from "./store/own-files.ts";
+import type { OnLost } from "./store/own-file.ts";
 import { createSettingsStore, routingMode } from "./store/settings-store.ts";
-import { settledFiles } from "./store/settled-files.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
 
@@ -50,21 +49,18 @@ export async function startHq(dependencies: {
   readonly bearers: Bearers;
   readonly trials: Trials;
   readonly onShutdown: () => void;
-  /** Its files aren't the ones that it opened: nothing that it still does would last. */
-  readonly onLost?: (what: string) => never;
+  /** The HQ's files were replaced or removed: nothing that it still does would last. */
+  readonly onLost?: OnLost;
 }): Promise<Hq> {
   const { options, bearers, trials, onShutdown, onLost } = dependencies;
   const { dataDir, relayUrl } = options;
   const startedAt = new Date().toISOString();
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
 
-  const databasePath = join(dataDir, "hq.db");
-  await settledFiles(databasePath);
-  const files = createOwnFiles(onLost);
-  const database = openDatabase(databasePath, files);
+  const database = openDatabase(join(dataDir, "hq.db"), onLost);
   const requests = createRequestLog(dataDir);
   const events = createEventStream();
-  const agents = createAgentStore(dataDir, events.send, files);
+  const agents = createAgentStore(dataDir, events.send, onLost);
   const credentials = createCredentialStore(database);
   const settings = createSettingsStore(database);
 
@@ -162,7 +158,8 @@ export async function startHq(dependencies: {
   const endWatch = watchFolder(dataDir, {
     look() {
       if (wasClockSet()) conversations.bringBackFromAhead();
-      files.check();
+      database.tidy();
+      agents.assertOwn();
       announceAgain();
     },
     onGone: () => onLost?.(dataDir),

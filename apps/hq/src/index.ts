@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { isDiskFull } from "./failure.ts";
 import { startHq } from "./hq.ts";
 import { takeBearers } from "./process/bearers.ts";
+import { awaitWholeBackup } from "./process/folder-watch.ts";
 import { readLaunchOptions } from "./process/launch-options.ts";
 import { FolderInUse } from "./store/database.ts";
 import { createTrials } from "./trials/trial-file.ts";
@@ -9,7 +10,7 @@ import { createTrials } from "./trials/trial-file.ts";
 const LOCKED_EXIT_CODE = 3;
 const LOST_EXIT_CODE = 4;
 
-// They are a file, which a full disk refuses to write: the HQ goes on without its log.
+// These streams are the log file: when a full disk refuses to write it, the HQ goes on without.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
 
 try {
@@ -25,9 +26,10 @@ try {
     hq.close();
     process.exit(0);
   };
-  // Without closing anything: that would still write into files that aren't its own.
+  // Closes nothing: that would still write, into files that aren't this HQ's own.
   const onLost = (what: string) => {
     console.error(`[hq] ${what} was replaced or removed, so this HQ ends`);
+    awaitWholeBackup(options.dataDir);
     process.exit(LOST_EXIT_CODE);
   };
   const hq = await startHq({ options, bearers, trials, onShutdown: stop, onLost });

@@ -43,7 +43,7 @@ export const session = {
   fromPartition: () => ({ closeAllConnections }),
 };
 
-/** Without a word of the application its pages may do everything, as in Electron. */
+/** Until the application says otherwise its pages may do everything, as in Electron. */
 export const isPermitted = (permission: Parameters<NonNullable<PermissionCheck>>[1]) =>
   permissionCheck?.(null, permission, "", { isMainFrame: true }) ?? true;
 

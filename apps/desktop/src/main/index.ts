@@ -79,7 +79,7 @@ app.on("will-quit", () => {
     console.error("[km] Clerk bridge cleanup failed:", error);
   }
 });
-// On Windows Ctrl+C ends everything at once; whoever presses it has left the window before.
+// On Windows Ctrl+C ends everything at once. To press it, the user has to leave the window first.
 app.on("browser-window-blur", () => session.defaultSession.flushStorageData());
 // The application lives on in the tray.
 app.on("window-all-closed", () => undefined);

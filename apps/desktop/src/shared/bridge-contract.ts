@@ -390,7 +390,7 @@ export const bridge = {
   settingsGet: request<[], DesktopSettings>("settings:get"),
   settingsSet: request<[patch: PageSettingsPatch], void>("settings:set"),
   draftsRead: request<[], KeptDrafts>("drafts:read"),
-  /** The name of the active HQ alone, for a page that has read the drafts: no disk holds it up. */
+  /** Only the active HQ's name, for a page that has read the drafts: it needn't wait for the disk. */
   draftsHq: request<[], string>("drafts:hq"),
   /** A draft that is null goes. */
   draftsWrite: oneWay<[changes: Drafts]>("drafts:write"),
@@ -409,7 +409,7 @@ export const bridge = {
   hqOthers: request<[], OtherHq[]>("hq:others"),
   /** Those that work on here, though another HQ is in use. */
   hqOthersRunning: request<[], OtherHq[]>("hq:othersRunning"),
-  /** Null also when the application begins anew with it. */
+  /** Null when a later choice overtook it, and when the application begins anew with that HQ. */
   hqUseOther: request<[id: string], GatewayConnectionStatus | null>("hq:useOther"),
   hqStopOther: request<[id: string], void>("hq:stopOther"),
   devicesList: request<[], PairedDevice[]>("devices:list"),

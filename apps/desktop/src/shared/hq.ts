@@ -33,9 +33,9 @@ export interface GatewayConnectionProfile {
   readonly gatewayId?: string;
   readonly apiVersion?: number;
   readonly capabilities?: readonly string[];
-  /** Under which the keychain holds its tokens. Older versions had room for one HQ, and no such id. */
+  /** The id of its tokens in the keychain. Older versions had room for one HQ, and no such id. */
   readonly keysId?: string;
-  /** What leads `ssh` to the server on which the application has installed it. */
+  /** The arguments that lead `ssh` to its server, when the application has installed it there. */
   readonly server?: string;
 }
 
@@ -43,9 +43,9 @@ export interface GatewayConnectionProfile {
 export interface OtherHq {
   readonly id: string;
   readonly name: string;
-  /** Of one on another computer. */
+  /** Of an HQ on another computer. */
   readonly address?: string;
-  /** Of one on this computer. */
+  /** Of an HQ on this computer. */
   readonly lastUsedAt?: string;
 }
 

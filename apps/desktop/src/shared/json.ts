@@ -7,14 +7,18 @@ export function parseJson(text: string | null | undefined): unknown {
   }
 }
 
-/** So deep an HQ takes what is written to it. */
+/** An HQ refuses what is nested more deeply. */
 export const MOST_LEVELS = 32;
 
+/** No script puts so many marks on a letter, and the time to draw them grows with their square. */
+const TOWER_OF_MARKS = /(\p{M}{30})\p{M}+/gu;
+
 /**
- * The same for what an HQ tells, which agents and connectors have written. What nests too deep in it is
- * kept as text: it could be read, but neither handed to a page nor written again.
+ * The same for what an HQ sends, which agents and connectors have written. What is nested too
+ * deeply is kept as text: it could be read, but neither handed to a page nor written again.
  */
-export const parseShallow = (text: string): unknown => withTextBelow(parseJson(text), MOST_LEVELS);
+export const parseHqJson = (text: string): unknown =>
+  withTextBelow(parseJson(text.replace(TOWER_OF_MARKS, "$1")), MOST_LEVELS);
 
 export const isShallow = (value: unknown, levels: number): boolean =>
   typeof value !== "object" ||

@@ -28,7 +28,7 @@ function makePatterns() {
 export const visibleText = (text: string): string =>
   (PLAIN.test(text) ? text : withHiddenNamed(text)).replace(/\s{6,}/g, namedIfLong);
 
-/** They would move what follows them out of sight. */
+/** More blanks than these would move what follows them out of sight. */
 const MOST_BLANK_LINES = 5;
 const MOST_BLANKS = 200;
 

@@ -23,7 +23,7 @@ export interface Run {
   step: AbortController;
   /** Changes with every steer. */
   segmentTurnId: string;
-  /** Those that it waits for, by their id. */
+  /** The open questions, by their id. */
   readonly questions: Map<string, OpenQuestion>;
   /** Messages of other senders that wait for its end. */
   arrivals: readonly Turn[];

@@ -22,7 +22,7 @@ export type Script = (turn: Turn, conversationId: string) => readonly Step[];
 /** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
 export function createScript(trials: Trials, ofAreas: () => readonly Scenario[]): Script {
   return (turn, conversationId) => {
-    // Whoever tries again after a repair should see it work.
+    // After a repair the user tries again, and should see it work.
     if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
     const text = turn.text.trim();
     const own = trials.current().scenarios?.[text];

@@ -53,7 +53,7 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
     scene: { agentId, conversationId, runId: run.runId },
     now: () => performance.now() * speed,
     emit: run.emit,
-    // Whoever is late still lets others have their turn.
+    // A script that is late still lets others have their turn.
     wait: (milliseconds) =>
       milliseconds > 0
         ? delay(milliseconds / speed, undefined, { signal })

@@ -86,7 +86,7 @@ export function createSubagents(dependencies: {
     };
   };
 
-  /** The chat's row tells of those that work on after its reply. */
+  /** Counts the sub-agents that work on after the chat's reply, for the chat's row. */
   const noteBackground = (conversationId: string, change: 1 | -1) =>
     log.change(conversationId, (draft) => {
       draft.patch({ backgroundAgents: (draft.summary.backgroundAgents ?? 0) + change });
@@ -188,7 +188,7 @@ export function createSubagents(dependencies: {
     /** A message answers the sub-agent's question, or waits until it has finished its step. */
     resume(id: string, message: string, requestId: string): void {
       const { summary, task } = find(id);
-      // Who heard no answer asks again; the message counts once.
+      // A client that heard no answer asks again, and the message counts once.
       if (store.command(id, requestId)) return;
       const remember = (seq: number) => store.addCommand(id, requestId, message, seq);
       if (task.status === "waiting_input" && runner.answerQuestion(id, message)) {

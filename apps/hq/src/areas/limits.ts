@@ -25,12 +25,12 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
   const budgets = openRecords<Budget>(database, "budget");
   const now = clockOf(trials);
 
-  /** No timer watches midnight: whoever asks after it finds a new day. */
+  /** No timer watches midnight: a new day begins with the first call after it. */
   function today(agentId: string): Budget {
     const stored = budgets.get(agentId);
     const resetsAt = nextMidnight(now()).toISOString();
     if (stored && new Date(stored.resetsAt) > now()) {
-      // A clock that was ahead has put the end of the day off.
+      // While the clock was ahead, the end of the day was set too late.
       return stored.resetsAt > resetsAt ? { ...stored, resetsAt } : stored;
     }
     const { dailyLimitUsd, dailyLimitTokens } = stored ?? DEFAULT_LIMITS;

@@ -57,7 +57,7 @@ const askedOnCards = (core: HqCore): NeedsYouItem[] =>
       });
   });
 
-/** These are answered in the chat, where the reply goes on at once. A sub-agent's belongs to its parent's. */
+/** A running reply waits for the answer. A sub-agent's question belongs to its parent's chat. */
 const askedInReplies = ({ runner, store, agents }: HqCore): NeedsYouItem[] =>
   runner.openQuestions().flatMap(({ id, conversationId, text, askedAt }) => {
     const chat = store.summary(conversationId);

@@ -26,7 +26,7 @@ export function createConversations(dependencies: {
   readonly onEvent: (type: string, conversationId: string) => void;
   /** Refuses while work that is planned needs the conversation. */
   readonly beforeArchive: (conversationId: string) => void;
-  /** Removes what else belongs to it, and every trace. */
+  /** Removes what else belongs to the conversation, and every trace of it. */
   readonly onRemoved: (conversationId: string) => void;
 }) {
   const { store, log, agents, onEvent, beforeArchive, onRemoved } = dependencies;
@@ -144,7 +144,7 @@ export function createConversations(dependencies: {
       });
     },
 
-    /** Chats that a clock has left in the future. They keep their order, after all others. */
+    /** Dates back chats that a wrong clock has left in the future. They keep their order, on top. */
     bringBackFromAhead(): void {
       const now = Date.now();
       const timeAt = (place: number) => new Date(now + place).toISOString();

@@ -156,7 +156,7 @@ export function createInputQueue(store: ConversationStore) {
         runId: randomUUID(),
         text: input.text,
         images: input.images,
-        // Whoever wrote to a sub-agent finds the message again by this id.
+        // By this id a client finds its message to the sub-agent again.
         news: kind === "subagent" ? { kind, requestId: input.inputId } : undefined,
       };
       beginRun(draft, turn, input);

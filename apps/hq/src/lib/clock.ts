@@ -10,7 +10,7 @@ const CLOCK_SET_MS = 10_000;
 
 /** Answers whether this computer's clock was set since it was last asked. */
 export function createClockWatch(): () => boolean {
-  // How long the computer runs goes on through that, and through its sleep.
+  // The computer's uptime goes on when its clock is set, and while it sleeps.
   const startedAt = () => Date.now() - uptime() * 1000;
   let known = startedAt();
   return () => {

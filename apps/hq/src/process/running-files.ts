@@ -13,9 +13,9 @@ export interface RunningHq {
 }
 
 /**
- * Tells others who runs here; the answer does so again where it can't be read any more. The files stay
- * when the HQ ends: with its process gone they prove nothing, while removing them would hit the files
- * of an HQ that starts at that moment.
+ * Writes down who runs here. The function that it returns does so again when the files are lost.
+ * They stay when the HQ ends: with its process gone they prove nothing, while removing them would
+ * hit the files of an HQ that starts at that moment.
  */
 export function announceRunningHq(dataDir: string, hq: RunningHq): () => void {
   const { pid } = process;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { conflict, found, invalid } from "../failure.ts";
-import { createOwnFiles } from "./own-files.ts";
+import { failLost } from "./own-file.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
@@ -28,16 +28,22 @@ const NEW_CONFIG: Required<Omit<AgentConfig, "workspace">> = {
 export function createAgentStore(
   dataDir: string,
   onEvent: (type: string) => void,
-  files = createOwnFiles(),
+  onLost = failLost,
 ) {
   const path = join(dataDir, "agents.json");
-  const readText = () => readFileSync(path, "utf8");
-  let agents: readonly ConfiguredAgent[] = existsSync(path) ? JSON.parse(readText()) : [];
+  const readText = () => (existsSync(path) ? readFileSync(path, "utf8") : "");
+  let text = readText();
+  let agents: readonly ConfiguredAgent[] = text ? JSON.parse(text) : [];
+
+  /** When a backup has replaced the list, the next change would overwrite it. */
+  const assertOwn = () => {
+    if (readText() !== text) onLost(path);
+  };
 
   const save = (next: readonly ConfiguredAgent[], event: string) => {
-    files.check();
+    assertOwn();
     replaceJson(path, next);
-    files.hold(path, readText);
+    text = readText();
     agents = next;
     onEvent(event);
   };
@@ -89,10 +95,10 @@ export function createAgentStore(
     return agent;
   };
 
-  if (existsSync(path)) files.hold(path, readText);
-  else create(FIRST_AGENT, {});
+  if (!text) create(FIRST_AGENT, {});
 
   return {
+    assertOwn,
     list: () => agents,
     get,
     find: (id: string) => agents.find((one) => one.id === id),

@@ -173,13 +173,13 @@ export function createConversationStore({ sql }: Database) {
       // Apart: a streamed word changes no place in a list.
       moveUp.run(record.updatedAt, record.id);
     },
-    /** Of a change now: it comes first in the lists, whatever a wrong clock has left in them. */
+    /** The time of a change now: later than any that a wrong clock has left in the lists. */
     changeTime(): string {
       const now = new Date().toISOString();
       const last = String(newest.get()?.updated_at ?? "");
       return last < now ? now : new Date(Date.parse(last) + 1).toISOString();
     },
-    /** Those that a clock has left which was ahead; with most of them it is the clock that is behind. */
+    /** Chats from the future. None when those are most chats: then today's clock is behind. */
     changedAhead(now: string): HqConversationSummary[] {
       const chats = summaries(ahead.all(now));
       return chats.length <= Number(countOthers.get(now)?.n) ? chats : [];
@@ -221,7 +221,7 @@ export function createConversationStore({ sql }: Database) {
     addFrame(record: MobileSequencedFrame) {
       insertFrame.run(record.conversationId, record.seq, JSON.stringify(record));
     },
-    /** All before the last reply: whoever missed that much reads the conversation again. */
+    /** All before the last reply: a client that missed that much reads the conversation again. */
     removeOldFrames: (id: string) => void removeOldFrames.run({ id }),
     framesAfter: (id: string, seq: number) =>
       framesAfter.all(id, seq).map((row) => fromJson<MobileSequencedFrame>(row.frame)),

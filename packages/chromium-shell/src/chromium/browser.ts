@@ -109,7 +109,7 @@ export async function startBrowser(
       if (!request.show) return page;
       page.window.show();
       page.window.focus();
-      // Whoever closes it at once isn't waited for.
+      // The window may be closed at once, so nothing waits for this answer.
       page.session.send("Page.bringToFront").catch(() => {});
       return page;
     },

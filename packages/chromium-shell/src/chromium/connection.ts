@@ -32,7 +32,7 @@ export interface Session {
 
 export interface Connection extends Session {
   page(sessionId: string): Session;
-  /** For whoever passes conversations on: answers and events come in the order of the browser. */
+  /** For passing conversations on: answers and events come in the order of the browser. */
   exchange(command: Command, answer: (answer: Answer) => void): void;
   /** Hears every event of every conversation until the returned function is called. */
   overhear(listener: (happening: Happening) => void): () => void;

@@ -17,7 +17,7 @@ export function openControl(path: string) {
     onMessage(socket, async (call: Call) => sendMessage(socket, await run(call)));
   });
   server.on("error", ({ message }) => console.error(`There is no control socket: ${message}`));
-  // Whoever reaches it can do what the user can.
+  // A program that reaches this socket can do what the user can.
   server.listen(socketPath(path), () => chmodSync(path, 0o600));
   server.unref();
 }

@@ -10,11 +10,11 @@ export interface AccountHqsDeps extends ThisMacDeps {
   readonly getToken: () => Promise<string | null>;
   /** Writes the name of the HQ configured here where the application reads it. */
   readonly saveLocalName: (displayName: string, options: { isSent: boolean }) => Promise<void>;
-  /** That name, if the account has yet to hear of it. */
+  /** The local name, if the account has yet to hear of it. */
   readonly readUnsentName: () => Promise<string | null>;
 }
 
-/** Nobody has to wait for the account in order to go on. */
+/** After this time a rename goes on without the account's answer. */
 const PATIENCE_MS = 3000;
 const SEND_NAME_AGAIN_MS = 30_000;
 
@@ -56,7 +56,7 @@ export function createAccountHqs(deps: AccountHqsDeps) {
 
   const inTurn = createTurns();
 
-  /** Whether the account has taken it; not while nobody there answers. Fails when it is refused. */
+  /** Answers whether the account has taken the name: not while it is away. Fails when it refuses. */
   async function sendName(displayName: string): Promise<boolean> {
     const issued = await deps.getIssuedGateway();
     if (!issued) throw new Error("Enrol this HQ first.");
@@ -76,11 +76,11 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     cancelRetry = quietTimeout(sendKeptName, SEND_NAME_AGAIN_MS);
   };
 
-  /** Never fails: a name that the account refuses by then is one for this computer only. */
+  /** Never fails: a name that the account refuses stays on this computer only. */
   const sendKeptName = (): Promise<void> =>
     inTurn(async () => {
       const displayName = await deps.readUnsentName();
-      // The next sign-in leads here again.
+      // While signed out there is nothing to send: the next sign-in calls this again.
       if (displayName === null || !(await getToken())) return;
       const isSettled = await sendName(displayName).catch((error: unknown) => {
         console.warn("[hq] the account did not take the name of this HQ:", error);
@@ -109,7 +109,7 @@ export function createAccountHqs(deps: AccountHqsDeps) {
       return !!hqs?.some((hq) => hq.gatewayId === issued?.gatewayId && hq.status === "revoked");
     },
 
-    /** A name is a wish: while the account can't be reached it is kept, and sent later. */
+    /** While the account can't be reached, the name is kept here and sent later. */
     renameThisHq: (displayName: string): Promise<void> =>
       inTurn(async () => {
         const isSent = await sendName(displayName);
@@ -119,7 +119,7 @@ export function createAccountHqs(deps: AccountHqsDeps) {
   };
 }
 
-/** Also where nobody knows who is signed in, as long as the sign-in service is away. */
+/** While its sign-in service is away, the account can't tell who asks, and answers 401. */
 const isAccountAway = (error: unknown): boolean =>
   error instanceof AccountUnreachableError ||
   (error instanceof ControlPlaneError && (error.status >= 500 || error.status === 401));

@@ -24,8 +24,8 @@ export function phoneApprovalDialog({ label, keyEnding }: PhoneApproval): Messag
 const MAX_LINE_LENGTH = 40;
 
 /**
- * Whoever scans the code chooses these words. With line breaks in them, or with enough of them, he
- * could put a key ending of his own into the question.
+ * These words come from the phone. With line breaks, or with enough of them, a stranger's phone
+ * could put a key ending of its own into the question.
  */
 export function plainLine(text: unknown): string {
   if (typeof text !== "string") return "";

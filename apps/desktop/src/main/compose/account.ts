@@ -27,7 +27,7 @@ export function createAccountServices(
       return isHqId(hqId) ? hqId : folder.hqId;
     },
   };
-  /** Also for an HQ that has lost the identity that it had there. */
+  /** Registers this HQ with the account, also after it has lost its earlier identity there. */
   const registerHq: RegisterHq = (local, onApproval) =>
     enrollGateway(
       {
@@ -48,11 +48,8 @@ export function createAccountServices(
     ...access,
     async saveLocalName(displayName, { isSent }) {
       const meta = await readHqMeta(folder.dir);
-      if (meta) {
-        const { isNameUnsent: _before, ...known } = meta;
-        const next = { ...known, displayName };
-        await writeHqMeta(folder.dir, isSent ? next : { ...next, isNameUnsent: true });
-      }
+      const isNameUnsent = isSent ? undefined : true;
+      if (meta) await writeHqMeta(folder.dir, { ...meta, displayName, isNameUnsent });
       await deps.onHqRenamed();
     },
     readUnsentName,

@@ -2,7 +2,7 @@ import type { GatewayRelayInput } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { servingHq } from "../hq-lifecycle/process/running-files.ts";
 import { inBackground } from "../lib/in-background.ts";
-import { createHqChoice, thisComputer } from "../remote-hq/hq-choice.ts";
+import { createHqChoice, localHqProfile } from "../remote-hq/hq-choice.ts";
 import { createOtherHqs } from "../remote-hq/other-hqs.ts";
 import {
   type RemoteHqDeps,
@@ -17,7 +17,7 @@ import type { Services } from "./services.ts";
 
 const KEYS_GONE =
   "This computer no longer has the tokens of this HQ. Enter them with “Connect existing HQ”.";
-/** Nobody has typed what is wrong. */
+/** For an HQ that is known here: the user has typed neither its address nor its tokens. */
 const KNOWN_HQ_AWAY =
   "This HQ does not answer, or it has new tokens. Try again later, or enter its new address and tokens with “Connect existing HQ”.";
 
@@ -39,18 +39,18 @@ export function createHqChoiceServices(
   const { keep } = remoteHqs;
   const remote: RemoteHqDeps = { check: checkRemoteHq };
   const deployer = createVpsDeployer({ ...remote, keep, runSsh: defaultSshRunner, settings });
-  // Every end of the application comes by here, also one that skips the quit.
+  // This event comes with every end of the application, also one that skips the quit.
   process.once("exit", deployer.stop);
 
   const localStarts = createLatest();
-  /** Whoever takes the choice back, or can't have it, has started nothing. */
+  /** An HQ that was started for a choice that fails or is taken back is stopped again. */
   async function chooseThisComputer() {
     const { isLast } = localStarts.begin();
     const wasRunning = (await servingHq(folder.dir)) !== null;
     try {
       return await choose(async () => {
         await localHq.hq.start();
-        return thisComputer();
+        return localHqProfile();
       });
     } finally {
       const isForNothing = isLast() && !wasRunning && (await localHq.isHqElsewhere());
@@ -59,7 +59,7 @@ export function createHqChoiceServices(
   }
 
   return {
-    keep: choice.keep,
+    stay: choice.stay,
     chooseFolder: choice.chooseFolder,
     otherHqs: createOtherHqs({
       folder,

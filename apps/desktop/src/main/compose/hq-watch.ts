@@ -31,7 +31,7 @@ export function watchHq(
   const onStatus = (status: GatewayStatus, health?: HqHealth) => {
     pushStatus();
     tray.setPollerStatus(status);
-    // Whoever started the HQ has connected already, and doing so again cuts off what is on its way.
+    // A start has connected already. Connecting again would cut off what is on its way.
     const isConnected =
       health?.startedAt !== undefined && health.startedAt === runtime.onlineWith();
     if (status === "healthy" && !isConnected) chatRecovery.refresh().catch(logFailedRefresh);
@@ -86,7 +86,7 @@ export function watchHq(
     /** After the user chose another HQ: the pages start over, connected or not. */
     async refreshSwitchedHq() {
       try {
-        // Or the last HQ's health would stand for the new one until it has answered.
+        // Otherwise the last HQ's health would stand for the new one until that has answered.
         poller.forgetHq();
         await runtime.leaveLastHq();
         await poller.pollNow();

@@ -46,7 +46,7 @@ export async function superviseLocalHq(
   const isActive = async () => isLocalHqInUse(await settings.get());
   const readLocalLabel = () => localHqLabel(folder.dir);
 
-  /** Calls the HQ by the name that it has by then. */
+  /** Shows a notice with the HQ's current name. */
   const tell = (title: string, body: (hq: string) => string) =>
     inBackground(
       readLocalLabel().then((hq) => notify(title, body(hq), deps.onNoticeClicked)),
@@ -58,7 +58,7 @@ export async function superviseLocalHq(
       (hq) => `${hq} now uses HQ ${supervisor.versionStatus?.runningVersion}.`,
     );
 
-  /** The pages see it at once: it would pass for ill until the next poll. */
+  /** Starts the HQ and asks for its health: it would pass for ill until the next poll. */
   const bringBack = async () => {
     await hq.start();
     await deps.pollNow();
@@ -81,7 +81,7 @@ export async function superviseLocalHq(
     async mayStart() {
       try {
         gate.assertHqMayStart();
-        // It comes back with the keychain's answer, so nobody is told that it didn't start.
+        // The HQ starts as soon as the keychain answers, so no notice says that it didn't.
         return !supervisor.waitingForKeychain && (await isActive());
       } catch {
         return false;
@@ -147,7 +147,7 @@ export async function superviseLocalHq(
     keychain,
     keychainRetry,
     secretStore,
-    /** Also one that this run doesn't supervise. */
+    /** Stops the HQ of any folder on this computer, also one that this run doesn't supervise. */
     stopHqIn: async (other: HqFolder) =>
       other.hqId === folder.hqId
         ? supervisor.stop()

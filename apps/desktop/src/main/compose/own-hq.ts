@@ -36,8 +36,8 @@ export function createOwnHqServices(
   const { otherHqs } = deps.hqChoice;
   const { folder } = deps.home;
 
-  const relaunch = () => {
-    // Whoever has quit meanwhile meets the other HQ at the next start.
+  const startWithOtherHq = () => {
+    // When the user has quit meanwhile, the other HQ comes with the next start.
     if (flow.isQuitting()) return app.exit(0);
     flow.allowQuit();
     startAnew();
@@ -49,14 +49,14 @@ export function createOwnHqServices(
         ...options,
         assertChoiceCanBeStored: () => deps.home.settings.set({}),
         chooseNewFolder: (hqId) => deps.hqChoice.chooseFolder(hqId, { isSetUp: false }),
-        relaunch,
+        relaunch: startWithOtherHq,
       },
       giveUpOldHq,
     );
 
   async function goTo({ hqId }: HqFolder): Promise<void> {
     await deps.hqChoice.chooseFolder(hqId, { isSetUp: true });
-    relaunch();
+    startWithOtherHq();
   }
 
   /**
@@ -78,7 +78,7 @@ export function createOwnHqServices(
       deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST,
     ].filter((loss) => loss !== false);
 
-  /** False when the user stays with what would be lost. */
+  /** False when the user keeps the HQ in use after reading what would be lost. */
   async function agreesToLosses(): Promise<boolean> {
     const detail = (await losses()).join("\n\n");
     return !detail || (await deps.mainWindow.ask({ ...ANEW_DIALOG, detail })) === 1;
@@ -96,7 +96,7 @@ export function createOwnHqServices(
   });
 
   return {
-    /** The page has looked for the account's own HQ before, but a slow keychain may have hidden it. */
+    /** The page has looked for the account's own HQ already, but a slow keychain may have hidden it. */
     async createHq(): Promise<HqCreated> {
       const isFirst = !(await deps.home.setup.isCompleted()) && !(await deps.setup.isRegistered());
       const hasLeft =

@@ -73,17 +73,17 @@ export function createQuitServices(
     deps.usage.end();
   });
 
-  // The last words may be half a second old, and a stop or a message not yet with the HQ.
+  // The last words may not be on the disk yet, and the last message or stop not with the HQ.
   app.on("will-quit", (event) => {
     event.preventDefault();
-    // The windows are gone for good: whoever opens orvanta meanwhile means the next one.
+    // The windows are gone for good. When the user opens orvanta meanwhile, it has to start again.
     app.removeAllListeners("second-instance").once("second-instance", relaunch);
     app.removeAllListeners("activate").once("activate", relaunch);
     void Promise.allSettled([home.drafts.save(), cleanUp()]).then(() => app.exit(0));
   });
 
   app.on("second-instance", flow.onOpened);
-  // Who clicks in the dock of macOS may only look for a window that is still there.
+  // A click in the dock of macOS may only be meant for a window that is still there.
   app.on("activate", (_event, hasVisibleWindows) => {
     if (!hasVisibleWindows) flow.onOpened();
   });

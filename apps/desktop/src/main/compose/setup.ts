@@ -50,7 +50,7 @@ export function createSetupServices(
 
   return {
     isRegistered,
-    /** Under which an account knows the HQ of a folder; null for one that was never registered. */
+    /** The id by which an account knows the HQ of a folder; null if it was never registered. */
     async accountIdOf(hqId: string) {
       if (wouldAsk && !(await home.setup.isCompleted())) {
         return (await isIssued(hqId)) ? hqId : null;
@@ -68,12 +68,12 @@ export function createSetupServices(
         async hq() {
           // A window that is opened or loaded anew needn't wait for an HQ that ended.
           if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.bringBack();
-          // When another HQ takes this one's place, it is that one that counts.
+          // While the user changes to another HQ, this waits until that one is in use.
           await activeHq.profile();
           return activeHq.client();
         },
       });
-      // Its screen has no button for that, and a remote HQ has no start that would arm the retry.
+      // The waiting screen has no button for it, and only the start of a local HQ arms the retry.
       if (status.state === "waiting-secure-storage") localHq.keychainRetry.arm();
       return status;
     },

@@ -52,7 +52,7 @@ export function createDesktopTray(
     notify: (title, body) => notify(title, body, openFromTray),
   });
 
-  /** Whoever opens orvanta from the tray also wants an HQ that stopped. */
+  /** When the user opens orvanta from the tray, an HQ that stopped starts again. */
   function openFromTray(): void {
     deps.quitFlow().onOpened();
     inBackground(deps.mainWindow.reveal(), "[tray] open failed:");

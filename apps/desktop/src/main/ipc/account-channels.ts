@@ -31,7 +31,7 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
   channels.handle(bridge.accountTokenChanged, (identity) =>
     session.tokenChanged(parseAccountIdentity(identity)),
   );
-  // Nobody who has signed out meanwhile gets an earlier sign-in back.
+  // After a sign-out meanwhile, an earlier sign-in doesn't come back.
   channels.handle(bridge.accountKeychainOpened, (isSignedIn) =>
     deps.keychainOpened(isSignedIn === true || session.wasSignedIn()),
   );

@@ -12,7 +12,7 @@ export function registerHqChoiceChannels(
     deployment: BridgeApi["gatewayDeployment"];
     deploymentEnd: BridgeApi["gatewayDeploymentEnd"];
     useDeployed: BridgeApi["gatewayUseDeployed"];
-    keep: () => void;
+    stay: () => void;
   },
 ): void {
   channels.handle(bridge.gatewayConnectionUseLocal, hqChoice.useLocal);
@@ -22,5 +22,5 @@ export function registerHqChoiceChannels(
   channels.handle(bridge.gatewayDeployment, hqChoice.deployment);
   channels.handle(bridge.gatewayDeploymentEnd, hqChoice.deploymentEnd);
   channels.handle(bridge.gatewayUseDeployed, hqChoice.useDeployed);
-  channels.handle(bridge.gatewayConnectionKeep, hqChoice.keep);
+  channels.handle(bridge.gatewayConnectionKeep, hqChoice.stay);
 }

@@ -42,7 +42,7 @@ export function registerOwnHqChannels(
 ): void {
   const { hqId, settings, supervisor } = deps;
 
-  /** The pages may work with a remote HQ, or with the one of the next start. */
+  /** Whether the pages work with this run's HQ, and not with a remote one or that of the next start. */
   const isTarget = async () => {
     const chosen = await settings.get();
     return (chosen.activeHqId ?? hqId) === hqId && isLocalHqInUse(chosen);

@@ -14,7 +14,7 @@ export function registerSettingsChannels(
 ): void {
   channels.handle(bridge.settingsGet, settings.get);
   channels.handle(bridge.settingsSet, (patch) => {
-    // Where the keys of a remote HQ are sent stands in the same file.
+    // The same file holds the address to which a remote HQ's keys are sent.
     const other = Object.keys(patch).find((key) => !OF_PAGES.has(key));
     if (other) throw new Error(`A page can't set "${other}".`);
     return settings.set(patch);

@@ -20,7 +20,7 @@ interface PairingDeps extends HqInUse {
 /** Each of these means that the wizard is no longer there. */
 const LEAVING = ["did-navigate-in-page", "did-navigate", "destroyed"];
 
-/** A restart of the HQ, or a change of network. */
+/** How long a restart of the HQ or a change of network may take. */
 const HQ_AWAY_MS = 60_000;
 const RETRY_MS = 2000;
 const UNUSED_DEVICE = "If your phone lists a new linked device, log it out there.";
@@ -80,7 +80,7 @@ function pairingCredentials(
 ): CredentialStore {
   const prefix = pairingPrefix(appId);
 
-  /** The phone has linked by now, and without its keys it keeps a device that nobody can use. */
+  /** The phone has linked a device by now, which nobody could use if its keys were lost. */
   async function surely<Answer>(
     ask: (client: GatewayManagementClient) => Promise<Answer>,
   ): Promise<Answer> {

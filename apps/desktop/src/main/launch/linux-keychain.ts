@@ -2,7 +2,7 @@ import type { App } from "electron";
 
 /**
  * By itself Electron uses the keychain only on desktops that it knows by name. On every other one,
- * such as Sway, whoever signs in would be signed out again at the next start.
+ * such as Sway, the user would be signed out again at the next start.
  */
 export function chooseLinuxKeychain(
   { commandLine }: Pick<App, "commandLine">,

@@ -2,9 +2,9 @@ import { chmodSync, mkdirSync } from "node:fs";
 import { errorMessage } from "./error-message.ts";
 
 /**
- * Makes sure that the folder is there, and that no other account of this computer can enter it: so
- * nothing below it has to care, whoever writes it. Where that fails, as in a folder of somebody
- * else's that the user chose, whoever needs the folder finds out more.
+ * Makes sure that the folder is there, and that no other account of this computer can enter it, so
+ * that no file below it has to care. Where that fails, as in another account's folder, the first
+ * use of the folder tells more.
  */
 export function ensurePrivateFolder(path: string): void {
   try {

@@ -31,16 +31,6 @@ export class OddAnswerError extends Error {
   override readonly name = "OddAnswerError";
 }
 
-/**
- * The connection failed, not the answer. `fetch` reports that as a TypeError, as the runtime does a
- * mistake in our own code, so the text has to tell them apart.
- */
-export const isFetchFailure = (error: unknown): boolean =>
-  error instanceof TypeError && /fetch failed|terminated|network|ECONNREFUSED/i.test(error.message);
-
-/** Whether a service could not be reached or didn't answer in time. */
+/** Whether an HQ could not be reached or didn't answer in time. */
 export const isTransportFailure = (error: unknown): boolean =>
-  isFetchFailure(error) ||
-  error instanceof HqUnreachableError ||
-  error instanceof HqAnswerLostError ||
-  (error instanceof Error && (error.name === "AbortError" || error.name === "TimeoutError"));
+  error instanceof HqUnreachableError || error instanceof HqAnswerLostError;

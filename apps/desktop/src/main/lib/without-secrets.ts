@@ -1,7 +1,7 @@
 /** A shorter text isn't a secret, and would be cut out of the middle of words. */
 const SHORTEST_SECRET = 6;
 
-/** For what is shown or logged: whoever refuses a secret may repeat it, be it within JSON. */
+/** For what is shown or logged: a refusal may repeat the secret that it refuses, even within JSON. */
 export const withoutSecrets = (text: string, secrets: readonly string[], mark = "…"): string =>
   secrets
     .flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)])

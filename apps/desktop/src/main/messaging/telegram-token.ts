@@ -2,7 +2,6 @@ import type { TelegramBot } from "../../shared/integrations.ts";
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { isTransportFailure } from "../lib/transport-failure.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 
 const ANSWER_WAIT_MS = 30_000;
@@ -16,21 +15,20 @@ export async function verifyTelegramToken(api: string, token: string): Promise<T
   try {
     return await getMe(`${api}/bot${segment}/getMe`);
   } catch (error) {
-    if (isTransportFailure(error)) {
-      throw new Error("Telegram did not answer. Check your connection, then try again.");
-    }
     // Failures are shown and logged, and they may quote the address: no cause is passed on.
     throw new Error(withoutSecrets(errorMessage(error), [segment, token], "<token>"));
   }
 }
 
 async function getMe(address: string): Promise<TelegramBot> {
-  const response = await fetch(address, { signal: AbortSignal.timeout(ANSWER_WAIT_MS) });
+  const response = await fetch(address, { signal: AbortSignal.timeout(ANSWER_WAIT_MS) }).catch(
+    noAnswer,
+  );
   if (!response.ok) {
     throw new Error(`Telegram API error: ${response.status} ${response.statusText}`);
   }
   // A network's sign-in page answers for everybody.
-  const body = parseJson(await response.text());
+  const body = parseJson(await response.text().catch(noAnswer));
   const { ok, description, result } = isRecord(body) ? body : {};
   if (ok === false) {
     throw new Error(typeof description === "string" && description ? description : "Invalid token");
@@ -40,4 +38,8 @@ async function getMe(address: string): Promise<TelegramBot> {
     throw new Error("Unexpected response from Telegram API");
   }
   return { username, firstName };
+}
+
+function noAnswer(): never {
+  throw new Error("Telegram did not answer. Check your connection, then try again.");
 }

@@ -1,20 +1,20 @@
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { createLeftCredentials } from "../hq-connection/management/left-credentials.ts";
 
-/** Whoever has scanned the code may be called away before the channel is named. */
+/** After the scan the user may be called away before naming the channel. */
 const LEFT_BEHIND_MS = 60 * 60_000;
 const PREFIX = "whatsapp-auth:";
 
-/** Under it lie the keys of a linked phone, until its channel takes them over. */
+/** The names of a linked phone's keys begin with this until its channel takes them over. */
 export const pairingPrefix = (pairingId: string): string => `${PREFIX}${pairingId}:`;
 
 type Hq = Pick<GatewayManagementClient, "removeCredential" | "listChannels">;
 
-/** The keys open a private account, and without a channel nobody can see them. */
+/** Ends the keys of phones without a channel: they open a private account, and nobody sees them. */
 export interface WhatsAppKeys {
   /** The keys of the pairing that began last stay: its wizard may still be open. */
   onPairing(pairingId: string): void;
-  /** With all of the HQ's credentials. */
+  /** `keys` names all of the HQ's credentials. */
   endLeftBehind(hq: Hq, keys: readonly string[]): void;
 }
 
@@ -37,7 +37,7 @@ export function createWhatsAppKeys(): WhatsAppKeys {
   };
 }
 
-/** An HQ may leave a channel's keys under their first names, and without them it would be cut off. */
+/** A channel's keys may still have their first names, and it would be cut off without them. */
 const hasChannel = (hq: Hq): Promise<boolean> =>
   hq.listChannels().then(
     (channels) => channels.some(({ adapter }) => adapter === "whatsapp"),

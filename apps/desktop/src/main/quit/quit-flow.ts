@@ -96,7 +96,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const answerClose = (answer: () => Promise<void>) =>
     inBackground(answer(), "[quit] close request failed:");
 
-  /** The HQ lives on in any case; asks first, once, where somebody can see the question. */
+  /** Leaves the HQ running. Asks first, until the user has seen the question once. */
   const leaveOrAsk = async (leaving: Leaving) => {
     const leave = leaving === "quit" ? quitAlone : deps.hideToTray;
     if ((await sheetSeen()) || !deps.windowExists()) return leave();
@@ -105,7 +105,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     if (!(await deps.askPage(leaving))) await leave();
   };
 
-  /** Whoever has no HQ yet loses none. */
+  /** Names the HQ that stops only if there is one. */
   const quitQuestion = async () => {
     const isElsewhere = await deps.isHqElsewhere();
     const isHere = deps.isHqHere();
@@ -126,7 +126,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   };
 
   const quitAlone = async () => {
-    // That ends in a quit too.
+    // The stop of the HQ ends in a quit too.
     if (stoppingHq) return void quitWithHq();
     const losses = deps.losses();
     if (losses && !(await confirm(quitDialog("Quit", [losses])))) return;

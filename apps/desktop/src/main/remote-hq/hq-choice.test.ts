@@ -81,7 +81,7 @@ test("the last choice counts, however long an earlier one takes and however it e
 
   await chooseAt("old");
   const takenBack = choice.choose(async () => thisComputer);
-  choice.keep();
+  choice.stay();
   expect(await takenBack).toBeNull();
   expect(await pair()).toBe(OLD);
 });

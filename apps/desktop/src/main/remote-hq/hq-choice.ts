@@ -16,10 +16,10 @@ export interface HqChoice {
   /** For another HQ on this computer, with which the application then begins anew. */
   chooseFolder(hqId: string, options: { isSetUp: boolean }): Promise<void>;
   /** The user stays with the HQ in use after all. */
-  keep(): void;
+  stay(): void;
 }
 
-export const thisComputer = (): GatewayConnectionProfile => ({
+export const localHqProfile = (): GatewayConnectionProfile => ({
   mode: "local",
   updatedAt: new Date().toISOString(),
 });
@@ -38,7 +38,7 @@ export function createHqChoice(deps: {
   const keepWayBack = async () => deps.remoteHqs.keepOlder(await activeHq.profile());
 
   return {
-    keep: () => void choices.begin(),
+    stay: () => void choices.begin(),
 
     async choose(getReady) {
       const { isLast } = choices.begin();
@@ -68,7 +68,7 @@ export function createHqChoice(deps: {
         // An older version's name for the HQ that is left: the account would refuse the next one under it.
         hqId: undefined,
         setupCompletedAt: isSetUp ? new Date().toISOString() : undefined,
-        gatewayConnection: thisComputer(),
+        gatewayConnection: localHqProfile(),
       };
       await activeHq.change(() => settings.set(patch));
     },

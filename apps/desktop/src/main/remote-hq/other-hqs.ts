@@ -18,15 +18,15 @@ interface HqHere extends HqFolder {
   readonly lastUsedAt: string;
 }
 
-/** The HQs that somebody could come back to, or has left at work, besides the one in use. */
+/** The HQs besides the one in use: the user can come back to them, and some may still be at work. */
 export interface OtherHqs {
   /** Without those of this computer that belong to another account. */
   offered(): Promise<OtherHq[]>;
   /** On this computer. */
   running(): Promise<OtherHq[]>;
   /**
-   * Where another HQ of this computer is registered with the account that is signed in. Fails when
-   * nobody can tell: whoever has one must not get an empty one instead, unless by a reset.
+   * The folder of another HQ on this computer that belongs to the signed-in account. Fails when
+   * nobody can tell: a user who has one must not get an empty one instead, unless by a reset.
    */
   findOwn(): Promise<HqFolder | null>;
 }
@@ -36,14 +36,14 @@ export function createOtherHqs(deps: {
   readonly folder: HqFolder;
   readonly profile: () => Promise<GatewayConnectionProfile>;
   readonly remoteHqs: Pick<RemoteHqs, "list">;
-  /** Under which an account knows the HQ of a folder; null for one that was never registered. */
+  /** The id by which an account knows the HQ of a folder; null if it was never registered. */
   readonly accountIdOf: (hqId: string) => Promise<string | null>;
-  /** Removed ones included; null while signed out, or when the list can't be read. */
+  /** Also those removed from the account. Null while signed out, or when the list can't be read. */
   readonly accountHqs: () => Promise<readonly AccountHqSummary[] | null>;
 }): OtherHqs {
   const { folder, accountIdOf, accountHqs } = deps;
 
-  /** The last used first. A folder in which no HQ has ever run is none that anybody misses. */
+  /** The last used first. Nobody misses a folder in which no HQ has ever run. */
   async function hqsHere(): Promise<HqHere[]> {
     const listed = await listHqs();
     const found = await Promise.all(
@@ -87,7 +87,7 @@ export function createOtherHqs(deps: {
       const supervised = isSupervisedInUse ? [] : [{ ...folder, lastUsedAt: "" }];
       const found = await Promise.all(
         [...supervised, ...(await hqsHere())].map(async (hq) =>
-          // What is remembered for the next requests is the HQ in use.
+          // The usual look is remembered for the next requests, which go to the HQ in use.
           (await servingHq(hq.dir, { identity: getProcessIdentity })) ? [await described(hq)] : [],
         ),
       );
@@ -113,7 +113,7 @@ export function createOtherHqs(deps: {
       );
       const own =
         found.find(({ status }) => status === "active") ??
-        // One that was removed from the account still holds all that its user has.
+        // An HQ that was removed from the account still holds all that its user has.
         found.find(({ status }) => status && !inUse);
       return own?.hq ?? null;
     },

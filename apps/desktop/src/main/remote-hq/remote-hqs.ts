@@ -11,9 +11,9 @@ import { connectionProfile } from "../settings/settings-store.ts";
 import type { RemoteHq } from "./relay-input.ts";
 
 /**
- * The HQs on other computers that this one knows: each address has a file, and its tokens lie in the
- * keychain. Whoever leaves such an HQ could not come back otherwise, least of all to one that the
- * application installed: nobody has seen its tokens.
+ * The HQs on other computers that were used from this one: each address has a file, and its tokens
+ * lie in the keychain. So the user can come back to them, also to one that the application
+ * installed, whose tokens nobody has seen.
  */
 export interface RemoteHqs {
   /** The newest first. */
@@ -21,16 +21,16 @@ export interface RemoteHqs {
   /** Answers with the profile under which its tokens are found. */
   keep(hq: RemoteHq): Promise<GatewayConnectionProfile>;
   /**
-   * For an HQ of an older version, which kept its tokens but no address for whoever leaves it. Never
-   * fails: nobody has to stay with it because of that.
+   * For an HQ that an older version connected: its address would be lost with the change to another
+   * one. Never fails, so that it can't keep the user from changing.
    */
   keepOlder(profile: GatewayConnectionProfile): Promise<void>;
-  /** Those of the given HQ; with this computer's in use, those of the HQ that was kept last. */
+  /** The given HQ's tokens. With this computer's HQ, those of the remote one that was kept last. */
   secrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
 }
 
 export function createRemoteHqs(deps: {
-  /** Beside the HQs of this computer: what belongs to the application alone may be cleared away. */
+  /** Lies beside the HQs of this computer: the application's own folder may be cleared away. */
   readonly folder: string;
   readonly keychain: Pick<KeychainStore, "getRemoteGatewaySecrets" | "setRemoteGatewaySecrets">;
 }): RemoteHqs {
@@ -44,8 +44,7 @@ export function createRemoteHqs(deps: {
     };
     const found = await Promise.all(names.filter((name) => name.endsWith(".json")).map(read));
     return found
-      .filter((profile) => profile?.managementBaseUrl && profile.keysId)
-      .filter((profile) => profile !== undefined)
+      .flatMap((profile) => (profile?.managementBaseUrl && profile.keysId ? profile : []))
       .sort((a, b) => (b.updatedAt ?? "").localeCompare(a.updatedAt ?? ""));
   }
 
@@ -55,7 +54,7 @@ export function createRemoteHqs(deps: {
   }
 
   async function keep({ profile, secrets }: RemoteHq): Promise<GatewayConnectionProfile> {
-    // Named after their address, tokens never get to another one, whatever a crash leaves half done.
+    // Tokens are named after their address, so even a crash halfway sends none to another one.
     const address = createHash("sha256").update(profile.managementBaseUrl ?? "");
     const keysId = address.digest("hex").slice(0, 16);
     const kept = { ...profile, keysId };

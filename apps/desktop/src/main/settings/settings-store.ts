@@ -53,7 +53,7 @@ export interface SettingsStore {
 export function createSettingsStore(dataDir: string): SettingsStore {
   const path = join(dataDir, "settings.json");
   const inTurn = createTurns();
-  /** Without it a file that a virus scanner holds for a moment would send everybody to another HQ. */
+  /** Counts while a virus scanner holds the file: empty settings would lead to another HQ. */
   let lastRead: DesktopSettings = {};
   const take = (settings: unknown) => readAs("settings.json", settings, desktopSettings) ?? {};
 
@@ -67,7 +67,7 @@ export function createSettingsStore(dataDir: string): SettingsStore {
     return isRecord(value) ? value : null;
   }
 
-  /** It also stays where it is until the new text is there: what it names still finds the HQ. */
+  /** The damaged file itself stays until the new text is there: the HQ is found by what it names. */
   async function keepCopy(): Promise<void> {
     const kept = `${path}.${Date.now()}.bak`;
     await copyFile(path, kept);

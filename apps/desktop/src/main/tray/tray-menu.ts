@@ -54,7 +54,7 @@ export function buildTrayMenuTemplate(
 function stateLine({ status, agents, phones }: TrayState): string {
   switch (status) {
     case "running":
-      // One that has just been allowed counts only once it has opened the HQ.
+      // A phone that was just allowed counts once it has opened the HQ. "0 phones" would be wrong.
       return `Running · ${plural(agents, "agent")}${phones ? ` · ${plural(phones, "phone")}` : ""}`;
     case "starting":
       return "Starting · Open orvanta Desktop to see progress";

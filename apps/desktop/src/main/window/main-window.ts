@@ -3,17 +3,16 @@ import type {
   BrowserWindow,
   BrowserWindowConstructorOptions,
   Dialog,
-  Display,
   MessageBoxOptions,
   NativeImage,
   Screen,
-  Size,
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { DesktopServices } from "./desktop-services.ts";
 import type { PageAddresses } from "./page-addresses.ts";
+import { bringOntoDisplay, sizeOn } from "./window-bounds.ts";
 import { installWindowRecovery } from "./window-recovery.ts";
 
 export interface MainWindow {
@@ -59,7 +58,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     // On macOS a box of its own stops the whole main process until somebody answers, and one on a
     // window that is covered stays behind it.
     if (app.dock && !live()?.isFocused()) await reveal();
-    // Elsewhere it is hidden with a minimised window, and Wayland doesn't tell which one is.
+    // Elsewhere a box is hidden with its minimised window, and Wayland doesn't tell which that is.
     const window = app.dock || live()?.isFocused() ? live() : undefined;
     const box = window
       ? deps.dialog.showMessageBox(window, question)
@@ -150,63 +149,6 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   };
 
   return { live, create, ask, reveal, hide };
-}
-
-/** On Linux the desktop puts a title bar on top of a window, which its height doesn't count. */
-const titleBarHeight = () => (process.platform === "linux" ? 40 : 0);
-
-const within = ({ width, height }: Size, displays: readonly Display[]): Size => ({
-  width: Math.min(width, ...displays.map(({ workAreaSize }) => workAreaSize.width)),
-  height: Math.min(
-    height,
-    ...displays.map(({ workAreaSize }) => workAreaSize.height - titleBarHeight()),
-  ),
-});
-
-/**
- * At 200 % a display may be smaller than what the window would like to have at least. And Windows lets
- * it stick out of the display that it opens on, with the message box at its lower end.
- */
-function sizeOn(displays: readonly Display[]) {
-  const primary = displays.filter(({ bounds }) => bounds.x === 0 && bounds.y === 0);
-  const least = within({ width: 800, height: 600 }, displays);
-  return {
-    ...within({ width: 1200, height: 800 }, primary),
-    minWidth: least.width,
-    minHeight: least.height,
-  };
-}
-
-/** What the desktop lays around a window without showing it, or lets stick out by design. */
-const EDGE = 16;
-
-/**
- * Systems move only what can be seen from a display that is unplugged, and no window in the tray. One
- * from a larger display would hide its message box below the edge of a smaller one.
- */
-function bringOntoDisplay(window: BrowserWindow, displays: readonly Display[]): void {
-  const { x, y, width, height } = window.getBounds();
-  const displayAt = (left: number, top: number) =>
-    displays.find(
-      ({ bounds }) =>
-        left >= bounds.x &&
-        left < bounds.x + bounds.width &&
-        top >= bounds.y &&
-        top < bounds.y + bounds.height,
-    );
-  const middle = x + width / 2;
-  const atTop = displayAt(middle, y + EDGE);
-  const display = atTop ?? displays[0];
-  if (!display || (atTop && displayAt(middle, y + height - EDGE))) return;
-  const { workArea } = display;
-  const size = within({ width, height }, [display]);
-  const into = (at: number, start: number, room: number) =>
-    Math.max(start, Math.min(at, start + room));
-  window.setBounds({
-    ...size,
-    x: into(x, workArea.x, workArea.width - size.width),
-    y: into(y, workArea.y, workArea.height - size.height - titleBarHeight()),
-  });
 }
 
 const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({

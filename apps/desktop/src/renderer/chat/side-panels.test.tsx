@@ -4,10 +4,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { useThreadStore } from "../chat-state/thread-store.ts";
 import { closeSheetFocusables } from "../lib/focusables.ts";
+import { ignoreStrayPresses } from "../lib/stray-presses.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { dates, openChat, plans, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
+ignoreStrayPresses(window);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();

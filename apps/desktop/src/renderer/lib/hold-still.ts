@@ -2,8 +2,14 @@
 const ROWS = "li, section, article";
 const LISTS = "ul, ol";
 
-/** Whoever has moved the pointer so lately may be on the way to any of them. */
-const ON_ITS_WAY_MS = 500;
+/**
+ * Whoever has moved the pointer so lately may be on the way to any of them. Longer than the browser takes
+ * what moves for the work of the last press.
+ */
+const ON_ITS_WAY_MS = 600;
+
+/** A pointer that rests in a free place has nothing left to press there, and the list closes up. */
+const FREE_PLACE_MS = 3000;
 
 /** A page that is still being read may close up: nobody aims at what has only just come. */
 const UNSEEN_MS = 100;
@@ -43,9 +49,10 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
     area.style.minHeight = "";
   };
   watchHand(signal, {
-    isOver(element) {
+    restsOn(element) {
       const under = element.closest(`${ROWS}, ${LISTS}`);
-      return under !== null && under !== area && area.contains(under);
+      if (!under || under === area || !area.contains(under)) return ON_ITS_WAY_MS;
+      return under.matches(LISTS) ? FREE_PLACE_MS : null;
     },
     onNear() {
       if (places) return;
@@ -68,8 +75,11 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 
   const changes = new MutationObserver((records) => {
     if (!places) return;
-    // What the user folds, filters or closes may close up, but for a row that was settled at once.
-    const isArranged = acting !== null && acting.row?.isConnected !== false;
+    // What the user folds, filters or closes may close up. In a row only what is in it does: another row
+    // may have been settled just now.
+    const row = acting?.row;
+    const isArranged =
+      acting !== null && records.every(({ target }) => !row || row.contains(target));
     if (!isArranged && !records.some(closesForm)) {
       // A page that gets shorter can't stay scrolled to its end.
       area.style.minHeight = `${height}px`;
@@ -80,7 +90,7 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   changes.observe(area, { subtree: true, childList: true, characterData: true });
 
   const listening = { signal, capture: true, passive: true };
-  document.addEventListener("scroll", look, listening);
+  area.addEventListener("scroll", look, listening);
   for (const type of ["pointerdown", "mousedown", "click", "keydown"]) {
     document.addEventListener(type, act, listening);
   }
@@ -103,7 +113,7 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
   let height = 0;
   card.dataset.holdsBelow = "";
   watchHand(ending.signal, {
-    isOver: (element) => element.closest("[data-holds-below]") !== null,
+    restsOn: (element) => (element.closest("[data-holds-below]") ? null : ON_ITS_WAY_MS),
     onNear() {
       height ||= card.offsetHeight;
     },
@@ -125,23 +135,26 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
 }
 
 interface Hand {
-  isOver(element: Element): boolean;
+  /** How long it has to rest there to be gone; null for what it may be about to press. */
+  restsOn(element: Element): number | null;
   onNear(): void;
-  /** It has come to rest elsewhere. */
   onGone(): void;
 }
 
-function watchHand(signal: AbortSignal, { isOver, onNear, onGone }: Hand): void {
+function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand): void {
   let leaving = 0;
-  const follow = ({ target, pointerType }: PointerEvent) => {
-    // A finger is nowhere until it presses.
-    if (pointerType === "touch") return;
-    onNear();
+  const follow = ({ type, target, pointerType }: PointerEvent) => {
+    // Something may also have come or gone under a resting pointer, like the words of a reply.
+    if (type !== "pointerover") onNear();
     clearTimeout(leaving);
-    const isThere = target instanceof Element && isOver(target);
-    if (!isThere) leaving = window.setTimeout(onGone, ON_ITS_WAY_MS);
+    // A finger is nowhere between two presses.
+    const isThere = pointerType !== "touch" && target instanceof Element;
+    const rest = isThere ? restsOn(target) : ON_ITS_WAY_MS;
+    if (rest !== null) leaving = window.setTimeout(onGone, rest);
   };
-  document.addEventListener("pointermove", follow, { signal, capture: true, passive: true });
+  for (const type of ["pointermove", "pointerover", "pointerdown"] as const) {
+    document.addEventListener(type, follow, { signal, capture: true, passive: true });
+  }
   signal.addEventListener("abort", () => clearTimeout(leaving));
 }
 

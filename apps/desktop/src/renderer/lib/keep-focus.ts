@@ -69,7 +69,7 @@ export function restIn(place: HTMLElement, isByKey = false): void {
   const lead = isByKey && !isStop && place.querySelector(`:is(${LEADING}):not(:disabled)`);
   const name = place.matches("li") ? null : place.querySelector(HEADINGS);
   const named = (lead || name || place) as HTMLElement;
-  const isOwn = named.hasAttribute("tabindex");
+  const isOwn = named === lead || named.hasAttribute("tabindex");
   if (!isOwn) named.tabIndex = -1;
   named.focus({ preventScroll: true });
   resting = named;

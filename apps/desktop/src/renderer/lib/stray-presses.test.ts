@@ -34,8 +34,8 @@ test("a double click presses once, also what has come in the place of the first"
 
 test("a click means what was under the resting pointer, and the buttons that came up there", () => {
   const [first, archiveFirst, second] = show(`
-    <div data-row><button>First</button><button>Archive</button></div>
-    <div data-row><button>Second</button></div>`);
+    <li data-row><button>First</button><button>Archive</button></li>
+    <li data-row><button>Second</button></li>`);
   const over = (place: Element | undefined, clientX: number, relatedTarget?: Element) =>
     place?.dispatchEvent(
       new PointerEvent("pointerover", {
@@ -44,7 +44,8 @@ test("a click means what was under the resting pointer, and the buttons that cam
         bubbles: true,
       }),
     );
-  const click = (place: Element | undefined) => place && fireEvent.click(place, { detail: 1 });
+  const click = (place: Element | undefined) =>
+    place && fireEvent.click(place, { detail: 1, clientX: 10 });
   over(first, 10);
   over(archiveFirst, 10, first);
   click(archiveFirst);

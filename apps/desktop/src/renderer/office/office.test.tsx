@@ -359,17 +359,12 @@ test("without a list of chats nobody is called offline", async () => {
   expect(screen.getByRole("main").textContent).not.toContain("HQ unreachable");
 });
 
-test("the focus of a deleted agent goes to a neighbour, and from the last one to what is left", async () => {
+test("the focus of a deleted agent goes to the heading, and presses no other", async () => {
   await openOffice(3);
-  const keepOnly = async (...numbers: number[]) => {
-    act(() => useAgentsStore.setState({ agents: numbers.map(agent) }));
-    await after(300);
-    return document.activeElement;
-  };
   act(() => onFloor()[1]?.focus());
-  expect(await keepOnly(1, 3)).toBe(onFloor()[1]);
-  expect(await keepOnly(1)).toBe(onFloor()[0]);
-  expect((await keepOnly())?.textContent).toBe("Manage agents");
+  act(() => useAgentsStore.setState({ agents: [1, 3].map(agent) }));
+  await after(300);
+  expect(document.activeElement?.textContent).toBe("Office");
 });
 
 test("what could not be read is said, until it has been read", async () => {

@@ -1,5 +1,4 @@
-import { isApiErrorCode } from "../hq-error.ts";
-import { isNonemptyString, isRecord, isUuid } from "../records.ts";
+import { isRecord } from "../records.ts";
 
 /** Tests for the values of a chat frame, and the ways to combine them. */
 
@@ -35,7 +34,7 @@ export const oneOf =
   (value) =>
     allowed.includes(value);
 
-export const orNull =
+export const isNullOr =
   (check: Check): Check =>
   (value) =>
     value === null || check(value);
@@ -46,10 +45,7 @@ export const listOf =
     Array.isArray(value) && value.length <= atMost && value.every(check);
 
 export const isText: Check = (value) => typeof value === "string";
-export const nonemptyText: Check = isNonemptyString;
 export const isFlag: Check = (value) => typeof value === "boolean";
-export const uuid: Check = isUuid;
-export const apiErrorCode: Check = isApiErrorCode;
 
 /** Characters are code points, so that an emoji counts once. */
 export const textUpTo =

@@ -4,7 +4,7 @@ import {
   type MobileClientFrame,
   type PromiseCommandFrame,
 } from "../chat-frames.ts";
-import { isRecord } from "../records.ts";
+import { isNonemptyString, isRecord, isUuid } from "../records.ts";
 import {
   allOf,
   type Check,
@@ -12,9 +12,7 @@ import {
   isMobileLegacyRunId,
   isNonnegativeSafeInteger,
   isText,
-  nonemptyText,
   oneOf,
-  uuid,
 } from "./checks.ts";
 import { isClientLocation, isImages } from "./records.ts";
 
@@ -43,9 +41,9 @@ const commands: Readonly<Record<CommandType, Check>> = {
   message: having(
     {
       id: isMobileLegacyRunId,
-      agentId: nonemptyText,
-      channelId: nonemptyText,
-      conversationId: uuid,
+      agentId: isNonemptyString,
+      channelId: isNonemptyString,
+      conversationId: isUuid,
       text: isText,
       resumable: oneOf([true]),
     },
@@ -54,11 +52,11 @@ const commands: Readonly<Record<CommandType, Check>> = {
   enqueue_input: allOf(
     having(
       {
-        id: uuid,
-        inputId: uuid,
-        agentId: nonemptyText,
-        channelId: nonemptyText,
-        conversationId: uuid,
+        id: isUuid,
+        inputId: isUuid,
+        agentId: isNonemptyString,
+        channelId: isNonemptyString,
+        conversationId: isUuid,
         text: isText,
       },
       { images: isImages },
@@ -67,23 +65,23 @@ const commands: Readonly<Record<CommandType, Check>> = {
   ),
   edit_follow_up: having(
     {
-      id: uuid,
-      conversationId: uuid,
-      inputId: uuid,
+      id: isUuid,
+      conversationId: isUuid,
+      inputId: isUuid,
       expectedRevision: isNonnegativeSafeInteger,
       text: isText,
     },
     { images: isImages },
   ),
   remove_follow_up: having({
-    id: uuid,
-    conversationId: uuid,
-    inputId: uuid,
+    id: isUuid,
+    conversationId: isUuid,
+    inputId: isUuid,
     expectedRevision: isNonnegativeSafeInteger,
   }),
   resume_follow_ups: having({
-    id: uuid,
-    conversationId: uuid,
+    id: isUuid,
+    conversationId: isUuid,
     expectedQueueRevision: isNonnegativeSafeInteger,
   }),
 };

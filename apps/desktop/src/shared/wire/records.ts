@@ -7,30 +7,32 @@ import {
   PROVIDER_REFRESH_STATES,
   PROVIDER_TOOL_EFFECTS,
 } from "../chat-frames.ts";
+import { isApiErrorCode } from "../hq-error.ts";
+import { isNonemptyString, isUuid } from "../records.ts";
 import {
   allOf,
-  apiErrorCode,
   exactly,
   isMobileLegacyRunId,
   isNonnegativeSafeInteger,
+  isNullOr,
   isRfc3339,
   isText,
   listOf,
-  nonemptyText,
   numberBetween,
   oneOf,
-  orNull,
   textUpTo,
-  uuid,
 } from "./checks.ts";
 
 /** The records that frames of both directions carry. */
 
-const isMobileImage = exactly({ mediaType: oneOf(IMAGE_MEDIA_TYPES), data: nonemptyText });
+const isMobileImage = exactly({ mediaType: oneOf(IMAGE_MEDIA_TYPES), data: isNonemptyString });
 
 export const isImages = listOf(isMobileImage, MAX_MESSAGE_IMAGES);
 
-const shortName = allOf(nonemptyText, (value) => typeof value === "string" && value.length <= 200);
+const shortName = allOf(
+  isNonemptyString,
+  (value) => typeof value === "string" && value.length <= 200,
+);
 
 export const isClientLocation = exactly(
   {
@@ -57,9 +59,9 @@ export const isProviderFailure = exactly(
     category: textUpTo(64),
     provider: textUpTo(128),
     model: textUpTo(256),
-    credentialSlot: orNull(textUpTo(128)),
-    authMethod: orNull(oneOf(PROVIDER_AUTH_METHODS)),
-    credentialRevision: orNull(isNonnegativeSafeInteger),
+    credentialSlot: isNullOr(textUpTo(128)),
+    authMethod: isNullOr(oneOf(PROVIDER_AUTH_METHODS)),
+    credentialRevision: isNullOr(isNonnegativeSafeInteger),
     toolEffects: oneOf(PROVIDER_TOOL_EFFECTS),
   },
   {
@@ -71,7 +73,7 @@ export const isProviderFailure = exactly(
 
 export const isPendingInput = exactly(
   {
-    inputId: uuid,
+    inputId: isUuid,
     kind: oneOf(INPUT_KINDS),
     text: isText,
     state: oneOf(INPUT_STATES),
@@ -84,11 +86,11 @@ export const isPendingInput = exactly(
     targetTurnId: isMobileLegacyRunId,
     images: isImages,
     runId: isMobileLegacyRunId,
-    segmentTurnId: uuid,
-    userMessageId: uuid,
-    assistantMessageId: uuid,
-    failureCode: apiErrorCode,
-    failureMessage: nonemptyText,
+    segmentTurnId: isUuid,
+    userMessageId: isUuid,
+    assistantMessageId: isUuid,
+    failureCode: isApiErrorCode,
+    failureMessage: isNonemptyString,
     deliveredAt: isRfc3339,
     routedBy: oneOf(["auto"]),
   },

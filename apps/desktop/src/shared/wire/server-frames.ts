@@ -8,11 +8,11 @@ import {
   type MobileServerFrame,
   RUN_OUTCOMES,
 } from "../chat-frames.ts";
-import { isRecord } from "../records.ts";
+import { isApiErrorCode } from "../hq-error.ts";
+import { isNonemptyString, isRecord, isUuid } from "../records.ts";
 import { protocolError } from "./chat-errors.ts";
 import {
   allOf,
-  apiErrorCode,
   type Check,
   exactly,
   having,
@@ -20,10 +20,8 @@ import {
   isMobileLegacyRunId,
   isNonnegativeSafeInteger,
   isText,
-  nonemptyText,
   oneOf,
   textUpTo,
-  uuid,
   wholeNumber,
 } from "./checks.ts";
 import { isPendingInput, isProviderFailure } from "./records.ts";
@@ -49,7 +47,7 @@ const type: Check = () => true;
 const runKeys = {
   type,
   id: isMobileLegacyRunId,
-  conversationId: uuid,
+  conversationId: isUuid,
   runId: isMobileLegacyRunId,
   segmentTurnId: isMobileLegacyRunId,
   seq: isNonnegativeSafeInteger,
@@ -64,8 +62,8 @@ const runFrame = (required: Record<string, Check>, optional?: Record<string, Che
 
 const inputKeys = {
   type,
-  id: uuid,
-  conversationId: uuid,
+  id: isUuid,
+  conversationId: isUuid,
   seq: isNonnegativeSafeInteger,
   queueRevision: isNonnegativeSafeInteger,
   input: isPendingInput,
@@ -76,20 +74,20 @@ const inputTransition = exactly(inputKeys);
 const queueTransition = exactly(
   {
     type,
-    conversationId: uuid,
+    conversationId: isUuid,
     seq: isNonnegativeSafeInteger,
     queueRevision: isNonnegativeSafeInteger,
     queuePaused: isFlag,
     pendingFollowUpCount: isNonnegativeSafeInteger,
   },
-  { id: uuid },
+  { id: isUuid },
 );
 
-const viewKeys = { type, id: nonemptyText };
+const viewKeys = { type, id: isNonemptyString };
 const viewControl = oneOf(BROWSER_VIEW_CONTROLS);
 
 const voice = allOf(
-  having({ id: nonemptyText }),
+  having({ id: isNonemptyString }),
   (value) => isRecord(value) && !Object.hasOwn(value, "seq"),
 );
 
@@ -97,17 +95,23 @@ const frames: Readonly<Record<FrameType, Check>> = {
   hello_ack: exactly({ type, contractVersion: oneOf([MOBILE_CONTRACT_VERSION]) }),
   conversation_subscribed: exactly({
     type,
-    id: uuid,
-    conversationId: uuid,
+    id: isUuid,
+    conversationId: isUuid,
     throughSeq: isNonnegativeSafeInteger,
   }),
   command_rejected: exactly(
-    { type, id: isMobileLegacyRunId, code: apiErrorCode, error: nonemptyText, retryable: isFlag },
-    { conversationId: uuid, details: isRecord },
+    {
+      type,
+      id: isMobileLegacyRunId,
+      code: isApiErrorCode,
+      error: isNonemptyString,
+      retryable: isFlag,
+    },
+    { conversationId: isUuid, details: isRecord },
   ),
 
   accepted: runFrame(
-    { userMessageId: uuid, assistantMessageId: uuid, revision: isNonnegativeSafeInteger },
+    { userMessageId: isUuid, assistantMessageId: isUuid, revision: isNonnegativeSafeInteger },
     {
       origin: oneOf(CONVERSATION_MESSAGE_ORIGINS),
       kind: oneOf(CONVERSATION_KINDS),
@@ -115,11 +119,11 @@ const frames: Readonly<Record<FrameType, Check>> = {
       retryOf: textUpTo(256),
     },
   ),
-  event: runFrame({ event: having({ type: nonemptyText }) }),
+  event: runFrame({ event: having({ type: isNonemptyString }) }),
   done: runFrame({ outcome: oneOf(RUN_OUTCOMES) }),
   error: runFrame(
-    { error: nonemptyText },
-    { code: apiErrorCode, retryable: isFlag, providerFailure: isProviderFailure },
+    { error: isNonemptyString },
+    { code: isApiErrorCode, retryable: isFlag, providerFailure: isProviderFailure },
   ),
 
   input_accepted: inputTransition,
@@ -129,9 +133,9 @@ const frames: Readonly<Record<FrameType, Check>> = {
   input_delivered: exactly({
     ...inputKeys,
     runId: isMobileLegacyRunId,
-    segmentTurnId: uuid,
-    userMessageId: uuid,
-    assistantMessageId: uuid,
+    segmentTurnId: isUuid,
+    userMessageId: isUuid,
+    assistantMessageId: isUuid,
   }),
   queue_paused: queueTransition,
   queue_resumed: queueTransition,
@@ -139,22 +143,22 @@ const frames: Readonly<Record<FrameType, Check>> = {
   browser_session: exactly(
     {
       type,
-      id: uuid,
-      agentId: nonemptyText,
-      conversationId: uuid,
+      id: isUuid,
+      agentId: isNonemptyString,
+      conversationId: isUuid,
       state: oneOf(["open", "closed"]),
     },
     { profile: isText },
   ),
   subagent_progress: exactly({
     type,
-    id: nonemptyText,
-    conversationId: nonemptyText,
-    runId: nonemptyText,
+    id: isNonemptyString,
+    conversationId: isNonemptyString,
+    runId: isNonemptyString,
     event: exactly(
       {
         type: oneOf(["subagent_progress"]),
-        subagentId: nonemptyText,
+        subagentId: isNonemptyString,
         status: oneOf(["running", "waiting_input"]),
         toolCallCount: wholeNumber,
         elapsedMs: wholeNumber,
@@ -174,7 +178,7 @@ const frames: Readonly<Record<FrameType, Check>> = {
   browser_view_frame: exactly({
     ...viewKeys,
     seq: isNonnegativeSafeInteger,
-    data: nonemptyText,
+    data: isNonemptyString,
     width: isNonnegativeSafeInteger,
     height: isNonnegativeSafeInteger,
   }),
@@ -186,7 +190,7 @@ const frames: Readonly<Record<FrameType, Check>> = {
   browser_view_error: exactly({
     ...viewKeys,
     code: oneOf(BROWSER_VIEW_ERROR_CODES),
-    error: nonemptyText,
+    error: isNonemptyString,
   }),
 
   // The application has no voice exchange; it only has to let these pass.
@@ -194,5 +198,5 @@ const frames: Readonly<Record<FrameType, Check>> = {
   voice_transcript: voice,
   voice_error: voice,
   voice_stopped: voice,
-  voice_speech: having({ id: nonemptyText, seq: isNonnegativeSafeInteger }),
+  voice_speech: having({ id: isNonemptyString, seq: isNonnegativeSafeInteger }),
 };

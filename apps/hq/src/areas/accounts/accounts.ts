@@ -20,7 +20,7 @@ export function openAccounts(core: HqCore): Area {
   const held = createHeldActions(book, createScriptTimers(core.trials));
   const answered = openRecords<{ attemptId?: string }>(core.database, "account-request");
 
-  /** No timer watches the deadlines: whoever asks finds them applied. */
+  /** No timer watches the deadlines: they are applied when a client asks. */
   const upToDate =
     <Args extends unknown[], Result>(read: (...args: Args) => Result) =>
     (...args: Args): Result => {
@@ -116,7 +116,7 @@ export function openAccounts(core: HqCore): Area {
     },
     ...accountScenarios(core, book),
     needsYou: upToDate(() => [...expiredAccounts(), ...waitingActions()]),
-    // Its chats stay, and go on telling what it has sent.
+    // The agent's chats stay, and still tell what it has sent.
     forgetAgent: (id) => held.cancel(({ agentId }) => agentId === id),
     forgetConversation: (id) => held.forget(({ conversationId }) => conversationId === id),
     close: held.close,

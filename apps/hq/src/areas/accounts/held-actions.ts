@@ -19,7 +19,7 @@ export function createHeldActions({ actions, refusal }: AccountBook, timers: Scr
     return action;
   }
 
-  /** Those that still wait for a yes. */
+  /** Cancels what still waits for a yes. */
   function cancel(isOver: (action: Action) => boolean): void {
     const waiting = actions.all().filter(({ status }) => status === "pending");
     for (const action of waiting.filter(isOver)) actions.put({ ...action, status: "cancelled" });

@@ -205,3 +205,26 @@ test.each([
     await expect.poll(routine).toMatchObject({ missedCount: 0, nextRunAt: made.nextRunAt });
   },
 );
+
+test("a clock that is put back by a day while a routine waits costs no run", async () => {
+  const daily = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
+  const { conversation, made, routine, restart, running } = await startWith({ schedule: daily });
+  const due = Date.parse(made.nextRunAt ?? "");
+  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.setSystemTime(due - 60_000);
+  await restart(0);
+  running().setTrial({ scenarios: { Ask: [{ ask: { question: "Well?" } }] } });
+  const chat = await running().follow(conversation);
+  const message = messageTo(conversation, "Ask");
+  chat.send(message);
+  await chat.frame("accepted");
+  vi.setSystemTime(due + 1000);
+  await expect.poll(routine).toMatchObject({ lastRun: { waitingReason: "chat_busy" } });
+  vi.setSystemTime(due + 1000 - 24 * HOUR_MS);
+  await expect.poll(routine).toMatchObject({ nextRunAt: made.nextRunAt });
+  chat.send({ type: "cancel", id: message.id });
+  await expect.poll(routine).toMatchObject({
+    nextRunAt: made.nextRunAt,
+    lastRun: { status: "ran" },
+  });
+});

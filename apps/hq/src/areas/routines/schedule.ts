@@ -24,8 +24,8 @@ export function catchUp(schedule: RoutineSchedule, first: Date, now: Date) {
 }
 
 /**
- * When a run is due that was planned by another clock: no later than the schedule has it. Where the
- * clock was behind until now, nothing was missed since then.
+ * When a planned run is due after the computer's clock was set. A clock that was ahead may have
+ * planned it too late. One that was behind has skipped some time, in which no run was missed.
  */
 export function plannedAnew(
   schedule: RoutineSchedule,

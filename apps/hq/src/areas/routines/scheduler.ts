@@ -14,6 +14,7 @@ const TICK_MS = 500;
 /** A repeating run that is found later than this was missed; a single one is made up for. */
 const GRACE_MS = 2 * 60_000;
 const BUSY_TIMEOUT_MS = 10 * 60_000;
+const HALF_A_DAY_MS = 12 * 60 * 60_000;
 
 /** Starts what is due. It looks at the clock again and again, so a computer's sleep can't fool it. */
 export function createScheduler(core: HqCore, routines: Records<Routine>, limits: Limits) {
@@ -76,7 +77,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
     const run = startRun(chat, turnOf(routine, scheduledFor));
     if (!run) {
       const isWaiting = routine.lastRun?.waitingReason === "chat_busy";
-      // It may have come due long before, while the computer slept.
+      // Only the waiting counts: the run may have come due long before, while the computer slept.
       const since = (isWaiting && waitingSince.get(routine.id)) || performance.now();
       waitingSince.set(routine.id, since);
       const isOverdue = performance.now() - since > BUSY_TIMEOUT_MS;
@@ -107,7 +108,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       )
       .join(" ");
 
-  /** What a wrong clock has planned, when that has been put right. */
+  /** Corrects what a wrong clock has planned, once that clock has been set. */
   function planAnew(fits: (planned: Date) => boolean): void {
     for (const routine of routines.all()) {
       const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
@@ -116,10 +117,12 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
         continue;
       }
       if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
-      const next = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS).toISOString();
-      // A second of difference would let the same run begin twice.
-      if (next !== nextRunAt && next !== lastRun?.scheduledFor)
-        put({ ...routine, nextRunAt: next });
+      const planned = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS);
+      const next = planned.toISOString();
+      // A run with this date has begun. If the clock was ahead by a day, it was another one.
+      const hasBegun =
+        next === lastRun?.scheduledFor && planned.getTime() - now().getTime() < HALF_A_DAY_MS;
+      if (next !== nextRunAt && !hasBegun) put({ ...routine, nextRunAt: next });
     }
   }
   // What was due while the HQ was off has been missed, whatever the clock.

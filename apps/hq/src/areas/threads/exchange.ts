@@ -141,7 +141,7 @@ export function openExchange(core: HqCore, limits: Limits) {
         put({ ...stored, thread: paused(thread, "user") });
       } else if (action === "resume" && thread.state === "paused") {
         put({ messages, hops: 0, thread: { ...thread, state: "open", pausedReason: null } });
-        // Whoever was refused tries again.
+        // An agent whose message was refused sends it again.
         if (messages.at(-1)?.status === "refused") send(id);
       }
       return get(id).thread;

@@ -7,7 +7,7 @@ const MAX_KEPT_QUOTE = 40;
 const FILE_EXTENSION = /\.[A-Za-z0-9]{1,8}$/;
 const IS_CODE = new RegExp(`^${ERROR_CODE}$`);
 const PACKAGE = /^(?:@[\w-]+\/)?[\w-]+(?:\/[\w.-]+)*$/;
-/** As the code names what it reads: "reading 'map'". */
+/** A property as the runtime names it: "reading 'map'". */
 const PROPERTY = /^[a-z][A-Za-z]{0,30}$/;
 const PUNCTUATION = /^[^\p{L}\p{N}]$/u;
 
@@ -19,9 +19,7 @@ const CLOSING: Readonly<Record<string, string>> = {
   "“": "”",
 };
 
-/**
- * Errors quote what somebody wrote and the names of their files. What the code itself is made of stays.
- */
+/** Errors quote what people wrote and the names of their files. Only parts of the code itself stay. */
 export const QUOTED: Rule = { find: quotations, replace: scrubQuoted };
 
 function scrubQuoted(span: string): string {
@@ -38,7 +36,7 @@ function scrubQuoted(span: string): string {
   return asked + (isFile ? "<file>" : "<text>");
 }
 
-/** One that is never closed reaches to the end of the text. */
+/** A quotation that is never closed reaches to the end of the text. */
 function quotations(text: string): Span[] {
   const found: Span[] = [];
   let done = 0;

@@ -56,7 +56,7 @@ export type DirectFeature =
 /** Which HQ the application talks to: its own or a remote one, read anew for every call. */
 export interface ActiveHq {
   profile(): Promise<GatewayConnectionProfile>;
-  /** For whoever stores another profile or other tokens: neither is read until `write` has ended. */
+  /** Runs what stores another profile or other tokens: neither is read until it has ended. */
   readonly change: InTurn;
   /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
   endpoint(): Promise<GatewayEndpoint | null>;
@@ -96,8 +96,8 @@ export function createActiveHq(deps: {
     });
 
   /**
-   * For the pages. While another HQ takes this one's place a request waits, be it for a keychain that
-   * asks the user: it is for the last HQ, and the next one must not get a key that it holds.
+   * For the pages. A request may wait for a keychain that asks the user, who may change to another
+   * HQ meanwhile: that one must not get a key that the old one holds.
    */
   async function remoteUnlessSwitched(): Promise<GatewayEndpoint | null> {
     const before = switches;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
+import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "../management/management-errors.ts";
 import { RemoteHqIncompleteError } from "./endpoint.ts";
 import {
@@ -49,7 +50,7 @@ describe("verifyHq", () => {
 });
 
 const withoutKeys = new RemoteHqIncompleteError("Remote HQ credentials are missing");
-const timeout = new DOMException("The operation timed out", "TimeoutError");
+const timeout = new HqAnswerLostError("HQ did not answer.");
 
 it.each<[string, unknown, object]>([
   ["a wrong bearer", refused(401), { kind: "repair_required", retryable: false }],
@@ -80,7 +81,7 @@ it.each<[string, unknown, object]>([
     new Error('The keychain did not answer for "token" within 15 s'),
     { kind: "gateway_offline", message: "Your Mac did not answer the keychain request." },
   ],
-  ["a refused connection", new TypeError("fetch failed"), { kind: "gateway_offline" }],
+  ["a refused connection", new HqUnreachableError(), { kind: "gateway_offline" }],
   ["a frozen HQ", timeout, { kind: "gateway_offline" }],
   [
     "another refusal",

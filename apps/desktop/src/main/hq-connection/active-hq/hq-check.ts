@@ -112,7 +112,7 @@ const updateApplication = (reason: string, retryable = false): HqFailure => ({
   retryable,
 });
 
-/** Why a remote HQ can't be used; without another sentence, one whose address was just typed. */
+/** Why a remote HQ can't be used. The usual sentence blames the address and tokens that were typed. */
 export function remoteGatewayCheckFailureMessage(
   error: unknown,
   unreachable = REMOTE_GATEWAY_TEST_FAILURE,

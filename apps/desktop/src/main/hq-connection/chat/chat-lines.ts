@@ -31,7 +31,7 @@ export type PageId = number;
 /** What a page told about a stop or an answer, to recognise its refusal by. */
 export type CommandContext = Omit<CommandIssue, "ambiguousCorrelation" | "apiError">;
 
-/** Pages, and commands on their way: whoever sends one may leave the chat before it is out. */
+/** Pages, and commands on their way: the user may leave the chat before a command is out. */
 type Holder = PageId | symbol;
 
 /** The HQ as it was reached last. */
@@ -64,8 +64,8 @@ interface AwaitedPage {
 }
 
 /**
- * What outlives the lines: who has a conversation open. Once the last one lets go, what was under way is
- * void, and whoever opens it next begins a new watch.
+ * Who has a conversation open, which outlives the lines. Once the last holder lets go, what was
+ * under way is void, and the next one begins a new watch.
  */
 interface Watch {
   readonly holders: Set<Holder>;

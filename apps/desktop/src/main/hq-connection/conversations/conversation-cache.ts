@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
-import { parseJson, parseShallow } from "../../../shared/json.ts";
+import { parseHqJson, parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
@@ -263,7 +263,7 @@ async function enterInIndex(path: string, key: string, hqName: string): Promise<
 }
 
 const readJson = async (path: string): Promise<unknown> =>
-  parseShallow(await readFile(path, "utf8").catch(() => ""));
+  parseHqJson(await readFile(path, "utf8").catch(() => ""));
 
 const textOf = (value: unknown): string => JSON.stringify(value, null, 2);
 

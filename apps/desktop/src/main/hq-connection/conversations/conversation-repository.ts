@@ -78,7 +78,7 @@ export function createConversationRepository(deps: {
   /** Cached conversations may have been deleted on the HQ while nobody was listening. */
   let needsReconciliation = true;
 
-  /** Whatever keeps the HQ out of reach, it fails in the one way. */
+  /** Fails in the same way whatever keeps the HQ out of reach. */
   async function reach<T>(request: () => Promise<T>): Promise<T> {
     try {
       return await request();
@@ -158,7 +158,7 @@ export function createConversationRepository(deps: {
 
   /** Settles what became of cached conversations that this first page should have listed. */
   async function reconcile({ items, nextCursor }: ConversationPage): Promise<void> {
-    // Whoever lists meanwhile has a page of the HQ too, and needn't ask the same.
+    // A list that is asked for meanwhile comes from the HQ too, and needn't ask the same.
     needsReconciliation = false;
     const present = new Set(items.map(({ id }) => id));
     const end = nextCursor === null ? "" : (items.at(-1)?.updatedAt ?? "");
@@ -223,7 +223,7 @@ export function createConversationRepository(deps: {
     async delete(id, revision) {
       await write(
         async () => {
-          // What is gone counts as deleted, whoever did it.
+          // A conversation that is gone already counts as deleted.
           await client.deleteConversation(id, revision).catch((error) => {
             if (!isGone(error)) throw error;
           });

@@ -23,7 +23,7 @@ export function createGatewayEventStreamManager(deps: {
   getEndpoint(): Promise<GatewayEndpoint | null>;
   /** The next event waits until this one is handled. */
   onEvent(type: string, data: string): Promise<void>;
-  /** What happened before is lost. `isLate`: whoever waited for the stream has gone on without it. */
+  /** Events from before are lost. `isLate`: `restart` has resolved already, without the stream. */
   onOpened(isLate: boolean): void;
 }): GatewayEventStreamManager {
   let current = new AbortController();

@@ -30,7 +30,7 @@ export function createHqEvents(deps: {
 
     onOpened(isLate) {
       deps.push(bridge.onGatewayEventsOpened);
-      // Whoever waits for the stream has the conversations read again anyway.
+      // While a start still waits for the stream, the conversations are read afterwards anyway.
       if (!isLate) return;
       deps.push(bridge.onChatConversationInvalidated, {
         type: "resynced",

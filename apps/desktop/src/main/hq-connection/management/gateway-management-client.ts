@@ -41,21 +41,20 @@ import {
 import {
   type AssertHqThere,
   acceptUnread,
+  askAgainIfLost,
   askHq,
   askHqOnce,
   type HqRequest,
   hqFetch,
   hqJson,
   type ManagementAccess,
-  readSurely,
   sendable,
 } from "./hq-fetch.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
-const HOT_PATH_TIMEOUT_MS = 2000;
-const HOT_PATH = { timeoutMs: HOT_PATH_TIMEOUT_MS };
-/** For who can wait: a busy computer or a mobile line takes seconds for an answer, and the HQ is well. */
+const HOT_PATH = { timeoutMs: 2000 };
+/** For calls that can wait: a healthy HQ takes seconds on a busy computer or over a mobile network. */
 export const PATIENTLY = { timeoutMs: 10_000 };
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
@@ -71,11 +70,11 @@ export interface ConversationListParams {
 
 type Method = HqRequest["method"];
 
-interface RequestOptions extends Omit<HqRequest, "method"> {
-  /** What of the body must not come back in a failure. */
+interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
+  /** Parts of the body that must not stand in a failure's text. */
   readonly secrets?: readonly string[];
   readonly timeoutMs?: number;
-  /** For what the HQ has to ask others. */
+  /** The HQ has to ask others first, so its answer has no time limit. */
   readonly takesTime?: boolean;
 }
 
@@ -119,7 +118,7 @@ export class GatewayManagementClient {
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health({ timeoutMs } = HOT_PATH): Promise<HqHealth> {
     const request = { headers: sendable(this.#access.headers), signal: this.#limit(timeoutMs) };
-    const answer = await readSurely(() => hqFetch(`${this.baseUrl}/health`, request));
+    const answer = await askAgainIfLost(() => hqFetch(`${this.baseUrl}/health`, request));
     return decoded(answer, "health", health);
   }
 
@@ -176,7 +175,7 @@ export class GatewayManagementClient {
 
   listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel, "name"));
 
-  /** Of all, also of those that can't be shown. */
+  /** The names of all channels, also of those that can't be shown. */
   channelNames = async (): Promise<string[]> =>
     (await this.#json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
 

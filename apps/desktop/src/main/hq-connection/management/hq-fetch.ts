@@ -1,4 +1,4 @@
-import { parseShallow } from "../../../shared/json.ts";
+import { parseHqJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../lib/reader.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import {
@@ -33,12 +33,12 @@ export interface HqRequest {
   readonly signal?: AbortSignal;
 }
 
-/** So long an HQ takes at most until it begins its answer: no person would wait longer for a change. */
+/** How long an HQ may take until it begins its answer. Nobody would wait longer for a change. */
 const SILENCE_LIMIT_MS = { read: 20_000, change: 10_000 };
 
 /**
- * A request that carries the HQ's key. One that only reads is sure to be asked on a living connection;
- * of a change nobody knows what became of it when its connection has died.
+ * A request that carries the HQ's key. When its connection dies, a read is asked again on another
+ * one. A change isn't, since it may have been made.
  */
 export async function askHq(
   hq: ManagementAccess,
@@ -53,15 +53,15 @@ export async function askHq(
   const stopWaiting = quietTimeout(
     () => {
       silence.abort();
-      // A busy HQ is silent everywhere. One that answers elsewhere has lost this line.
+      // A busy HQ is silent everywhere. When it has spoken elsewhere, this connection is dead.
       if (hqs.haveSpoken()) hqs.endIfSilent();
     },
     isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
   );
-  return (isRead ? readSurely(ask) : ask()).finally(stopWaiting);
+  return (isRead ? askAgainIfLost(ask) : ask()).finally(stopWaiting);
 }
 
-/** For a read that must not run twice, and for what takes an HQ its time. */
+/** Without a time limit or a second try: for reads that must not run twice, and for long work. */
 export async function askHqOnce(
   hq: ManagementAccess,
   path: string,
@@ -79,14 +79,14 @@ export async function askHqOnce(
   });
 }
 
-/** So long `fetch` keeps a connection that nobody uses, whether or not its network is still there. */
+/** How long `fetch` keeps an unused connection, whether or not its network is still there. */
 const KEPT_MS = 4000;
 
 /**
- * For what only reads. A connection that has ended with its network breaks at the next request or
- * swallows it; then the request goes out once more, on another one, and the first answer counts.
+ * After a change of network an old connection breaks at the next request or swallows it. So a read
+ * is asked once more then, on another connection, and the first answer counts.
  */
-export async function readSurely(ask: () => Promise<Response>): Promise<Response> {
+export async function askAgainIfLost(ask: () => Promise<Response>): Promise<Response> {
   const first = ask();
   const { promise: isLost, resolve: decide } = Promise.withResolvers<boolean>();
   const stopWaiting = quietTimeout(() => decide(true), KEPT_MS);
@@ -98,13 +98,13 @@ export async function readSurely(ask: () => Promise<Response>): Promise<Response
     .finally(stopWaiting);
   if (!(await isLost)) return first;
   const second = ask();
-  // After a short gap in the network the first connection may go on. Otherwise it is silent for minutes.
+  // After a short gap in the network the first connection may go on, so it gets a little longer.
   const patient = second.catch(async (error) => {
     await quietDelay(KEPT_MS);
     throw error;
   });
   const answer = Promise.race([patient, first.catch(() => second)]);
-  // Unread, the other answer would keep its connection, and the HQ all that it has yet to send.
+  // The other answer is never read, and would keep its connection open.
   const taken = answer.catch(() => undefined);
   for (const each of [first, second]) {
     each.then(async (one) => one !== (await taken) && one.body?.cancel()).catch(() => {});
@@ -112,7 +112,7 @@ export async function readSurely(ask: () => Promise<Response>): Promise<Response
   return answer;
 }
 
-/** `fetch` would repeat a value that it can't send in its error text, and these are secrets. */
+/** These values are secrets, and `fetch` repeats one that it can't send in its error's text. */
 export function sendable(headers: Headers): Headers {
   if (Object.values(headers).every((value) => /^[\x20-\x7e]*$/.test(value))) return headers;
   throw new Error("The HQ key holds a character that can't be sent");
@@ -132,7 +132,7 @@ export function hqFetch(address: string, init: RequestInit): Promise<Response> {
  * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
-  const value = parseShallow(await answerText(answer));
+  const value = parseHqJson(await answerText(answer));
   if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }
@@ -142,7 +142,7 @@ export async function answerText(answer: Response): Promise<string> {
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
-/** An answer as it comes. Its line may die in the middle, so it fails after a silence of this length. */
+/** An answer piece by piece. Its connection may die in the middle, so it fails after such a silence. */
 export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGenerator<Uint8Array> {
   const reader = body?.getReader();
   let isSilent = false;
@@ -163,13 +163,13 @@ export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGen
   }
 }
 
-/** Ends an answer whose status says it all. Fails when a page stands in the HQ's place. */
+/** Ends an answer of which only the status counts. Fails when a web page came instead. */
 export async function acceptUnread(answer: Response): Promise<void> {
   const text = await answerText(answer).catch(() => "");
   if (isWebPage(text)) throw elseAnswered();
 }
 
-/** An HQ sends none: it is a relay's, or that of a network's sign-in. */
+/** An HQ sends no web pages. They come from a relay, or from a network's sign-in. */
 export const isWebPage = (text: string): boolean => text.trimStart().startsWith("<");
 
 const elseAnswered = () =>

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
-import { HqAnswerLostError } from "../../lib/transport-failure.ts";
+import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
 
@@ -34,7 +34,7 @@ it.each([
     "Error: This HQ does not support this version of orvanta. Update the HQ, then try again.",
   ],
   [new HqAnswerLostError("HQ did not answer."), "HqAnswerLostError: HQ did not answer."],
-  [new TypeError("Fetch Failed"), `HqUnreachableError: ${OFFLINE}`],
+  [new HqUnreachableError(), `HqUnreachableError: ${OFFLINE}`],
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
   [ofSystem("ENOSPC"), "Error: The disk is full."],
   [ofSystem("EDQUOT"), "Error: The disk is full."],

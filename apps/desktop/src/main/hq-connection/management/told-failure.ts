@@ -8,7 +8,6 @@ import {
   HqAnswerLostError,
   HqRefusedError,
   HqUnreachableError,
-  isFetchFailure,
   OddAnswerError,
 } from "../../lib/transport-failure.ts";
 
@@ -19,7 +18,8 @@ import {
 export function toldFailure(error: unknown): Error {
   const sentence = failureSentence(error);
   if (isAnswerLost(error)) return new HqAnswerLostError(sentence, { cause: error });
-  if (isUnreachable(error)) return new HqUnreachableError(sentence, { cause: error });
+  if (error instanceof HqUnreachableError)
+    return new HqUnreachableError(sentence, { cause: error });
   return new Error(sentence, { cause: error });
 }
 
@@ -38,7 +38,6 @@ export function failureSentence(error: unknown): string {
   }
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (error instanceof ChatTransportError) return chatTransportFailureMessage(error);
-  if (isFetchFailure(error)) return HQ_UNREACHABLE;
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
   const ofKeychain = keychainSentence(error.message);
   if (ofKeychain) return ofKeychain;
@@ -101,10 +100,8 @@ const isMistake = (error: Error): boolean =>
   error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError;
 
 /** Whether an HQ never took or refused the request, so that another try may tell more. */
-export const isUnheard = (error: unknown): boolean => isAnswerLost(error) || isUnreachable(error);
-
-const isUnreachable = (error: unknown): boolean =>
-  isFetchFailure(error) || error instanceof HqUnreachableError;
+export const isUnheard = (error: unknown): boolean =>
+  isAnswerLost(error) || error instanceof HqUnreachableError;
 
 /**
  * Whether an HQ may have done what was asked. With words of its own it refuses, whatever the status.

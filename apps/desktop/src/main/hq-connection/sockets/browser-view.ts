@@ -16,7 +16,7 @@ import {
 } from "./chat-socket.ts";
 
 const HELLO_ACK_TIMEOUT_MS = 10_000;
-/** Whoever sees nothing happen for so long presses again. */
+/** After so long without a reaction people press again. */
 const LONGEST_ANSWER_MS = 1000;
 
 /** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
@@ -31,7 +31,7 @@ interface Link {
   readonly socket: WebSocket;
   readonly greeted: PromiseWithResolvers<void>;
   negotiated: boolean;
-  /** Since when the HQ owes an answer to the oldest press. */
+  /** When the oldest press was sent that the HQ has yet to answer. */
   pressedAt: number | undefined;
 }
 
@@ -120,8 +120,8 @@ export function createBrowserViewClient(deps: {
 
     send(frame) {
       if (!link?.negotiated || !RELAYED_CLIENT_FRAMES.has(frame.type)) return;
-      // On a line that stands still, the picture does too. An "Order" that is pressed again and again
-      // would be carried out each time once the line goes on: so the view ends with the second press.
+      // When the connection stands still, so does the picture, and people press "Order" again. Each
+      // press would be carried out later, so the view ends with the second one.
       if (isPress(frame) && !isAnswering(link)) abandon(link);
       else write(link, frame);
     },
@@ -153,7 +153,7 @@ const isPress = (frame: RelayedClientFrame): boolean =>
   frame.input.phase === "down" &&
   (frame.input.kind === "pointer" || frame.input.key === "Enter");
 
-/** Asks the line itself: a page that nothing changes in sends no picture. */
+/** Asks with a ping: no picture comes while nothing changes on the page. */
 function isAnswering(link: Link): boolean {
   const now = performance.now();
   if (link.pressedAt === undefined) {

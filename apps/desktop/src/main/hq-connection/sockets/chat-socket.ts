@@ -2,7 +2,7 @@ import type { ClientRequestArgs } from "node:http";
 import { connect } from "node:net";
 import { WebSocket } from "ws";
 import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
-import { parseShallow } from "../../../shared/json.ts";
+import { parseHqJson } from "../../../shared/json.ts";
 import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
@@ -21,7 +21,7 @@ export interface GatewayChatConnection {
 /** A frozen HQ accepts the connection and never answers. */
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 
-/** It says hello by itself. */
+/** Opens a socket that says hello by itself. */
 export function defaultSocketFactory(connection: GatewayChatConnection): WebSocket {
   const { url, headers, capabilities, assertHqThere } = connection;
   try {
@@ -41,8 +41,8 @@ export function defaultSocketFactory(connection: GatewayChatConnection): WebSock
 }
 
 /**
- * The HQ is asked for after the line stands and before anything is written to it: who has lived
- * since then has also taken the call.
+ * Looks for the HQ's process once the connection stands and before anything is written to it. A
+ * process that is still there then has also taken the connection.
  */
 const connectToProvenHq =
   (assertHqThere: AssertHqThere): ClientRequestArgs["createConnection"] =>
@@ -59,4 +59,4 @@ const connectToProvenHq =
   };
 
 export const readServerFrame = (data: WebSocket.Data): MobileServerFrame =>
-  parseMobileServerFrame(parseShallow(String(data)));
+  parseMobileServerFrame(parseHqJson(String(data)));

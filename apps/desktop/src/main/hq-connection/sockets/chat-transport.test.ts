@@ -474,6 +474,22 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
   expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });
 });
 
+it("asks again for a message that the HQ has overlooked, but not with its pictures", async () => {
+  const { socket } = await open(0);
+  const text = transport.send(chat, { turnId: "turn", text: "Hello?" });
+  const images = [{ mediaType: "image/png", data: "AAAA" }] as const;
+  transport.send(chat, { turnId: uuid(7), text: "Look", images }).catch(() => {});
+  const asked = await socket.next();
+  await socket.next();
+  runChores();
+  expect(await socket.next()).toEqual(asked);
+  socket.send(accepted(1));
+  await text;
+  runChores();
+  transport.cancelStep(chat.id, "probe");
+  expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });
+});
+
 it("doesn't send a message again that was too large for the last socket", async () => {
   const { socket } = await open(0);
   const sent = transport.send(chat, { turnId: "turn", text: "Look at these" });

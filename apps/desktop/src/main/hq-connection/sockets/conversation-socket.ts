@@ -1,22 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { WebSocket } from "ws";
 import {
-  type AcceptedFrame,
   type AnswerFrame,
   type BrowserSessionFrame,
   type CommandRejectedFrame,
   type ConversationSubscribedFrame,
-  type InputTransitionFrame,
   MOBILE_SEQUENCED_FRAME_TYPES,
   type MobileClientFrame,
   type MobileSequencedFrame,
   type MobileServerFrame,
   type PromiseCommandFrame,
-  type QueueTransitionFrame,
   type SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
-import { hasWaitedLong } from "../../../shared/message-patience.ts";
 import {
   ChatTransportError,
   ConversationChatCommandError,
@@ -30,14 +26,14 @@ import {
   type GatewayChatConnection,
   readServerFrame,
 } from "./chat-socket.ts";
+import { type Acknowledgements, createPendingCommands } from "./pending-commands.ts";
+import { connectionLost, lostAnswer, tooLarge } from "./socket-errors.ts";
 import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-answers.ts";
-
-const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
 
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
-/** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
+/** By then the frames that were missed have come, and show whether a run went on. */
 const CATCH_UP_MS = 2000;
 /** How a WebSocket closes at a message that is too large for the HQ, or for a relay on the way. */
 const MESSAGE_TOO_BIG = 1009;
@@ -53,23 +49,6 @@ export interface ConversationListeners {
   /** The HQ refused a stop or an answer, or an answer was lost with its socket. */
   onCommandError(conversationId: string, error: ConversationChatCommandError): void;
 }
-
-/** The frame that acknowledges each command. */
-interface Acknowledgements {
-  message: AcceptedFrame;
-  enqueue_input: InputTransitionFrame;
-  edit_follow_up: InputTransitionFrame;
-  remove_follow_up: InputTransitionFrame;
-  resume_follow_ups: QueueTransitionFrame;
-}
-
-const acknowledgedBy = {
-  message: "accepted",
-  enqueue_input: "input_accepted",
-  edit_follow_up: "input_updated",
-  remove_follow_up: "input_removed",
-  resume_follow_ups: "queue_resumed",
-} as const satisfies Record<keyof Acknowledgements, MobileSequencedFrame["type"]>;
 
 export interface ConversationSocket {
   /** Resolves once subscribed. Frames that are still at hand come again before it returns. */
@@ -104,12 +83,6 @@ interface Link {
   subscribed: boolean;
 }
 
-interface PendingCommand {
-  readonly frame: PromiseCommandFrame;
-  readonly reply: PromiseWithResolvers<MobileSequencedFrame>;
-  readonly since: number;
-}
-
 /** Keeps one conversation's ordered stream over sockets that may drop at any moment. */
 export function createConversationSocket(deps: {
   connection: GatewayChatConnection;
@@ -129,7 +102,7 @@ export function createConversationSocket(deps: {
   let lastSeq = 0;
   let delivered: MobileSequencedFrame[] = [];
 
-  const commands = new Map<string, PendingCommand>();
+  const commands = createPendingCommands((frame) => isSubscribed() && write(frame));
   const stopsAndAnswers = createStopsAndAnswers(deps.carried);
   let written = Promise.withResolvers<boolean>();
 
@@ -175,7 +148,8 @@ export function createConversationSocket(deps: {
     socket.addEventListener("close", ({ code, reason }) => {
       if (link !== opened) return;
       link = undefined;
-      if (code === MESSAGE_TOO_BIG) refuseWaiting();
+      // Written again, a command that is too large would end every further socket too.
+      if (code === MESSAGE_TOO_BIG) commands.rejectAll(tooLarge);
       const error = closeError(code, reason);
       if (error) giveUp(error);
       else scheduleReconnect(code);
@@ -232,7 +206,7 @@ export function createConversationSocket(deps: {
     flushAfterSubscription();
   }
 
-  /** Those that an earlier socket took and whose run still stands at its question. */
+  /** Tells of answers that were lost with an earlier socket: their run still waits at its question. */
   function tellLostAnswers(current: Link): void {
     for (const answer of stopsAndAnswers.unconfirmed()) {
       quietTimeout(() => {
@@ -256,15 +230,15 @@ export function createConversationSocket(deps: {
       return;
     }
 
-    const command = commands.get(frame.id);
+    const commandType = commands.typeOf(frame.id);
     const isTouchedRun = stopsAndAnswers.concern(frame.id);
     if (frame.conversationId === undefined) {
       if (isTouchedRun) listeners.onCommandError(target.id, error);
-      else if (command && command.frame.type !== "message") throw protocolError();
+      else if (commandType && commandType !== "message") throw protocolError();
     } else if (frame.conversationId !== target.id) {
-      if (command || isTouchedRun) throw protocolError();
-    } else if (command) {
-      giveUpCommand(command, error);
+      if (commandType || isTouchedRun) throw protocolError();
+    } else if (commandType) {
+      commands.reject(frame.id, error);
     } else if (isTouchedRun) {
       listeners.onCommandError(target.id, error);
     }
@@ -284,27 +258,10 @@ export function createConversationSocket(deps: {
       if (delivered.length > REPLAY_FRAMES) delivered.shift();
       listeners.onFrame(frame);
     }
-    acknowledge(frame);
+    commands.acknowledge(frame);
     if (isNew && (frame.type === "done" || frame.type === "error")) {
       stopsAndAnswers.forgetRuns((runId) => runId === frame.runId);
     }
-  }
-
-  function acknowledge(frame: MobileSequencedFrame): void {
-    const command = frame.id === undefined ? undefined : commands.get(frame.id);
-    if (!command || acknowledgedBy[command.frame.type] !== frame.type) return;
-    commands.delete(command.frame.id);
-    command.reply.resolve(frame);
-  }
-
-  function giveUpCommand({ frame, reply }: PendingCommand, reason: Error): void {
-    commands.delete(frame.id);
-    reply.reject(reason);
-  }
-
-  /** Written again, it would end every further socket too. */
-  function refuseWaiting(): void {
-    for (const command of commands.values()) giveUpCommand(command, tooLarge(command.frame.id));
   }
 
   /** Whether the frame went out; a socket that can't write is replaced. */
@@ -324,10 +281,7 @@ export function createConversationSocket(deps: {
     if (!stopsAndAnswers.writeAll(write)) return;
     written.resolve(true);
     written = Promise.withResolvers();
-    for (const command of commands.values()) {
-      if (hasWaitedLong(command.since)) giveUpCommand(command, connectionLost());
-      else if (!write(command.frame)) return;
-    }
+    commands.writeAll();
   }
 
   function restart(): void {
@@ -370,7 +324,7 @@ export function createConversationSocket(deps: {
     written.resolve(false);
     opening?.reject(error);
     opening = undefined;
-    for (const command of commands.values()) giveUpCommand(command, error);
+    commands.rejectAll(() => error);
     stopReconnect();
     dropLink();
     return stopsAndAnswers.undelivered();
@@ -385,25 +339,8 @@ export function createConversationSocket(deps: {
       return Promise.resolve();
     },
 
-    command<Frame extends PromiseCommandFrame>(frame: Frame) {
-      const waiting = commands.get(frame.id);
-      if (waiting && JSON.stringify(waiting.frame) !== JSON.stringify(frame)) {
-        throw new Error(`Chat command "${frame.id}" is already pending`);
-      }
-      const command = waiting ?? {
-        frame,
-        reply: Promise.withResolvers<MobileSequencedFrame>(),
-        since: Date.now(),
-      };
-      commands.set(frame.id, command);
-      if (isSubscribed()) write(frame);
-      return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
-    },
-
-    withdraw(commandId) {
-      const command = commands.get(commandId);
-      if (command) giveUpCommand(command, connectionLost());
-    },
+    command: commands.send,
+    withdraw: (commandId) => commands.reject(commandId, connectionLost()),
 
     cancel(runId) {
       stopsAndAnswers.cancel(runId);
@@ -425,28 +362,6 @@ export function createConversationSocket(deps: {
     end,
   };
 }
-
-const connectionLost = (facts: { closeCode?: number | undefined; retryAfterMs?: number } = {}) =>
-  new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, ...facts });
-
-const lostAnswer = ({ id, questionId }: AnswerFrame) =>
-  new ConversationChatCommandError({
-    type: "command_rejected",
-    id,
-    code: "gateway_offline",
-    error: "The connection was lost before your answer arrived.",
-    retryable: true,
-    details: { questionId },
-  });
-
-const tooLarge = (id: string) =>
-  new ConversationChatCommandError({
-    type: "command_rejected",
-    id,
-    code: "validation_failed",
-    error: "This message is too large for your HQ. Shorten it, or take out pictures.",
-    retryable: false,
-  });
 
 const sequencedTypes: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);
 

@@ -16,8 +16,8 @@ export function endWhenSilent(socket: WebSocket): void {
     let silentPings = 0;
     let arrived = 0;
     let sinceHeard = listenToHqs();
-    // A ping waits behind the pictures that were sent before it. They still go out for a while after
-    // the last of them has been handed to the system, and only its answer tells that they are there.
+    // A ping waits behind the pictures that were sent before it. The system has taken them long
+    // before they are all sent, so only the ping's answer tells that they have arrived.
     const pingsToWait = () => (wire.bytesWritten - arrived) / BYTES_PER_PING;
     socket.on("pong", (sentBefore) => {
       arrived = Math.max(arrived, Number(sentBefore) || 0);
@@ -32,7 +32,7 @@ export function endWhenSilent(socket: WebSocket): void {
       silentPings = wire.bytesRead === heard ? silentPings + 1 : 0;
       heard = wire.bytesRead;
       if (silentPings === 0) sinceHeard = listenToHqs();
-      // An HQ that speaks elsewhere would have answered here too. A slow one gets as long again.
+      // An HQ that spoke elsewhere would have answered here too. A slow one gets as long again.
       if (silentPings > pingsToWait() + (sinceHeard.haveSpoken() ? 0 : 1)) {
         socket.terminate();
         sinceHeard.endIfSilent();

@@ -5,8 +5,8 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 export interface Line {
   readonly port: number;
   /**
-   * Whatever is connected stays so, and hears nothing more. Who connects from now on gets through, as
-   * after a change of network.
+   * Connections stay open and hear nothing more. New ones get through, as after a change of
+   * network.
    */
   fallSilent(): void;
   /** What is sent stays on its way, until the answer is called. */

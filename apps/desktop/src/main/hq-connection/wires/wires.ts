@@ -3,8 +3,8 @@ import type { Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 
 /**
- * A connection whose network has gone stays open and says nothing, and whatever was asked on it waits
- * for minutes. So all that lead to an HQ are known here, and end together once one of them shows it.
+ * After a change of network a connection stays open, says nothing and holds up its requests for
+ * minutes. So all that lead to an HQ are known here, and end together once one proves dead.
  */
 interface Wire {
   readonly hostname: string;
@@ -13,8 +13,8 @@ interface Wire {
 }
 
 /**
- * After so long without a word the system itself asks the other side for a sign, and ends the connection
- * ten seconds later. So the HQ's events are followed anew also where nothing is ever sent.
+ * After this silence the system itself asks the other side for a sign, and ends the connection ten
+ * seconds later. The HQ's events need that: nothing is ever sent on their connection.
  */
 const QUIET_MS = 10_000;
 
@@ -35,7 +35,7 @@ const bytesHeard = (): number =>
 
 const hqHosts = new Set<string>();
 
-/** From now on the connections that `fetch` opens to this place are those of an HQ. */
+/** From now on the connections that `fetch` opens to this address count as an HQ's. */
 export function watchFetchesTo(address: string): void {
   const host = URL.parse(address)?.host;
   if (host) hqHosts.add(host);
@@ -52,7 +52,7 @@ subscribe("undici:client:connected", (message) => {
   if (hqHosts.has(host)) addWire(socket, { hostname, isSending: () => false });
 });
 
-/** What comes from HQs from now on, over whichever connection. */
+/** Notices what HQs send from now on, on any connection. */
 export function listenToHqs() {
   const before = new Map([...wires.keys()].map((socket) => [socket, socket.bytesRead]));
   const heardBefore = bytesHeard();
@@ -60,12 +60,12 @@ export function listenToHqs() {
   return {
     haveSpoken,
 
-    /** Slow isn't gone: who has just spoken is there, and so is who still takes in a large message. */
+    /** An HQ that is only slow has spoken on some connection, or is still receiving a large message. */
     isThere: () => haveSpoken() || [...wires.values()].some(({ isSending }) => isSending()),
 
     /**
-     * For who has waited in vain for an answer. Unless another connection of that time still speaks,
-     * all of them are dead.
+     * To call when an answer never came. Unless one of the connections of that time has spoken
+     * since, all of them are dead.
      */
     endIfSilent(): void {
       for (const [socket, bytesRead] of before) {
@@ -76,10 +76,10 @@ export function listenToHqs() {
   };
 }
 
-/** After a sleep. Only on this computer itself a connection outlives it for sure. */
+/** For the end of a sleep, which only connections within this computer are sure to outlive. */
 export const endWiresElsewhere = (): void => wiresElsewhere().forEach(end);
 
-/** After a change of network: what was opened from an address that this computer had is dead. */
+/** For a change of network: a connection from an address that this computer no longer has is dead. */
 export function endWiresOfLostAddresses(): void {
   const elsewhere = wiresElsewhere();
   if (elsewhere.length === 0) return;

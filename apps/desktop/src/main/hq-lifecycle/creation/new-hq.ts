@@ -11,7 +11,7 @@ import { hqDir } from "../data-home/paths.ts";
  */
 export async function switchToNewHq(
   deps: {
-    /** The HQ that is reset, whose name the new one takes over. Nobody gets another person's. */
+    /** The HQ that is reset. It has the same owner for sure, so the new one takes over its name. */
     readonly reset?: HqFolder;
     /** Fails where the choice of a folder could not be stored. */
     readonly assertChoiceCanBeStored: () => Promise<void>;
@@ -19,7 +19,7 @@ export async function switchToNewHq(
     readonly chooseNewFolder: (hqId: string) => Promise<void>;
     readonly relaunch: () => void;
   },
-  /** It can't be taken back, so all that a full disk would refuse comes before. */
+  /** Can't be undone, so all that a full disk would refuse is done before. */
   giveUpOldHq: () => Promise<void> = async () => {},
 ): Promise<void> {
   const { reset } = deps;

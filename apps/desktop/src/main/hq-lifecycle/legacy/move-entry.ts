@@ -45,7 +45,7 @@ export async function moveEntry({ from, to }: Relocation): Promise<void> {
     if ((await exists(to + COPYING)) || !(await exists(to)))
       await renamePatiently(to + COPYING, to);
   } catch (error) {
-    // Under its own name: whoever goes on without the move still uses it.
+    // The source gets its own name back: without the move it is still in use.
     if (!(await exists(from))) await renamePatiently(from + COPIED, from).catch(() => undefined);
     throw error;
   }

@@ -13,7 +13,7 @@ type Deps = LegacyMoveDeps & { readonly source: OldestLayout };
 
 /**
  * Carries the data of older versions forward, the oldest layout first. Answers why no HQ may start
- * yet, or null. Whoever names a folder of his own wants nothing moved to or from it.
+ * yet, or null. Nothing is moved to or from a folder that the user has named.
  */
 export async function carryOlderDataForward(
   deps: Deps,

@@ -43,7 +43,7 @@ export interface LockChecks {
 const readLock = async (dir: string): Promise<unknown> =>
   parseJson(await readSmallFile(join(dir, "hq.lock")).catch(() => ""));
 
-/** The folder may lie on a disk that several computers share. */
+/** Whether an HQ of another computer uses the folder, which may lie on a shared disk. */
 export async function isLockedElsewhere(dir: string): Promise<boolean> {
   const lock = await readLock(dir);
   return isRecord(lock) && typeof lock.computer === "string" && lock.computer !== hostname();
@@ -59,8 +59,8 @@ export async function lockedHq(
   if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
   const now = await identity(ports.pid, ports.startedAt);
   const isSame = now !== null && lock.processIdentity === now;
-  // Process ids start anew with each boot, so an older lock names a process only by its identity.
-  // That counts: a clock that was set since then makes a lock look older than it is.
+  // Process ids start anew with each boot: an older lock counts only with the process's identity.
+  // With that it always counts, since a clock that was set makes a lock look older.
   const writtenAt = await stat(join(dir, "hq.lock")).then(
     ({ mtimeMs }) => mtimeMs,
     () => 0,

@@ -12,7 +12,7 @@ export const isSecrets = (value: unknown): value is Secrets =>
       isRecord(accounts) && Object.values(accounts).every((secret) => typeof secret === "string"),
   );
 
-/** One file that holds all secrets. Whoever uses it makes one call at a time. */
+/** One file that holds all secrets. It takes one call at a time. */
 export interface SecretFile {
   /** Empty where there is no file yet. */
   load(): Promise<Secrets>;

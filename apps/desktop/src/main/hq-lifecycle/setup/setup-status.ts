@@ -27,7 +27,7 @@ export async function resolveSetupStatus(deps: {
   if (unlock) return { state: "store-locked", ...unlock };
   if (secretStore.reason) return { state: "store-locked", reason: secretStore.reason };
   const isConfigured = await completion.isConfigured();
-  // Nothing on this computer keeps anyone from an HQ elsewhere.
+  // An HQ on another computer can be used whatever is wrong on this one.
   const isLocal = await deps.isActive();
   if (gate.blocked !== null && (!isConfigured || isLocal)) {
     return { state: "gateway-failed", error: gate.blocked };

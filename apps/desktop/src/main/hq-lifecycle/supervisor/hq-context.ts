@@ -64,7 +64,7 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
   >;
   /** That of the last HQ that was started here: the program may be built anew at any time. */
   bundledHqBuild: string | null;
-  /** Keeps changes of the HQ's records in order, whoever makes them. */
+  /** Keeps all changes of the HQ's records in order. */
   readonly recordTurns: InTurn;
   /** The HQ process that was started here, while it lives. */
   child?: LaunchedHq;

@@ -22,7 +22,7 @@ import {
   type StartSecrets,
   settleBearers,
 } from "./start-secrets.ts";
-import { endOwnHqs, endUnrecordedHqs } from "./stop.ts";
+import { endUnrecordedHqs } from "./stop.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
 
@@ -51,8 +51,8 @@ export async function startHq(
   const launched = launch(hq, bearers, instanceId, secrets);
   try {
     const client = await serve(hq, run, launched, bearers);
-    // It holds the folder. Any other is at work on files that a backup has replaced, and would do all
-    // that is due a second time.
+    // The new HQ holds the folder. Any other still works on files that a backup has replaced, and
+    // would do all that is due a second time.
     const ending = earlier.then((listing) =>
       endUnrecordedHqs(hq, listing, bearers.management, launched.process.pid),
     );
@@ -64,8 +64,10 @@ export async function startHq(
       !error.isElsewhere &&
       (await awaitOtherHq(hq, run, bearers.management, options.replacesOlder));
     if (other) return other;
-    // Its files may be another's by now, but its command line names this folder and this HQ.
-    if (!(await run.wait(endOwnHqs(hq, bearers.management)))) throw error;
+    // The other's files may have been replaced, but its command line names this folder and HQ.
+    const listing = await run.wait(listProcessCommandLines());
+    const others = await run.wait(endUnrecordedHqs(hq, listing, bearers.management));
+    if (others !== "ended") throw error;
     return startHq(hq, run, options);
   }
 }
@@ -121,7 +123,7 @@ function failUnproven(name: string, cause: unknown): never {
   throw new HqNotReadyError(`${name} did not answer yet: ${failureSentence(cause)}`, { cause });
 }
 
-/** Its HQ may still run elsewhere, and would lose its key to a new one. */
+/** When the folder was moved, its HQ may still run there, and would lose its key to a new one. */
 async function assertFolderThere({ folder: { dir } }: HqContext, run: Operation): Promise<void> {
   if (await run.wait(holdsHq(dir))) return;
   throw new Error(`The HQ's folder is gone. Put it back at ${dir}, then try again.`);

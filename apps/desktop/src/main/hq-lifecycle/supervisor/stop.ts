@@ -21,9 +21,8 @@ export async function stopHq(hq: HqContext): Promise<void> {
   const bearer = bounded(() => managementToken(hq), null, STOP_BEARER_TIMEOUT_MS);
   const pid = await findHqPid(hq);
   if (pid && !(await shutdownStaleProcess(hq, pid, bearer))) return warnAlive(pid);
-  if (await endUnrecordedHqs(hq, await listing, await bearer, pid)) {
-    await clearStoppedHqRecords(hq);
-  }
+  const others = await endUnrecordedHqs(hq, await listing, await bearer, pid);
+  if (others !== "alive") await clearStoppedHqRecords(hq);
 }
 
 /**
@@ -44,36 +43,28 @@ export async function stopForRestart(
   }
 }
 
-async function instanceIds(hq: HqContext, bearer: string | null): Promise<string[]> {
-  const instanceId = (await readHqInstanceId(hq.folder.dir)) ?? hq.instanceId;
-  return [instanceId, bearer && hqInstanceMarker(bearer)].filter((id) => typeof id === "string");
-}
-
-/** Whether there were some, and are no more. */
-export async function endOwnHqs(hq: HqContext, bearer: string): Promise<boolean> {
-  const listing = await listProcessCommandLines();
-  const own = commandLineHqPids(listing, hq.folder.dir, await instanceIds(hq, bearer));
-  return own.length > 0 && endUnrecordedHqs(hq, listing, bearer);
-}
-
-/** Ends the listed HQs of this folder but the one that is known; answers whether they are gone. */
+/** Ends the listed HQs of this folder but the one that is known. */
 export async function endUnrecordedHqs(
   hq: HqContext,
   listing: readonly ProcessCommandLine[],
   bearer: string | null,
   known?: number | null,
-): Promise<boolean> {
+): Promise<"none" | "ended" | "alive"> {
   const { dir } = hq.folder;
-  const ids = await instanceIds(hq, bearer);
-  for (const pid of commandLineHqPids(listing, dir, ids)) {
-    if (pid === known || !hq.killer.isAlive(pid)) continue;
+  const instanceId = (await readHqInstanceId(dir)) ?? hq.instanceId;
+  const ids = [instanceId, bearer && hqInstanceMarker(bearer)].filter(
+    (id) => typeof id === "string",
+  );
+  const listed = commandLineHqPids(listing, dir, ids).filter((pid) => pid !== known);
+  for (const pid of listed) {
+    if (!hq.killer.isAlive(pid)) continue;
     // The listing is old by now, and the id may name another process.
     const isStillHq = commandLineHqPids(await listProcessCommandLines(pid), dir, ids).length > 0;
     if (!isStillHq || (await shutdownStaleProcess(hq, pid))) continue;
     warnAlive(pid);
-    return false;
+    return "alive";
   }
-  return true;
+  return listed.length > 0 ? "ended" : "none";
 }
 
 const warnAlive = (pid: number) =>
@@ -87,7 +78,7 @@ async function findHqPid(hq: HqContext): Promise<number | null> {
   return (await answeringHqPid(hq).catch(() => null)) ?? provenHqPid(hq.folder.dir);
 }
 
-/** Whether one should run and doesn't: a stop that the user wanted leaves no records. */
+/** Whether an HQ should run and doesn't. After a stop that the user wanted there are no records. */
 export async function recordedHqGone({ folder, killer }: HqContext): Promise<boolean> {
   const records = [await readPortsFile(folder.dir), await readDesktopState(folder.dir)];
   const pids = records.flatMap((record) => (record ? [record.pid] : []));

@@ -14,10 +14,6 @@ const TROUBLES: readonly (readonly [sign: RegExp, sentence: string])[] = [
     /A newer version of the HQ has used this folder/,
     "A newer version of orvanta has used this HQ. Update orvanta, then try again.",
   ],
-  [
-    /a backup is still being put back/,
-    "A backup is still being put back into the HQ's folder. Try again when that is done.",
-  ],
   [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space, then try again."],
   [
     /ENOMEM|out of memory|by signal SIGKILL/,

@@ -20,7 +20,7 @@ export function observeVersion(
   return status;
 }
 
-/** Whoever changes the HQ seldom gives it another version: of two builds, the shipped one is newer. */
+/** Developers seldom raise the HQ's version: of two builds with the same one, the shipped is newer. */
 function relationToShipped(
   { bundledHqVersion, bundledHqBuild }: HqContext,
   { version, build }: HqHealth,

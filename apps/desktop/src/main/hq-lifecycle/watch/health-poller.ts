@@ -66,10 +66,10 @@ export function createGatewayPoller(deps: {
       if (!asked.isNews()) return;
       apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
       if (!client || !deps.isSeen()) return;
-      // The HQ may take its time for them, and whoever waits for a poll asks only for its health.
+      // Callers wait for the HQ's health only, and it may take long to tell of its connectors.
       inBackground(connectors.look(client), "[km] could not tell of the connectors:");
     } catch (error) {
-      // Slow isn't gone: on a busy line only this one answer may be late.
+      // On a busy connection only this one answer may be late, and the HQ is there.
       const isOnlyLate =
         status === "healthy" && error instanceof HqAnswerLostError && hqs.isThere();
       if (asked.isNews() && !isOnlyLate) apply("unhealthy");
@@ -104,7 +104,7 @@ export function createGatewayPoller(deps: {
     forgetHq() {
       status = "starting";
       startedAt = undefined;
-      // What the last one still answers counts no more.
+      // What the last HQ still answers no longer counts.
       if (timer) start();
     },
     forgetConnector: (name) => connectors.forget(name),

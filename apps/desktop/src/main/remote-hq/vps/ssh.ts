@@ -5,7 +5,7 @@ import type { Deployment } from "./deploy-request.ts";
 /** A failing build can print without end; its last lines say why. */
 const KEPT_CHARACTERS = 64 * 1024;
 
-/** What it wrote before its end is read within this time. */
+/** How long the last output of `ssh` is still read after its end. */
 const LAST_WORDS_MS = 1000;
 
 const NO_SSH = 'This computer has no program "ssh". Install OpenSSH, then deploy again.';
@@ -48,7 +48,7 @@ export const defaultSshRunner: SshRunner = (args, script, signal) =>
       stdio: ["pipe", "ignore", "pipe"],
       signal,
       windowsHide: true,
-      // Or it would ask its questions in the terminal that the application was started from.
+      // Otherwise it would ask its questions in the terminal that started the application.
       detached: process.platform !== "win32",
     });
     let errorOutput = "";
@@ -57,13 +57,13 @@ export const defaultSshRunner: SshRunner = (args, script, signal) =>
     );
     const end = (code: number | null) => resolve({ code, errorOutput });
     ssh.on("close", end);
-    // The user may have it keep its connection for later calls. What stays behind for that can hold the
-    // error output open, for hours.
+    // The user may have set `ssh` to keep its connection for later calls. The process that does so
+    // can hold the error output open for hours.
     ssh.on("exit", (code) => quietTimeout(() => end(code), LAST_WORDS_MS));
     ssh.stderr.setEncoding("utf8").on("data", (text: string) => {
       errorOutput = (errorOutput + text).slice(-KEPT_CHARACTERS);
     });
-    // One that gets no connection ends without reading; its exit code tells.
+    // Without a connection `ssh` ends before it has read the script. Its exit code tells of that.
     ssh.stdin.on("error", () => undefined);
     ssh.stdin.end(script);
   });

@@ -107,8 +107,11 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
-  const startAnew = () => createVpsDeployer({ check: vi.fn(), runSsh: vi.fn(), settings, keep });
-  const next = startAnew();
+  const startAnew = async () => {
+    const stored = memorySettings(await settings.get());
+    return createVpsDeployer({ check: vi.fn(), runSsh: vi.fn(), settings: stored, keep });
+  };
+  const next = await startAnew();
   expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
   expect(await next.status()).toBeNull();
 
@@ -118,13 +121,13 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   expect(await take(async () => null)).toBeNull();
   expect([await status(), hasNewHq()]).toEqual([{ name: "vps-1", state: "ready" }, true]);
   // Its keys would be lost with the application.
-  expect(await startAnew().status()).toMatchObject({ state: "interrupted" });
+  expect(await (await startAnew()).status()).toMatchObject({ state: "interrupted" });
   await take(async ({ profile }) => profile);
-  expect([await startAnew().status(), hasNewHq()]).toEqual([null, false]);
+  expect([await (await startAnew()).status(), hasNewHq()]).toEqual([null, false]);
   await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
 
   await deploy(request);
-  expect([await startAnew().status(), hasNewHq()]).toEqual([null, false]);
+  expect([await (await startAnew()).status(), hasNewHq()]).toEqual([null, false]);
 });
 
 test("a computer without ssh says so", async () => {

@@ -24,9 +24,9 @@ export interface VpsDeployer {
    * be busy elsewhere.
    */
   deploy(request: VpsDeployRequest): Promise<void>;
-  /** An HQ is being installed whose keys are known only here, and only now. */
+  /** Whether the keys of a new HQ would be lost with this run of the application. */
   hasNewHq(): boolean;
-  /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
+  /** For a page that didn't start it: the deployment that runs, or the new HQ until it is taken. */
   status(): Promise<DeploymentStatus | null>;
   /** Ends as the last deployment does. */
   end(): Promise<void>;
@@ -43,11 +43,14 @@ export function createVpsDeployer(
   let running: AbortController | null = null;
   let last: { readonly name: string; readonly end: Promise<void> } | undefined;
   let ready: RemoteHq | null = null;
-  let isKept = false;
+  /** The name of a new HQ whose keys are nowhere else yet. */
+  let unkept: string | undefined;
 
-  /** The application may end before the deployment does, or before its HQ is taken with its keys. */
-  const remember = (deploying: string | undefined) =>
+  /** The next start tells of it: the application may end before the keys are kept, or the HQ is taken. */
+  function remember(deploying: string | undefined): void {
+    unkept = deploying;
     inBackground(deps.settings.set({ deploying }), "[vps] could not remember the deployment:");
+  }
 
   async function deployGatewayToVps(deployment: Deployment, signal: AbortSignal): Promise<void> {
     const script = buildVpsGatewayDeployScript(deployment);
@@ -74,26 +77,25 @@ export function createVpsDeployer(
   }
 
   async function install(deployment: Deployment, signal: AbortSignal): Promise<void> {
-    isKept = false;
+    const before = unkept;
     remember(deployment.name);
     try {
       await deployGatewayToVps(deployment, signal);
       const { profile, secrets } = normalizeGatewayRelayInput(deployment);
       const server = sshTarget(deployment).map(quoted).join(" ");
       const hq = { profile: { ...profile, server }, secrets };
-      // Before it answers, which may take longer than anybody waits here: nobody has seen its tokens.
+      // Nobody has seen its tokens, and its first answer may take longer than anybody waits here.
       await deps.keep(hq).then(
-        () => {
-          isKept = true;
-          remember(undefined);
-        },
+        () => remember(undefined),
         (error: unknown) => console.warn("[vps] could not keep the new HQ's keys:", error),
       );
       await waitForHq(hq, signal);
       ready = hq;
+    } catch (error) {
+      remember(before);
+      throw error;
     } finally {
       running = null;
-      remember(isKept ? undefined : ready?.profile.name);
     }
   }
 
@@ -105,7 +107,7 @@ export function createVpsDeployer(
       last = { name: deployment.name, end: install(deployment, running.signal) };
       return last.end;
     },
-    hasNewHq: () => !isKept && (running !== null || ready !== null),
+    hasNewHq: () => unkept !== undefined,
     async status() {
       if (running && last) return { name: last.name, state: "running" };
       if (ready) return { name: ready.profile.name ?? "", state: "ready" };
@@ -128,7 +130,7 @@ export function createVpsDeployer(
   };
 }
 
-/** Only where a shell would read it as something else: the user sees it. */
+/** The user reads this command, so a word is quoted only where a shell needs it. */
 const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellQuote(word));
 
 /** A shell that traces its commands prints the tokens too. */

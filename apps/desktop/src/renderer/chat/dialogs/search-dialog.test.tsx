@@ -56,6 +56,6 @@ test("a click opens the chat that was aimed at, also when the rows have just mov
   };
   fireEvent.pointerMove(rest("Dates"), { clientX: 10 });
   rerender(dialog(["Notes", "Plans", "Dates"]));
-  fireEvent.click(rest("Plans"), { detail: 1 });
+  fireEvent.click(rest("Plans"), { detail: 1, clientX: 10 });
   expect(onChoose.mock.calls).toEqual([["Dates"]]);
 });

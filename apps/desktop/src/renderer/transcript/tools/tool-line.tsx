@@ -51,7 +51,9 @@ export function ToolLine({
     >
       <span
         title={isShort ? undefined : label}
-        className={isOpen ? "min-w-0" : cx("shrink-0", cut, shown ? "max-w-1/2" : "max-w-2/3")}
+        className={
+          isOpen ? "line-clamp-3 min-w-0" : cx("shrink-0", cut, shown ? "max-w-1/2" : "max-w-2/3")
+        }
       >
         {namespace && <span className="text-ink-muted">{namespace} · </span>}
         <span className="font-mono text-small">{label}</span>

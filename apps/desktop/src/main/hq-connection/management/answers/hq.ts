@@ -88,7 +88,7 @@ export const browserProfiles = record<{ readonly profiles: BrowserProfile[] }>({
 
 export const phoneOffer = record<PhoneOffer>({ offerId: text, qrPayload: text, expiresAt: number });
 
-/** Who asks and for which code is what the user says yes to, so nothing stands in for it. */
+/** The user says yes to the name and the code of the phone that asks, so nothing stands in for them. */
 export const phoneApprovals = record<PhoneApprovalList>({
   approvals: list(
     record<PhoneApproval>({ approvalId: text, offerId: text, label: text, keyEnding: text }),

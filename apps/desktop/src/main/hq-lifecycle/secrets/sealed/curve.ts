@@ -6,9 +6,9 @@ export function isValidPoint(value: unknown): value is Uint8Array {
 }
 
 /**
- * The point with which the enclave's key agrees on the store's secret. Whoever knew its private
- * scalar could get that secret from the public key record, so it is a label hashed onto the curve:
- * nobody ever had one. Stored files depend on the label.
+ * The point with which the enclave's key agrees on the store's secret. With its private scalar,
+ * that secret could be had from the public key record. So the point is a label hashed onto the
+ * curve: nobody ever had its scalar. Stored files depend on the label.
  */
 export const STATIC_PEER = hashToCurve("orvanta desktop secret store: peer point");
 

@@ -1,0 +1,93 @@
+import type {
+  AcceptedFrame,
+  InputTransitionFrame,
+  MobileSequencedFrame,
+  PromiseCommandFrame,
+  QueueTransitionFrame,
+} from "../../../shared/chat-frames.ts";
+import { hasWaitedLong } from "../../../shared/message-patience.ts";
+import { quietInterval } from "../../lib/timers.ts";
+import { connectionLost } from "./socket-errors.ts";
+
+/** When a command is written again. A slow HQ has answered most by then. */
+const REPEAT_MS = 20_000;
+
+/** The frame that acknowledges each command. */
+export interface Acknowledgements {
+  message: AcceptedFrame;
+  enqueue_input: InputTransitionFrame;
+  edit_follow_up: InputTransitionFrame;
+  remove_follow_up: InputTransitionFrame;
+  resume_follow_ups: QueueTransitionFrame;
+}
+
+const acknowledgedBy = {
+  message: "accepted",
+  enqueue_input: "input_accepted",
+  edit_follow_up: "input_updated",
+  remove_follow_up: "input_removed",
+  resume_follow_ups: "queue_resumed",
+} as const satisfies Record<keyof Acknowledgements, MobileSequencedFrame["type"]>;
+
+interface PendingCommand {
+  readonly frame: PromiseCommandFrame;
+  readonly reply: PromiseWithResolvers<MobileSequencedFrame>;
+  readonly since: number;
+}
+
+/** The commands that the HQ has yet to acknowledge. `write` answers whether one went out. */
+export function createPendingCommands(write: (frame: PromiseCommandFrame) => boolean) {
+  const pending = new Map<string, PendingCommand>();
+
+  function reject(id: string, reason: Error): void {
+    pending.get(id)?.reply.reject(reason);
+    pending.delete(id);
+  }
+
+  /** An HQ may overlook a command. Pictures aren't sent again: they hold up a slow connection. */
+  function repeatUntilAnswered({ frame, reply }: PendingCommand): void {
+    if ("images" in frame && frame.images) return;
+    const stop = quietInterval(() => write(frame), REPEAT_MS);
+    reply.promise.then(stop, stop);
+  }
+
+  return {
+    send<Frame extends PromiseCommandFrame>(frame: Frame) {
+      const waiting = pending.get(frame.id);
+      if (waiting && JSON.stringify(waiting.frame) !== JSON.stringify(frame)) {
+        throw new Error(`Chat command "${frame.id}" is already pending`);
+      }
+      const command = waiting ?? {
+        frame,
+        reply: Promise.withResolvers<MobileSequencedFrame>(),
+        since: Date.now(),
+      };
+      if (!waiting) repeatUntilAnswered(command);
+      pending.set(frame.id, command);
+      write(frame);
+      return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
+    },
+
+    typeOf: (id: string) => pending.get(id)?.frame.type,
+
+    acknowledge(frame: MobileSequencedFrame): void {
+      const command = frame.id === undefined ? undefined : pending.get(frame.id);
+      if (!command || acknowledgedBy[command.frame.type] !== frame.type) return;
+      pending.delete(command.frame.id);
+      command.reply.resolve(frame);
+    },
+
+    reject,
+    rejectAll(reasonFor: (id: string) => Error): void {
+      for (const id of pending.keys()) reject(id, reasonFor(id));
+    },
+
+    /** Ends with the first that can't go out. */
+    writeAll(): void {
+      for (const { frame, since } of pending.values()) {
+        if (hasWaitedLong(since)) reject(frame.id, connectionLost());
+        else if (!write(frame)) return;
+      }
+    },
+  };
+}

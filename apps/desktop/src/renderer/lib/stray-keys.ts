@@ -1,0 +1,76 @@
+import { LEADING, restIn } from "./keep-focus.ts";
+
+/** Whoever is about to press something can't stop any more when another thing takes its place. */
+export const UNNOTICED_MS = 500;
+
+const FIELDS = "input:not([type=checkbox], [type=radio]), textarea, canvas";
+/** What may have got the keyboard from the mouse: it does nothing at once, or answers a question. */
+const ASKED = `${LEADING}, [role=tab], [role=radio], :is([role=dialog], fieldset) *`;
+
+/**
+ * A second Enter or Space within half a second presses nothing but what the first one did, and neither
+ * do the repeats of a held one: "Disable" may be "Enable" by then, or the next row's "Remove".
+ */
+export function ignoreStrayKeys(page: Window): void {
+  let beganIn: EventTarget | null = null;
+  /** The last press of Enter or Space, unless the user has gone on with something else since. */
+  let last: { readonly name: string; readonly target: EventTarget; readonly at: number } | null;
+  last = null;
+  /** The user has pressed something with the mouse, and no key since. */
+  let isAtMouse = false;
+  const forget = () => {
+    last = null;
+  };
+
+  const onKey = (event: KeyboardEvent) => {
+    const { key, target, repeat, timeStamp: at } = event;
+    if (["Shift", "Control", "Alt", "Meta"].includes(key)) return;
+    const wasAtMouse = isAtMouse;
+    isAtMouse = false;
+    if (!(target instanceof HTMLElement)) return forget();
+    const isPress = key === "Enter" || (key === " " && !target.matches(FIELDS));
+    if (!isPress) return forget();
+
+    if (repeat) {
+      if (target !== beganIn || !isWrittenIn(target)) swallow(event);
+      return;
+    }
+    beganIn = target;
+    const name = nameOf(target);
+    const isSame = last?.target === target && last.name === name;
+    if (last && !isSame && at - last.at < UNNOTICED_MS) {
+      last = { ...last, at };
+      swallow(event);
+    } else if (wasAtMouse && target.matches("button") && !target.matches(ASKED)) {
+      // Whoever works with the mouse scrolls with these keys, and doesn't see what has the focus.
+      event.stopImmediatePropagation();
+      restIn(target.closest<HTMLElement>("li, section, article, main") ?? target);
+    } else last = { name, target, at };
+  };
+
+  page.addEventListener("keydown", onKey, true);
+  page.addEventListener("input", forget, true);
+  page.addEventListener("pointerdown", forget, true);
+  page.addEventListener(
+    "click",
+    ({ detail: clicks }) => {
+      if (clicks > 0) isAtMouse = true;
+    },
+    true,
+  );
+}
+
+/** Also an agent's browser, which is drawn on a canvas. */
+const isWrittenIn = (target: HTMLElement): boolean => target.matches("textarea, canvas");
+
+/** The same button may stand for another thing by now, as a switch does once it is on. */
+export function nameOf(control: HTMLElement | null): string {
+  if (!control) return "";
+  const { ariaLabel, textContent, ariaChecked } = control;
+  return `${ariaLabel ?? textContent} ${ariaChecked}`;
+}
+
+export function swallow(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
