@@ -53,6 +53,9 @@ test("a second message steers the reply, waits for its end, or the user is asked
   await unsent(app).getByText("Couldn't route this automatically.").waitFor();
   await page.keyboard.type("sorry, the red one");
   expect(await messageBox(app).inputValue()).toBe("sorry, the red one");
+  await page.setViewportSize({ width: 800, height: 300 });
+  expect(await bottomOfMessageBox(app)).toBeLessThan(300);
+  await page.setViewportSize({ width: 1200, height: 800 });
   await unsent(app).getByRole("button", { name: "Follow Up (suggested)" }).click();
   await queue(app).getByText("Follow-ups (2)").waitFor();
   await messageBox(app).fill("");
@@ -133,9 +136,13 @@ test("text and images wait in their chat, and the limits of images are explained
 
   await page.setViewportSize({ width: 800, height: 300 });
   await messageBox(app).fill("A line\n".repeat(9));
-  const { y = 0, height = 0 } = (await button(page, "Send message").boundingBox()) ?? {};
-  expect(y + height).toBeLessThan(300);
+  expect(await bottomOfMessageBox(app)).toBeLessThan(300);
 });
+
+async function bottomOfMessageBox({ page }: RunningApp): Promise<number> {
+  const { y = 0, height = 0 } = (await button(page, "Send message").boundingBox()) ?? {};
+  return y + height;
+}
 
 const toEndOf = (app: RunningApp): Promise<number> =>
   conversation(app).evaluate((box) => -box.scrollTop);
