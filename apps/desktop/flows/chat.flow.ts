@@ -1,6 +1,14 @@
 import { expect, test, vi } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, openChat, send, unsent } from "./support/chat.ts";
+import {
+  conversation,
+  endOfReply,
+  messageBox,
+  newChat,
+  openChat,
+  send,
+  unsent,
+} from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -31,6 +39,30 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
   await app.page.reload();
   await conversation(app).getByText("42 out").waitFor();
   expect(await read(app)).toEqual(before);
+});
+
+test("the first message of a chat that is still being made stays where it appears", async () => {
+  const app = await openChat();
+  const { page } = app;
+  await send(app, "Plans");
+  await endOfReply(app);
+  playTrial(app.home.data, { http: [{ route: "POST /conversations", delayMs: 500 }] });
+  await newChat(app);
+  await page.getByText("Starting a new chat…").waitFor({ state: "attached" });
+  const places = page.evaluate(async () => {
+    const seen = new Set<number | undefined>();
+    const look = () =>
+      [...document.querySelectorAll("main p")].find((text) => text.textContent === "Dates");
+    while (!look()) await new Promise(requestAnimationFrame);
+    while (!document.querySelector("article[aria-label^=Agent]")) {
+      seen.add(look()?.getBoundingClientRect().top);
+      await new Promise(requestAnimationFrame);
+    }
+    return seen.size;
+  });
+  await messageBox(app).fill("Dates");
+  await messageBox(app).press("Enter");
+  expect(await places).toBe(1);
 });
 
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {

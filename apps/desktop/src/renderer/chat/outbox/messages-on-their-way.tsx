@@ -20,8 +20,9 @@ export function MessagesOnTheirWay({ conversationKey, projection }: MessagesOnTh
     ({ id, command }) =>
       !held.has(id) && !(command && projection?.messages.has(optimisticMessageId(command.inputId))),
   );
-  return messages.map(({ id, text, images }) => (
-    <div key={id} className="mt-5">
+  const isEmpty = !projection || projection.timeline.length === 0;
+  return messages.map(({ id, text, images }, index) => (
+    <div key={id} className={isEmpty && index === 0 ? undefined : "mt-5"}>
       <UserBubble text={text} images={images} badge={null} />
     </div>
   ));
