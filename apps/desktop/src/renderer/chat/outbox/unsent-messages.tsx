@@ -2,7 +2,6 @@ import { X } from "lucide-react";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { Delivery } from "../composer/delivery-choice.ts";
@@ -11,7 +10,8 @@ import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
-import { changeOutgoing, type OutgoingMessage, useOutgoing } from "./outbox.ts";
+import { useHeldMessages } from "./held-messages.ts";
+import { changeOutgoing, type OutgoingMessage } from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
@@ -21,10 +21,8 @@ interface UnsentMessagesProps {
 
 /** Messages that came back or are held up, each with the reason, apart from what is being written. */
 export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesProps) {
-  const messages = useOutgoing(key);
+  const held = useHeldMessages(key);
   const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
-  const reasonOf = useReasons(messages.length > 0, pause);
-  const held = messages.filter((message) => reasonOf(message) !== null);
   if (held.length === 0) {
     return (
       pause && (
@@ -56,8 +54,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
               {/* What the message above it waits for too is said once. */}
-              {(index === 0 || reasonOf(message) !== reasonOf(held[index - 1] ?? message)) &&
-                reasonOf(message)}
+              {message.reason !== held[index - 1]?.reason && message.reason}
             </p>
             {message.question && <DeliveryButtons message={message} />}
             {message === firstBack && (
@@ -116,24 +113,3 @@ function DeliveryButtons({ message: { id, question } }: { message: OutgoingMessa
 }
 
 const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
-
-/** What an HQ takes longer for is told. */
-const PATIENCE_MS = 10_000;
-const UNCONFIRMED = "Your HQ has not confirmed this message yet.";
-
-/** Why a message hasn't arrived, as it stands now; null for one that is just on its way. */
-function useReasons(
-  isAsked: boolean,
-  pause: string | null,
-): (message: OutgoingMessage) => string | null {
-  const now = useNow(isAsked);
-  const isOnline = useChatStore((state) => state.gatewayOnline);
-  return ({ returned, question, sentAt, lastRefusal = UNCONFIRMED }) => {
-    if (returned !== undefined) return returned;
-    if (question?.isClassified) return "Couldn't route this automatically.";
-    if (question) return "A response is in progress";
-    if (!isOnline) return "Goes out as soon as your HQ is back.";
-    if (pause !== null) return pause;
-    return now - sentAt > PATIENCE_MS ? lastRefusal : null;
-  };
-}
