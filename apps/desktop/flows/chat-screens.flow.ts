@@ -12,6 +12,7 @@ import {
   read,
   say,
   see,
+  type,
 } from "./support/walk-steps.ts";
 import { openWalker, walk } from "./support/walks.ts";
 
@@ -44,14 +45,17 @@ walk("chat", async () => ({
     "the agent picker": [leave, press("Control+n"), dialog],
     "the chat browser": [leave, press("Control+o"), dialog],
     "the shortcuts": [leave, press("Control+/"), dialog],
-    "the delivery chooser": [
+    "a question of delivery and its chooser": [
       leave,
       say("/wait 3600"),
       see("button", "Cancel response"),
       say("maybe count the lines"),
+      see("list", "Not sent yet"),
+      type("then sort them"),
+      press("Control+Enter"),
       dialog,
     ],
-    "the queue": [press("Enter"), read("Follow-ups (1)")],
+    "the queue": [press("f"), click("Follow Up (suggested)"), read("Follow-ups (2)")],
     "the close sheet": [({ control }) => control.closeWindow(), dialog],
     "the empty chat": [leave, click(/^Close /), see("heading", "Recent")],
     "a chat's menu": [focus(/^Crewlet/), pressButton(/^More for /), menu],

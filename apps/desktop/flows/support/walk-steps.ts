@@ -80,6 +80,11 @@ export const say =
   (text: string): Step =>
   (app) =>
     send(app, text);
+/** Where the keyboard is. */
+export const type =
+  (text: string): Step =>
+  ({ page }) =>
+    page.keyboard.type(text);
 export const read =
   (text: string): Step =>
   ({ page }) =>
@@ -163,5 +168,7 @@ export const breakDates: Step = ({ page }) =>
 async function clickAtRest(control: Locator): Promise<void> {
   await control.waitFor();
   await atRest(control.page());
+  // As a hand that goes there: what has just come under a resting pointer takes no click.
+  await control.page().mouse.move(0, 0);
   await control.click();
 }

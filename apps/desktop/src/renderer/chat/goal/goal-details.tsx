@@ -16,8 +16,11 @@ export function GoalDetails({ record, agentName }: { record: GoalRecord; agentNa
   const { reason, criteria, scopeRevision, evidence, nextAction, endedAt, limits } = record;
   const checks = visibleChecks(criteria.filter((check) => check.scopeRevision === scopeRevision));
   return (
-    <div
+    <section
+      aria-label="Goal details"
       data-selectable
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
+      tabIndex={0}
       className="wrap-anywhere relative grid min-h-0 grid-cols-[auto_1fr] items-baseline gap-x-4 gap-y-2 overflow-y-auto px-3.5 py-3 -outline-offset-2"
     >
       {reason?.message && (
@@ -50,7 +53,7 @@ export function GoalDetails({ record, agentName }: { record: GoalRecord; agentNa
       {nextAction && !endedAt && <Block heading="Next action">{nextAction}</Block>}
       <Block heading="Limits">{limitsLine(limits)}</Block>
       <p className="col-start-2 text-ink-faint text-small">{startedBy(record, agentName)}</p>
-    </div>
+    </section>
   );
 }
 
