@@ -1,9 +1,9 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
-import { isFocusLost } from "../lib/keep-focus.ts";
 import { focusOwner } from "../lib/return-focus.ts";
 import { continuesClick } from "../lib/stray-presses.ts";
+import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -61,9 +61,7 @@ export function Dialog({
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
-            // Unless something else has taken the focus meanwhile.
-            const isLost = isFocusLost();
-            if (!event.defaultPrevented && isLost) opener.current?.focus();
+            if (!event.defaultPrevented) giveLostFocus(opener.current);
           }}
           // A double click on what opens it would close it again.
           onPointerDownOutside={(event) => {
