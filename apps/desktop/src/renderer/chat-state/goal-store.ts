@@ -132,7 +132,7 @@ export const createGoalStore = () =>
         for (const id of [...held.map(([id]) => id), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
-        set((state) => ({ expanded: { ...state.expanded, [id]: !isExpanded(state, id) } }));
+        set((state) => ({ expanded: { ...state.expanded, [id]: !showsGoalDetails(state, id) } }));
       },
       dismiss(id, goalId) {
         set(({ dismissed }) => ({ dismissed: { ...dismissed, [id]: goalId } }));
@@ -142,7 +142,7 @@ export const createGoalStore = () =>
 
 export const useGoalStore = createGoalStore();
 
-export const isExpanded = (
+export const showsGoalDetails = (
   { expanded, snapshots }: Pick<GoalStore, "expanded" | "snapshots">,
   conversationId: string,
 ): boolean => expanded[conversationId] ?? snapshots[conversationId]?.goal?.status === "blocked";
