@@ -25,6 +25,8 @@ export interface EndFollower {
  * still, and what comes meanwhile waits below.
  */
 export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
+  const ending = new AbortController();
+  const { signal } = ending;
   const glide = prefersReducedMotion() ? undefined : createGlide(content);
   const openUntil = performance.now() + OPENING_MS;
   let newsAt = 0;
@@ -106,10 +108,10 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       isFollowing &&= isAtEnd(box);
     });
   };
-  box.addEventListener("scroll", onScroll, { passive: true });
-  box.addEventListener("scrollend", onScrollEnd);
-  box.addEventListener("keydown", onKeyDown);
-  box.addEventListener("click", onClick);
+  box.addEventListener("scroll", onScroll, { passive: true, signal });
+  box.addEventListener("scrollend", onScrollEnd, { signal });
+  box.addEventListener("keydown", onKeyDown, { signal });
+  box.addEventListener("click", onClick, { signal });
 
   return {
     follow() {
@@ -125,10 +127,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     stop() {
       hold.stop();
       sizes.disconnect();
-      box.removeEventListener("scroll", onScroll);
-      box.removeEventListener("scrollend", onScrollEnd);
-      box.removeEventListener("keydown", onKeyDown);
-      box.removeEventListener("click", onClick);
+      ending.abort();
     },
   };
 }

@@ -59,7 +59,6 @@ export function ConfirmDialog({
           yes={busy ? busyLabel : confirmLabel}
           busy={busy}
           unavailable={unavailable}
-          // Some dialogs come up by themselves, under a pointer that is about to press something else.
           onYes={confirm}
           onNo={onClose}
         />

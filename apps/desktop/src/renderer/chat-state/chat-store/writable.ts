@@ -22,8 +22,8 @@ export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
   !isWritable(chat, online) || !isIdle(chat);
 
 /** An archived one too: whoever removed its agent may want to be rid of what was said to it. */
-export const isDeletable = ({ offline, ...chat }: ConversationSummary, online: boolean): boolean =>
-  online && !offline && chat.status !== "deleted" && isIdle(chat);
+export const isDeletable = (chat: ConversationSummary, online: boolean): boolean =>
+  online && !chat.offline && chat.status !== "deleted" && isIdle(chat);
 
 /** The conversation, if it takes changes now; otherwise this throws the sentence that says why not. */
 export function assertWritable(state: ChatState, ref: ConversationRef): ProjectedConversation {

@@ -21,7 +21,7 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
         onClick={({ currentTarget }) => {
           picker.current?.click();
           // Whoever comes back from choosing writes on. Here each space would open the picker again.
-          textBoxNear(currentTarget)?.focus();
+          currentTarget.closest(":has(textarea)")?.querySelector("textarea")?.focus();
         }}
       >
         <Paperclip />
@@ -43,6 +43,3 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
     </>
   );
 }
-
-const textBoxNear = (element: Element | null): HTMLElement | null =>
-  element && (element.querySelector("textarea") ?? textBoxNear(element.parentElement));

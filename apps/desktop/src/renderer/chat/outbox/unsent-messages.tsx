@@ -24,7 +24,10 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
   const messages = useOutgoing(key);
   const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
   const reasonOf = useReasons(messages.length > 0, pause);
-  const held = messages.filter((message) => reasonOf(message) !== null);
+  const held = messages.flatMap((message) => {
+    const reason = reasonOf(message);
+    return reason === null ? [] : { message, reason };
+  });
   if (held.length === 0) {
     return (
       pause && (
@@ -34,7 +37,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       )
     );
   }
-  const firstBack = held.find(isBack);
+  const firstBack = held.find(({ message }) => isBack(message))?.message;
 
   const edit = (message: OutgoingMessage) => {
     takeBack(key, message.id);
@@ -47,7 +50,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       aria-label="Not sent yet"
       className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
     >
-      {held.map((message, index) => (
+      {held.map(({ message, reason }, index) => (
         <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
           <MessageText message={message} />
           <div className="flex flex-wrap items-center gap-1">
@@ -56,8 +59,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
               {/* What the message above it waits for too is said once. */}
-              {(index === 0 || reasonOf(message) !== reasonOf(held[index - 1] ?? message)) &&
-                reasonOf(message)}
+              {reason !== held[index - 1]?.reason && reason}
             </p>
             {message.question && <DeliveryButtons message={message} />}
             {message === firstBack && (
