@@ -46,7 +46,7 @@ export const createGoalStore = () =>
           missing: withoutKey(missing, id),
           // What was refused of one goal says nothing of the next.
           ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
-          // Whoever closed them had read why the goal was blocked then.
+          // They were closed when the user had read why the goal was blocked. A new reason opens them again.
           ...(hasMovedOn && !expanded[id] && { expanded: withoutKey(expanded, id) }),
         };
       });

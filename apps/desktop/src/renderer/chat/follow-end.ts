@@ -21,8 +21,8 @@ export interface EndFollower {
 
 /**
  * Keeps the end of a content in sight, and lets what is added there glide in, until the reader moves
- * up. Whoever comes down again to the end follows it anew. While text is held or selected it stands
- * still, and what comes meanwhile waits below.
+ * up, and again once the reader is back at the end. While text is held or selected it stands still, and
+ * what comes meanwhile waits below.
  */
 export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const ending = new AbortController();
@@ -47,7 +47,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     line -= rest;
   }
 
-  /** Whatever has come since the reader saw the end glides in. */
+  /** What has come since the reader saw the end glides in. */
   function catchUp(): void {
     if (!isFollowing || hold.isHeld()) return;
     const { way, height } = sizesOf(box);
@@ -67,7 +67,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     const isMoved = growth !== 0 && way === before.way - growth && !isAtEnd(box);
     // Near the beginning it loses that line to what turns out lower than it counted out of sight.
     const isThrownBack = way < before.way && way + box.scrollTop < 1 && line >= 1;
-    // Whoever is at the end is kept there.
+    // At the end the browser stays there: what comes in below would carry off the text that is held.
     const isCarriedOff = isNews && hold.isHeld() && isAtEnd(box);
     if (isMoved || isThrownBack || isCarriedOff) box.scrollTop = line - way;
     if (isNews && width === before.width && now > openUntil) catchUp();

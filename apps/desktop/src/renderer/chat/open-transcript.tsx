@@ -35,7 +35,8 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const isUnwritten =
     projection.timeline.length === 0 && projection.nextCursor === null && !lastSent;
 
-  // Who has just written wants to see the answer; not again when the message leaves at last.
+  // A message that the user writes leads to the end, where its answer comes: at once, and not once more
+  // when it leaves after a wait.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
     if (lastSent) follow();

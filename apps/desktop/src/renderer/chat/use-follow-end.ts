@@ -2,14 +2,14 @@ import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
 import { type EndFollower, followEnd } from "./follow-end.ts";
 
 /**
- * Makes an area scroll, and count its places from the end of its one child. So the browser keeps the
- * end in sight for whoever is there, and the same rows for everybody else, whatever grows or shrinks.
+ * Makes an area scroll, and count its places from the end of its one child. So when something in it
+ * grows or shrinks, the browser keeps the end in sight for a reader who is there, or else the same rows.
  */
 export const FROM_END_CLASS =
   "flex flex-col-reverse overflow-y-auto *:min-h-full *:shrink-0 will-change-scroll";
 
 /**
- * Keeps the end of a content in sight for whoever wants to see it. What grows while `source` stays the
+ * Keeps the end of a content in sight until the reader scrolls up. What grows while `source` stays the
  * same, as a card does that is read late, may stand anywhere: a glide would take along the rows below
  * it. The scroller has `FROM_END_CLASS`, and its child clips the content.
  */

@@ -42,7 +42,7 @@ export function CloseSheet() {
   useEffect(() => {
     const stops = [
       api().onCloseRequested((until, leaving) => {
-        // Whoever opens the window again must not find a question that nobody asks any more.
+        // By then the window has closed without an answer. The question would stand there at its next opening.
         if (Date.now() > until) return;
         api().appCloseAck();
         setWay(leaving);

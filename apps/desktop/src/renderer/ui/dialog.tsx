@@ -67,7 +67,7 @@ export function Dialog({
           onPointerDownOutside={(event) => {
             if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}
-          // Whoever comes back from signing in elsewhere clicks anywhere to get the window back.
+          // After signing in elsewhere, the user may click anywhere to get the window back.
           onInteractOutside={(event) => {
             if (content.current?.querySelector("[data-awaits-browser]")) event.preventDefault();
           }}

@@ -21,7 +21,7 @@ export const isWritable = (
 export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
   !isWritable(chat, online) || !isIdle(chat);
 
-/** An archived one too: whoever removed its agent may want to be rid of what was said to it. */
+/** An archived one too: when its agent was removed, the user may want to be rid of what was said to it. */
 export const isDeletable = (chat: ConversationSummary, online: boolean): boolean =>
   online && !chat.offline && chat.status !== "deleted" && isIdle(chat);
 

@@ -20,7 +20,7 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
         disabled={disabled}
         onClick={({ currentTarget }) => {
           picker.current?.click();
-          // Whoever comes back from choosing writes on. Here each space would open the picker again.
+          // After choosing, the user writes on. On this button each space would open the picker again.
           currentTarget.closest(":has(textarea)")?.querySelector("textarea")?.focus();
         }}
       >
