@@ -37,7 +37,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   /** Where the end was when the reader set out for it: a growing text would run away from the hand. */
   let goal: number | undefined;
 
-  const hold = watchHold(box, { onHold: settle, onLetGo: catchUp });
+  const isHeld = watchHold(box, { onHold: settle, onLetGo: catchUp }, signal);
 
   /** Keeps what glides where it is seen now. */
   function settle(): void {
@@ -49,7 +49,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
 
   /** What has come since the reader saw the end glides in. */
   function catchUp(): void {
-    if (!isFollowing || hold.isHeld()) return;
+    if (!isFollowing || isHeld()) return;
     const { way, height } = sizesOf(box);
     const added = way - line;
     // Where it is there already, this would end the hand's next scroll before its first step.
@@ -68,7 +68,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     // Near the beginning it loses that line to what turns out lower than it counted out of sight.
     const isThrownBack = way < before.way && way + box.scrollTop < 1 && line >= 1;
     // At the end the browser stays there: what comes in below would carry off the text that is held.
-    const isCarriedOff = isNews && hold.isHeld() && isAtEnd(box);
+    const isCarriedOff = isNews && isHeld() && isAtEnd(box);
     if (isMoved || isThrownBack || isCarriedOff) box.scrollTop = line - way;
     if (isNews && width === before.width && now > openUntil) catchUp();
     line = way + box.scrollTop;
@@ -84,7 +84,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     if (now < line - ROUNDED_PX) goal = undefined;
     else if (before.way + box.scrollTop > line) goal ??= before.way;
     if (isAtEnd(box) || (goal !== undefined && now >= goal)) isFollowing = true;
-    else if (!hold.isHeld() || now < line - ROUNDED_PX) isFollowing = false;
+    else if (!isHeld() || now < line - ROUNDED_PX) isFollowing = false;
     line = now;
     // While the content moves, the browser doesn't keep the reader's line in its place.
     if (!isFollowing) settle();
@@ -125,7 +125,6 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       newsAt = performance.now();
     },
     stop() {
-      hold.stop();
       sizes.disconnect();
       ending.abort();
     },

@@ -26,7 +26,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const { ref, key, canAnswer, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const { follow, stopFollowing } = useFollowEnd(scroller, content, projection);
+  const follower = useFollowEnd(scroller, content, projection);
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
@@ -39,12 +39,12 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   // when it leaves after a wait.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (lastSent) follow();
-  }, [lastSent, follow]);
+    if (lastSent) follower.current?.follow();
+  }, [lastSent, follower]);
   useEffect(() => {
     const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);
-    if (ownTurn && !isLeaving) follow();
-  }, [key, ownTurn, follow]);
+    if (ownTurn && !isLeaving) follower.current?.follow();
+  }, [key, ownTurn, follower]);
 
   const answer = useCallback(
     (questionId: string, text: string) => {
@@ -87,7 +87,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                 nextCursor={projection.nextCursor}
                 online={isOnline}
                 onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
-                onLoadStart={stopFollowing}
+                onLoadStart={() => follower.current?.stopFollowing()}
               >
                 <HeldActionsContext value={heldActions}>
                   <ConversationTimeline

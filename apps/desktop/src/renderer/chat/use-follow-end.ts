@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import { type EndFollower, followEnd } from "./follow-end.ts";
 
 /**
@@ -17,7 +17,7 @@ export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
   source: unknown,
-): Pick<EndFollower, "follow" | "stopFollowing"> {
+): RefObject<EndFollower | undefined> {
   const follower = useRef<EndFollower>(undefined);
 
   useLayoutEffect(() => {
@@ -29,8 +29,5 @@ export function useFollowEnd(
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
   useLayoutEffect(() => follower.current?.noteNews(), [source]);
 
-  return {
-    follow: useCallback(() => follower.current?.follow(), []),
-    stopFollowing: useCallback(() => follower.current?.stopFollowing(), []),
-  };
+  return follower;
 }
