@@ -43,7 +43,7 @@ export function useReach(
     // The browser selects only what is there.
     if ((ctrlKey || metaKey) && isChord(event, letter("a"))) addAll();
     if ((key !== "Home" && key !== "End") || hasOwnEnd(target, container)) return;
-    // It would glide only as far as it knows the rows, whose sizes turn out on the way.
+    // The browser would glide to where it takes the end to be, but the rows' sizes turn out on the way.
     event.preventDefault();
     if (key === "End") {
       container.scrollTop = 0;

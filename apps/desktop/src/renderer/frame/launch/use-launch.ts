@@ -33,7 +33,7 @@ export function useLaunch(): Launch {
       const answer = await readSetupStatus().catch(
         (error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }),
       );
-      // It may have waited long for an HQ in whose place another one is by now.
+      // The answer may have waited long for an HQ in whose place there is another one by now.
       if (!reading.isNews()) return;
       setStatus((current) => {
         // Of all that is pushed, only a locked store interrupts the user's work in the shell.
