@@ -1,6 +1,14 @@
 import { expect, test, vi } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, openChat, send, unsent } from "./support/chat.ts";
+import {
+  conversation,
+  endOfReply,
+  messageBox,
+  newChat,
+  openChat,
+  send,
+  unsent,
+} from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -33,6 +41,30 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
   expect(await read(app)).toEqual(before);
 });
 
+test("the first message of a chat that is still being made stays where it appears", async () => {
+  const app = await openChat();
+  const { page } = app;
+  await send(app, "Plans");
+  await endOfReply(app);
+  playTrial(app.home.data, { http: [{ route: "POST /conversations", delayMs: 500 }] });
+  await newChat(app);
+  await page.getByText("Starting a new chat…").waitFor({ state: "attached" });
+  const places = page.evaluate(async () => {
+    const seen = new Set<number | undefined>();
+    const look = () =>
+      [...document.querySelectorAll("main p")].find((text) => text.textContent === "Dates");
+    while (!look()) await new Promise(requestAnimationFrame);
+    while (!document.querySelector("article[aria-label^=Agent]")) {
+      seen.add(look()?.getBoundingClientRect().top);
+      await new Promise(requestAnimationFrame);
+    }
+    return seen.size;
+  });
+  await messageBox(app).fill("Dates");
+  await messageBox(app).press("Enter");
+  expect(await places).toBe(1);
+});
+
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {
   const app = await openChat();
   const { page } = app;
@@ -53,6 +85,9 @@ test("a second message steers the reply, waits for its end, or the user is asked
   await unsent(app).getByText("Couldn't route this automatically.").waitFor();
   await page.keyboard.type("sorry, the red one");
   expect(await messageBox(app).inputValue()).toBe("sorry, the red one");
+  await page.setViewportSize({ width: 800, height: 300 });
+  expect(await bottomOfMessageBox(app)).toBeLessThan(300);
+  await page.setViewportSize({ width: 1200, height: 800 });
   await unsent(app).getByRole("button", { name: "Follow Up (suggested)" }).click();
   await queue(app).getByText("Follow-ups (2)").waitFor();
   await messageBox(app).fill("");
@@ -133,9 +168,13 @@ test("text and images wait in their chat, and the limits of images are explained
 
   await page.setViewportSize({ width: 800, height: 300 });
   await messageBox(app).fill("A line\n".repeat(9));
-  const { y = 0, height = 0 } = (await button(page, "Send message").boundingBox()) ?? {};
-  expect(y + height).toBeLessThan(300);
+  expect(await bottomOfMessageBox(app)).toBeLessThan(300);
 });
+
+async function bottomOfMessageBox({ page }: RunningApp): Promise<number> {
+  const { y = 0, height = 0 } = (await button(page, "Send message").boundingBox()) ?? {};
+  return y + height;
+}
 
 const toEndOf = (app: RunningApp): Promise<number> =>
   conversation(app).evaluate((box) => -box.scrollTop);

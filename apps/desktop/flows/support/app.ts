@@ -90,7 +90,7 @@ export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   };
 }
 
-/** Nobody here is the parent of one that has started itself anew. */
+/** An application that has started itself anew is no child of the test, which can't wait for its exit. */
 async function answersNoMore({ windows }: Control): Promise<null> {
   const isThere = () =>
     windows().then(

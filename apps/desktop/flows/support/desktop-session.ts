@@ -6,8 +6,8 @@ const WIDTH = 1600;
 const WARP_POINTER = 41;
 
 /**
- * Gives the flows a screen of their own, apart from that of whoever runs them: on a developer's
- * desktop a followed link would open the browser. Runs once, before them all.
+ * Gives the flows a screen of their own: on a developer's desktop a followed link would open the
+ * browser. Runs once, before them all.
  */
 export default async function setUp(): Promise<() => void> {
   if (isBuildOutdated()) {

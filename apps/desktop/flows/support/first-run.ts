@@ -7,10 +7,10 @@ const ADA = "ada@example.test";
 
 /** Ada has been here before, on another computer. */
 export async function accountWithHqAndPhone(cloud: TestCloud): Promise<void> {
-  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
+  const account = await createAccountClient(() => cloud).signUp(ADA);
   const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
   await controlPlane.createGateway({ gatewayId: "7c9e6679-attic", publicKey: "key" });
-  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+  await cloud.operate("POST", "/signers", { email: ADA });
 }
 
 /** Enters the mailed code, by keyboard alone. */

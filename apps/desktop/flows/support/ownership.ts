@@ -5,11 +5,11 @@ type End = () => unknown;
 
 const owner = new AsyncLocalStorage<End[]>();
 
-/** What `start` starts doesn't end with the test that runs, but when somebody calls these ends. */
+/** What `start` starts outlives the test that runs: its caller ends it through `ends`. */
 export const startFor = <Started>(ends: End[], start: () => Started): Started =>
   owner.run(ends, start);
 
-/** Ends what is being started, once whoever it belongs to is done with it. */
+/** Ends what is being started with the test that runs, or through the ends of `startFor`. */
 export function whenDone(end: End): void {
   const ends = owner.getStore();
   if (ends) ends.push(end);

@@ -3,7 +3,7 @@ import { useCallback, useRef } from "react";
 import { useScreenFocus } from "../lib/use-screen-focus.ts";
 import { AccountGate } from "./sign-in/account-gate.tsx";
 
-/** Where the account service's SDK sends whoever has to sign in again. */
+/** Where the account service's SDK sends a user who has to sign in again. */
 export function AccountRoute() {
   const frame = useRef<HTMLDivElement>(null);
   useScreenFocus(frame);

@@ -21,18 +21,18 @@ export function dropSignInCalls(): void {
 export function prepareSdk(publishableKey: string): void {
   const isPlain = accountServiceAddress(publishableKey).startsWith("http:");
   Object.assign(window, {
-    // It waits for a script with its own screens, none of which is shown here. When the service is
+    // The SDK waits for a script with its own screens, none of which is shown here. When the service is
     // out of reach at the start, that script fails for good and the SDK never loads.
     __internal_ClerkUICtor: NoScreens,
     __internal_onAfterResponse: createLateAnswerFilter(),
     __internal_onBeforeRequest: async (request: RequestInit & { url?: URL }) => {
-      // What the browser keeps of the account outlives the sign-out.
+      // Otherwise the browser would keep answers about the account after the sign-out.
       request.cache = "no-store";
-      // By itself it waits for a lost answer as long as the page lives.
+      // By itself the SDK waits for a lost answer as long as the page lives.
       const limit = AbortSignal.timeout(ANSWER_LIMIT_MS);
       const isSignIn = request.url?.pathname.includes("/client/sign_ins");
       request.signal = isSignIn ? AbortSignal.any([limit, signInCalls.signal]) : limit;
-      // It always calls https.
+      // The SDK always calls https.
       if (request.url && isPlain) request.url.protocol = "http:";
     },
   });

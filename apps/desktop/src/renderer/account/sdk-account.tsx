@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent } from "react";
 import { type AccountAuth, AccountContext, SIGNED_OUT } from "./use-account-auth.ts";
 import { hasLeft } from "./user-sign-out.ts";
 
-/** Hands on what the SDK knows of the account, so that whoever asks needn't load the SDK. */
+/** Hands on what the SDK knows of the account, so that no other part has to load the SDK. */
 export function SdkAccount({ children }: { children: ReactNode }) {
   const auth = useSdkAuth();
   const email = useUser().user?.primaryEmailAddress?.emailAddress;

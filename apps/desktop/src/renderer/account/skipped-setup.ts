@@ -1,6 +1,6 @@
 import { writeStored } from "../lib/page-storage.ts";
 
-/** Where the set-up notes the steps that were put off. They belong to whoever is signed in. */
+/** Where the set-up notes the steps that were put off. They belong to the current user. */
 export const SKIPPED_KEY = "zelk.setup.skipped";
 
 /** Set once a phone was allowed: until it has opened the app, the account doesn't list it. */

@@ -37,7 +37,7 @@ export function createTokenResponder(): TokenResponder {
 
     async answer(requestId) {
       const asked = session;
-      // Its failure stays without an answer: that would say that nobody is signed in.
+      // When this fails, no answer is sent: it would say that nobody is signed in.
       const token = asked && auth ? await auth.getToken({ skipCache: true }) : null;
       // The main process must drop the bearer of the old session before it gets the new one.
       await reportChange();

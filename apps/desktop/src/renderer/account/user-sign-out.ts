@@ -27,8 +27,8 @@ export const hasLeft = (sessionId: string | null | undefined): boolean =>
   typeof sessionId === "string" && readStored(LEFT_SESSION_KEY) === sessionId;
 
 /**
- * For such a screen: all of it. After a failure the session lives on, so the main process, which may
- * have let go of the account already, gets it again.
+ * The whole sign-out for such a screen. After a failure the session lives on, so the main process,
+ * which may have let go of the account already, gets it again.
  */
 export function useSignOut(): () => Promise<void> {
   const auth = useAccountAuth();

@@ -15,7 +15,7 @@ interface WorkspaceFieldProps {
   reset: ReactNode;
 }
 
-/** An agent's folder. That of a remote HQ is typed: the chooser sees and makes only folders here. */
+/** An agent's folder. On a remote HQ it is typed: the system's chooser knows only this computer. */
 export function WorkspaceField({ onType, onBrowse, reset, ...field }: WorkspaceFieldProps) {
   const isLocal = useIsLocalHq();
   return (

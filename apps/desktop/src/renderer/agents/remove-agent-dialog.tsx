@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
-import { useChannelsStore } from "../hq-state/channels-store.ts";
+import { channelsTo, useChannelsStore } from "../hq-state/channels-store.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { actionFailure } from "./agent-status.ts";
 
@@ -14,8 +14,7 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
   const { id, name } = agent;
   const channels = useChannelsStore((state) => state.channels);
   useEffect(() => void useChannelsStore.getState().refreshChannels(), []);
-  const answersAt = channels.filter(({ routing }) => routing.some(({ agentId }) => agentId === id));
-  const apps = answersAt.map((channel) => `“${channel.name}”`);
+  const apps = channelsTo(channels, id).map((channel) => `“${channel.name}”`);
 
   return (
     <ConfirmDialog

@@ -184,7 +184,7 @@ it("say of a goal and a thread what became of a change whose answer was lost for
   await vi.advanceTimersByTimeAsync(5000);
   expect(said()).toEqual([
     [["HQ did not answer. This is sent again until it does."], ["pause"]],
-    [["HQ did not answer. We are checking whether this was done."], ["pause"]],
+    [["HQ did not answer. This is sent again until it does."], ["pause"]],
   ]);
   const thread = { id: "t1", state: "paused", participants: [] };
   installFakeBridge({

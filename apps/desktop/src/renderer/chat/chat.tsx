@@ -96,8 +96,11 @@ export function Chat() {
             )}
             {/* The transcript has room for its scroll bar on both sides. */}
             <div className="@container relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
-              {/* In a low window the text that is being written gives up its room last. */}
-              <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2 *:shrink-1000`}>
+              {/* In a low window the text that is being written gives up its room last, and what has
+                  no room above it scrolls. */}
+              <div
+                className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2 *:shrink-1000 [@media(height<30rem)]:overflow-y-auto [@media(height<30rem)]:overflow-x-hidden`}
+              >
                 {chat && <PinnedWork key={`work ${chat.key}`} chat={chat} />}
                 {chat && <ConnectorBanner agentId={chat.agentId} />}
                 {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} />}

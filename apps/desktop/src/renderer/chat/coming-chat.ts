@@ -1,5 +1,5 @@
 import type { ChatState } from "../chat-state/chat-store/state.ts";
-import type { ConversationKey } from "../chat-state/conversation-keys.ts";
+import { type ConversationKey, keyOrNull } from "../chat-state/conversation-keys.ts";
 
 const COMING = "gateway:next-with-";
 
@@ -14,3 +14,7 @@ export const comingChatKey = ({
   mainChatSelectionGeneration,
 }: ChatState): ConversationKey | null =>
   comingChat?.reservation === mainChatSelectionGeneration ? nextChatWith(comingChat.agentId) : null;
+
+/** The last chat stays selected until the HQ has made the next one, but it isn't on show any more. */
+export const shownChatKey = (state: ChatState): ConversationKey | null =>
+  comingChatKey(state) === null ? keyOrNull(state.selectedConversationRef) : null;

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
@@ -10,16 +11,31 @@ export function ComingChat({ chatKey }: { chatKey: ConversationKey }) {
   return (
     <>
       <div className="h-10 shrink-0 border-line border-b" />
-      <div className="min-h-0 flex-1 overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
-        <div className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col`}>
-          <MessagesOnTheirWay conversationKey={chatKey} />
-          <p className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted">
-            <Spinner />
-            Starting a new chat…
-          </p>
-        </div>
-      </div>
+      <UnopenedChat chatKey={chatKey}>
+        <p className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted">
+          <Spinner />
+          Starting a new chat…
+        </p>
+      </UnopenedChat>
     </>
+  );
+}
+
+interface UnopenedChatProps {
+  chatKey: ConversationKey;
+  /** What it waits for. */
+  children: ReactNode;
+}
+
+/** The first messages stand where they will in the chat itself, below the room for older ones. */
+export function UnopenedChat({ chatKey, children }: UnopenedChatProps) {
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
+      <div className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col pt-14`}>
+        <MessagesOnTheirWay conversationKey={chatKey} />
+        {children}
+      </div>
+    </div>
   );
 }
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef } from "react";
 import { hasPendingRunStop } from "../chat-state/delivery.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { withoutOptimisticMessage } from "../chat-state/projection/optimistic.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
@@ -10,6 +11,7 @@ import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { NewChat } from "./new-chat.tsx";
+import { useHeldMessages } from "./outbox/held-messages.ts";
 import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
 import { outgoing, useOutgoing } from "./outbox/outbox.ts";
 import type { SelectedChat } from "./selected-chat.ts";
@@ -32,6 +34,10 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
   const canStopStep = useCanStopStep(chat);
   const lastSent = useOutgoing(key).at(-1)?.id;
+  const withoutHeld = useHeldMessages(key).reduce(
+    (shown, { command }) => (command ? withoutOptimisticMessage(shown, command.inputId) : shown),
+    projection,
+  );
   const isUnwritten =
     projection.timeline.length === 0 && projection.nextCursor === null && !lastSent;
 
@@ -91,7 +97,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
               >
                 <HeldActionsContext value={heldActions}>
                   <ConversationTimeline
-                    projection={projection}
+                    projection={withoutHeld}
                     scrollContainerRef={scroller}
                     questionCards={questionCards}
                     onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}

@@ -1,8 +1,10 @@
 import { Fragment } from "react";
+import { isUnusedConversation } from "../chat-state/chat-store/summaries.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { Spinner } from "../ui/spinner.tsx";
 import { OpenTranscript } from "./late-parts.ts";
+import { UnopenedChat } from "./new-chat.tsx";
 import { type SelectedChat, useAgentName } from "./selected-chat.ts";
 import { SpokenNews } from "./spoken-news.tsx";
 
@@ -29,7 +31,10 @@ export function Transcript({ chat, recovery }: TranscriptProps) {
       )}
     </p>
   );
-  if (!projection) return notYet;
+  if (!projection) {
+    const isNew = chat.row !== undefined && isUnusedConversation(chat.row);
+    return isNew ? <UnopenedChat chatKey={chat.key}>{notYet}</UnopenedChat> : notYet;
+  }
   return (
     <Fragment key={chat.key}>
       <OpenTranscript {...{ chat, projection, recovery }} meanwhile={notYet} />

@@ -11,7 +11,7 @@ import {
   useDeployment,
 } from "./deployment.ts";
 
-/** An HQ was installed on a server while the user went on working: he says when to change to it. */
+/** Once an HQ is installed on a server, a user who has gone on working says when to change to it. */
 export function DeploymentBanner({ onUsed }: { onUsed: () => Promise<void> }) {
   const deployment = useDeployment((store) => store.deployment);
   const { busy, failure, run } = useWrite("The new HQ could not be used");

@@ -7,7 +7,7 @@ import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 interface Deployment {
   /** The new HQ's id. */
   readonly name: string;
-  /** Once it is ready, whoever has left its page is asked whether to use it now or later. */
+  /** "asking": it is ready, and a user who has left its page is asked whether to use it. */
   readonly state: "running" | "asking" | "later" | "interrupted";
 }
 

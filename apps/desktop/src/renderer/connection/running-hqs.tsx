@@ -29,13 +29,13 @@ function useStop({ id, name }: OtherHq) {
   return { busy, failure, stop };
 }
 
-/** Whoever has left an HQ hears that it works on, wherever that was done. */
+/** An HQ that is left works on unseen, so a banner tells of it. */
 export function LeftHqBanners() {
   const { running } = useRunningHqs();
   const [kept, setKept] = useState(readKept);
   useEffect(() => writeStored(KEPT_KEY, kept), [kept]);
   useEffect(() => {
-    // One that has stopped, or is in use again, is told of anew when it is left the next time.
+    // Once an HQ has stopped or is in use again, the next time it is left counts anew.
     if (running) setKept((ids) => ids.filter((id) => running.some((hq) => hq.id === id)));
   }, [running]);
   return running
@@ -68,7 +68,7 @@ function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
   );
 }
 
-/** For the settings: all of them. */
+/** All of them for the settings, also those that the user wants to go on. */
 export function RunningHqList() {
   const { running, refresh } = useRunningHqs();
   useKeptFresh(refresh);

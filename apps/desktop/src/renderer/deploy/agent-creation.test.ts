@@ -91,18 +91,6 @@ describe("a creation", () => {
     expect(count("agentsCreate")).toBe(0);
   });
 
-  it("no longer calls the HQ offline once it is back", async () => {
-    const { hq } = startHq();
-    const page = await showNamedDraft();
-    hq.health = "unhealthy";
-    await page.submit();
-    await page.load();
-    expect(stored().error).toMatch(/^HQ is offline/);
-    hq.health = "healthy";
-    await page.load();
-    expect(stored()).toMatchObject({ error: null, draft: { name: "Scout" } });
-  });
-
   it("goes on when the page is left before it was sent, and says so if that fails", async () => {
     const { hq, count } = startHq();
     const page = await showNamedDraft();

@@ -20,13 +20,7 @@ import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
 import { commaList } from "../lib/comma-list.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import {
-  type CreationPage,
-  HQ_AWAY,
-  noteLeaving,
-  retryChat,
-  submitDraft,
-} from "./creation-protocol.ts";
+import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
 import {
   type CreationModel,
   type CreationSetup,
@@ -101,7 +95,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     }
   }
 
-  /** What is typed is kept with its HQ, and comes back, however long that takes to answer. */
+  /** Brings back what was typed for this HQ, before the HQ has answered anything. */
   function adoptScope(scope: string) {
     if (stored().scope === null) useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
   }
@@ -121,8 +115,6 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
     }
-    const isBack = status === "ready" && stored().error === HQ_AWAY;
-    if (isBack && stored().phase === "draft") useCreationDraft.setState({ error: null });
     const isNewTarget = !isSameHq(view.getState().setup?.scope ?? null, scope);
     view.setState({ setup, checking: false });
     if (isNewTarget && stored().phase === "draft") offerBrowserConsent();

@@ -49,7 +49,7 @@ function toneOf(phase: CreationState["phase"], error: string): Tone {
 function Submit({ creation }: Props) {
   const setup = useStore(creation.view, (view) => view.setup);
   const { draft, phase } = useCreationDraft();
-  // Not off during a check: coming back to the window begins one, with the first click on its way.
+  // Stays on during a check: a click that brings the window back begins one, and would be lost.
   const isReady = setup?.status === "ready" && isAvailable(setup.models, draft.model);
   const canCreate = isReady && draft.name.trim() !== "";
   return (

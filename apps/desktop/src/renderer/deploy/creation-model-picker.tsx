@@ -42,7 +42,7 @@ export function CreationModelPicker({
     if (at < 0) return;
     if (key === "ArrowDown") stops[at + 1]?.focus();
     else if (key === "ArrowUp") stops[at - 1]?.focus();
-    // Whoever has searched means the first one found.
+    // After a search, Enter chooses the first model found.
     else if (key === "Enter" && at === 0 && query !== "") stops[1]?.click();
     else return;
     event.preventDefault();

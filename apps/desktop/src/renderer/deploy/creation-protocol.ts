@@ -43,7 +43,7 @@ export const MODEL_UNAVAILABLE =
   "Selected model is unavailable. Change the model or restore its provider.";
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
-export const HQ_AWAY = "HQ is offline or its status is Unknown. Retry when HQ is online.";
+const HQ_AWAY = "HQ is offline or its status is Unknown. Retry when HQ is online.";
 export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
 /** After it the user can go on, whether or not an answer still comes. */
 const PATIENCE_MS = 15_000;

@@ -58,12 +58,12 @@ test("a later read ends the failure of the first, but not that of a change", asy
     memoryGetConfig: async () => ({ enabled: true, sweep: "auto" }),
     memoryGet: () => Promise.reject(new Error("It can't be read.")),
   });
-  const { load, recheck, open } = useAgentMemoryStore.getState();
+  const { load, refresh, open } = useAgentMemoryStore.getState();
   await load("a");
-  await recheck("a");
+  await refresh("a");
   expect(useAgentMemoryStore.getState()).toMatchObject({ isRead: true, error: null });
   await open("a", "tea").catch(() => {});
-  await recheck("a");
+  await refresh("a");
   expect(useAgentMemoryStore.getState().error).toBe("It can't be read.");
 });
 

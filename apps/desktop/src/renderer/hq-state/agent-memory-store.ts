@@ -24,7 +24,7 @@ interface AgentMemoryStore extends ShownAgent, Held {
 
 /** What one agent remembers, and whether it does so by itself. */
 export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) => {
-  const { start, ask, recheck, change, remove } = holdShownAgent<Held>(set, get, {
+  const { start, ask, refresh, change, remove } = holdShownAgent<Held>(set, get, {
     nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
     async read(agentId) {
       const [memories, config] = await Promise.all([
@@ -38,7 +38,7 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
     ...start,
     async open(agentId, name) {
       const entry = await ask(agentId, () => api().memoryGet(agentId, name));
-      if (!entry) recheck(agentId);
+      if (!entry) refresh(agentId);
       return entry;
     },
     async put(agentId, name, inputFrom) {

@@ -44,7 +44,7 @@ interface AgentSkillsStore extends ShownAgent, Held {
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, sayer, ask, reload, recheck, change, remove } = holdShownAgent<Held>(
+  const { start, isShown, sayer, ask, reload, refresh, change, remove } = holdShownAgent<Held>(
     set,
     get,
     {
@@ -91,7 +91,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         agentId,
         () => api().skillsRemove(agentId, name),
         async () => {
-          // It may have stood before a plugin's skill of the same name.
+          // Once it is gone, a plugin's skill of the same name may appear in its place.
           const now = await api().skillsGet(agentId, name);
           return !now || !isEditable(now);
         },
@@ -121,7 +121,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     async savePaths(agentId, pathsFrom) {
       const wanted = await ask(agentId, async () => {
         const held: Partial<SkillsConfig> = await api().skillsGetConfig(agentId);
-        // Whatever other keys the HQ keeps there go back with them.
+        // The HQ may keep more settings there, which have to go back with the paths.
         return { ...held, paths: pathsFrom(held.paths ?? []) };
       });
       await change(
@@ -143,7 +143,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         if (failure instanceof SeveralSkillsError && isShown(agentId)) {
           const picker = { ...failure.pack, agentId, results: new Map(), running: false };
           set({ error: null, picker });
-        } else recheck(agentId);
+        } else refresh(agentId);
         throw failure;
       }
       await reload(agentId);

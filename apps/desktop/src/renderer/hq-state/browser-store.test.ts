@@ -121,7 +121,7 @@ it("a deleted profile isn't brought back by a list that was read before", async 
     browserProfilesList: async () => answers.pop() ?? [],
     browserProfilesDelete: async () => {},
   });
-  const overtaken = store().recheckProfiles("a");
+  const overtaken = store().refreshProfiles("a");
   await store().removeProfile("a", "work");
   early.resolve([{ name: "work" } as BrowserProfile]);
   await overtaken;

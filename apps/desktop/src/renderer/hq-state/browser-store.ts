@@ -27,7 +27,7 @@ interface BrowserStore {
   stopPolling(): void;
   loadProfiles(agentId: string): Promise<void>;
   /** For what the user didn't ask for: why a deletion was refused stays said. */
-  recheckProfiles(agentId: string): Promise<void>;
+  refreshProfiles(agentId: string): Promise<void>;
   removeProfile(agentId: string, name: string): Promise<void>;
 }
 
@@ -158,7 +158,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         setProfilesError(agentId, ipcErrorMessage(error));
       });
     },
-    async recheckProfiles(agentId) {
+    async refreshProfiles(agentId) {
       try {
         await listProfiles(agentId);
       } catch {

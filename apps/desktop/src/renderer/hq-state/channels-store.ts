@@ -21,6 +21,10 @@ interface ChannelsStore {
   removeChannel(name: string): Promise<void>;
 }
 
+/** Those with a rule that leads to this agent. */
+export const channelsTo = (channels: readonly ChannelRecord[], agentId: string): ChannelRecord[] =>
+  channels.filter(({ routing }) => routing.some((rule) => rule.agentId === agentId));
+
 /** The messaging apps through which people reach the agents. */
 export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<ChannelRecord>({

@@ -37,7 +37,7 @@ interface ConnectedAccountsStore {
   readonly signIn: FollowedSignIn | null;
   /** The account whose command is on its way; one at a time. */
   readonly busy: string | null;
-  /** The answers on their way, by action: whoever comes back meanwhile has answered already. */
+  /** The answers on their way, by action. They outlive the card, which can't answer twice. */
   readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
   load(): Promise<void>;
   command(accountId: string, operation: AccountOperation): Promise<void>;
@@ -51,7 +51,7 @@ interface ConnectedAccountsStore {
     operation: ActionAnswer,
     say: (reason: string) => void,
   ): Promise<"done" | "text_changed" | { failed: string }>;
-  /** An HQ that is away doesn't get it any more; one that has it already may do it. */
+  /** The answer isn't sent again. If the HQ had it already, it may still act on it. */
   withdrawAnswer(actionId: string): void;
 }
 

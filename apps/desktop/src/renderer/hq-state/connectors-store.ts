@@ -41,7 +41,7 @@ interface ConnectorsStore {
 
 /** The outside tools that the HQ gives its agents. */
 export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
-  // Why a change was refused is said in the same place, and outlasts the failure of the read after it.
+  // Why a change was refused stays in `error`, also when the read after it fails.
   const list = holdList<ConnectorRecord>({
     read: () => api().mcpListConnectors(),
     held: () => get().connectors,

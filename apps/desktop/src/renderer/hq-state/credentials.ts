@@ -4,7 +4,7 @@ import { settleBySending, settleRemoval } from "./settle.ts";
 
 const changesOf = createLatestByName();
 
-/** It is sent again when its answer was lost, but never over what was done with its name since. */
+/** Sent again when its answer was lost, unless the name has got or lost a key since. */
 export function saveCredential(name: string, value: string): Promise<unknown> {
   const change = changesOf(name).begin();
   return settleBySending(async () => {

@@ -16,7 +16,7 @@ export interface Draft<Value> {
   /** What is saved, until the user has changed it. */
   readonly value: Value;
   readonly isEdited: boolean;
-  /** What the user saw when he began to change it. */
+  /** What stood there when the user began to change it. */
   readonly before: Value;
   readonly write: (value: Value) => void;
   /**
@@ -92,7 +92,7 @@ const isLarge = (key: string): boolean => key.endsWith(`${PICTURES}"]`);
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
-/** `undefined` lets it go, with `before`: what the user saw when he began to change it. */
+/** `undefined` lets it go, with `before`: what stood there when the user began to change it. */
 export function keepDraft(key: string, draft: unknown, before?: unknown): void {
   if (useDrafts.getState()[key] === draft) return;
   keep({ [beforeKey(key)]: before, [key]: draft });
@@ -137,7 +137,7 @@ const ownDrafts = () =>
     return isOwn ? { key, owner, field } : [];
   });
 
-/** Until the next one is known, what is typed belongs to none. */
+/** Until the next HQ is known, what is typed belongs to none. */
 onHqSwitch(() => {
   hq = undefined;
   forgetDrafts(() => true);
@@ -146,17 +146,19 @@ onHqSwitch(() => {
 /** Before the page is drawn. */
 export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
-  if (kept && !isRead) {
-    const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
-      console.error("[drafts] pictures could not be read:", error),
-    );
-    useDrafts.setState({ ...kept.drafts, ...large });
-  }
-  isRead ||= kept !== undefined;
-  hq = kept?.hq;
+  if (!kept) return;
+  const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
+    console.error("[drafts] pictures could not be read:", error),
+  );
+  useDrafts.setState({ ...kept.drafts, ...large });
+  isRead = true;
+  hq = kept.hq;
 }
 
-/** When another HQ has become the active one: the page knows better than the disk, which may be slow. */
+/**
+ * After a change of HQ only its name is read. The page holds newer drafts than the disk, which may be
+ * slow.
+ */
 export async function openNextDrafts(): Promise<void> {
   if (!isRead) return openDrafts();
   hq = await api()

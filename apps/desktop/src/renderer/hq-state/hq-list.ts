@@ -14,7 +14,7 @@ interface Shown<Item> {
 
 interface Change<Item, Answer> {
   send(): Promise<Answer>;
-  /** It does no harm a second time. */
+  /** It sets a state, so it may be sent again when its answer was lost. */
   readonly isState?: boolean;
   /** In a list that was read since: the answer that was lost, or whether the change is there. */
   find(items: readonly Item[]): Answer | boolean | undefined;
@@ -31,7 +31,7 @@ export interface HqList<Item> {
   take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void>;
   /** Fails as the HQ does; when only its answer was lost, the list tells what happened. */
   change<Answer>(change: Change<Item, Answer>): Promise<Answer>;
-  /** What is gone counts as removed, whoever did it. */
+  /** Succeeds also if the item is gone already. */
   remove(send: () => Promise<unknown>, isIt: (item: Item) => boolean): Promise<void>;
   /**
    * For changes that send something whole back: each is made from what stands at the HQ when its
@@ -59,7 +59,7 @@ export function holdList<Item>({
   let isLoading = false;
   let hasFailed = false;
 
-  /** What has no news stays the same object: nobody draws it anew. */
+  /** An item without news stays the same object, so it isn't drawn anew. */
   const reused = (items: readonly Item[]) => ({ items: reuseList(held(), items) });
 
   function load(): Promise<void> {
@@ -73,7 +73,7 @@ export function holdList<Item>({
     const items = await read().catch(() => null);
     if (!items || !reading.isNews()) return;
     isRead = true;
-    // A store may say there also why a change failed, and that stays.
+    // Only a failed read is taken back: a store may also say in `error` why a change failed.
     show({ ...reused(items), ...(hasFailed && { error: null }) });
     hasFailed = false;
   }
@@ -116,7 +116,7 @@ export function holdList<Item>({
       return answer;
     } catch (failure) {
       if (failure instanceof OutcomeUnknownError) failure.outcome.then(load, load);
-      // It may have been made in part, or what it is about be long gone.
+      // The change may have been made in part, or its item be long gone.
       else load();
       throw failure;
     }

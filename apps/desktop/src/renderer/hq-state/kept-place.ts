@@ -7,7 +7,7 @@ interface KeptPlace {
   readonly restore: (box: HTMLElement | null) => void;
 }
 
-/** How far a screen was scrolled, for whoever comes back to it. Another HQ's begins at the top. */
+/** How far a screen was scrolled, for the next visit. With another HQ it begins at the top. */
 export function createKeptPlace(): KeptPlace {
   let place = 0;
   onHqSwitch(() => {
@@ -48,7 +48,7 @@ export function createKeptRow(): KeptPlace["keep"] {
     if (row && kept) box.scrollTop += top(row) - kept.top;
     return () => {
       const left = rows();
-      // One that begins in sight: it stands where it did whatever height those above it have by then.
+      // The first row that begins in sight. Rows above it may have another height at the return.
       const first = left.findIndex((row) => top(row) >= 0);
       const row = left.at(first);
       kept = row && { keys: left.slice(first).map(({ dataset }) => dataset.rowKey), top: top(row) };

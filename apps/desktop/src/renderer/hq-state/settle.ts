@@ -18,8 +18,7 @@ type Found<Value> = Value | false | null | undefined;
 export async function settle<Answer, Value>(
   send: () => Promise<Answer>,
   look: () => Promise<Found<Value>>,
-  /** Whether a look that failed says it all. */
-  isFinal: (failure: unknown) => boolean = () => false,
+  /** The look asks for the change once more: a refusal then says it all. */
   isSentAgain = false,
 ): Promise<Answer | Value> {
   const isSameHq = holdHq();
@@ -27,7 +26,7 @@ export async function settle<Answer, Value>(
     return await send();
   } catch (failure) {
     if (!isAnswerLost(failure)) throw failure;
-    const outcome = findOut(look, isFinal, isSameHq, ipcErrorMessage(failure));
+    const outcome = findOut(look, isSentAgain, isSameHq, ipcErrorMessage(failure));
     const patience = pause(PATIENCE_MS).then(() => {
       throw new OutcomeUnknownError(outcome, isSentAgain);
     });
@@ -40,7 +39,7 @@ export async function settle<Answer, Value>(
  * it, and the answer is that of the last try.
  */
 export const settleBySending = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
-  settle(send, async () => (await send()) ?? true, isHeard, true) as Promise<Answer>;
+  settle(send, async () => (await send()) ?? true, true) as Promise<Answer>;
 
 /**
  * For a change to a state, which does no harm a second time: when it isn't there after all, it is
@@ -53,10 +52,10 @@ export const settleState = <Answer, Value>(
   settle(
     send,
     async () => (await look().catch(() => null)) || ((await send()) ?? true),
-    isHeard,
+    true,
   ) as Promise<Answer | Value>;
 
-/** What is gone counts as removed, whoever did it: trying again could never succeed. */
+/** A refused removal counts as done if the thing is gone by then: another try could never succeed. */
 export async function removeUnlessGone(
   send: () => Promise<unknown>,
   isGone: () => Promise<boolean>,
@@ -74,11 +73,9 @@ export const settleRemoval = (
   isGone: () => Promise<boolean>,
 ): Promise<unknown> => settle(() => removeUnlessGone(send, isGone), isGone);
 
-const isHeard = (failure: unknown): boolean => !isUnheard(failure);
-
 async function findOut<Value>(
   look: () => Promise<Found<Value>>,
-  isFinal: (failure: unknown) => boolean,
+  isSentAgain: boolean,
   isSameHq: () => boolean,
   refusal: string,
 ): Promise<Value> {
@@ -89,7 +86,7 @@ async function findOut<Value>(
     const reading = await look().then(
       (found) => ({ found }),
       (failure) => {
-        if (isFinal(failure)) throw failure;
+        if (isSentAgain && !isUnheard(failure)) throw failure;
         return null;
       },
     );

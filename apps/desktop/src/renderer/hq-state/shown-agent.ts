@@ -18,7 +18,7 @@ export interface ShownAgent {
   /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
   load(agentId: string): Promise<void>;
   /** For a read that nobody has asked for: one that fails leaves everything as it is. */
-  recheck(agentId: string): Promise<void>;
+  refresh(agentId: string): Promise<void>;
   /** Forgets what a change failed at; a failed load stays said until the next one. */
   clearError(): void;
 }
@@ -78,7 +78,7 @@ export function holdShownAgent<Held extends object>(
   }
 
   /** Also after a failed change, which stays said: the entry may be long gone. */
-  async function recheck(agentId: string) {
+  async function refresh(agentId: string) {
     if (!isShown(agentId)) return;
     const own = generation;
     const held = await read(agentId).catch(() => null);
@@ -98,7 +98,7 @@ export function holdShownAgent<Held extends object>(
       const answer = (await ask(agentId, () => settle(call, look))) as Answer;
       if (apply && isShown(agentId)) set(apply(answer));
     } catch (failure) {
-      recheck(agentId);
+      refresh(agentId);
       throw failure;
     }
     await reload(agentId);
@@ -116,10 +116,10 @@ export function holdShownAgent<Held extends object>(
     error: null,
     loadFailed: false,
     load,
-    recheck,
+    refresh,
     clearError,
   };
-  return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, recheck, change, remove };
+  return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, refresh, change, remove };
 }
 
 /** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */
@@ -128,9 +128,9 @@ export function useShownAgent<State extends ShownAgent>(
   agentId: string,
 ): State {
   const state = useStore();
-  const { load, recheck } = state;
+  const { load, refresh } = state;
   // The agent itself changes them too.
-  useKeptFresh(useCallback(() => recheck(agentId), [recheck, agentId]));
+  useKeptFresh(useCallback(() => refresh(agentId), [refresh, agentId]));
   useEffect(() => {
     load(agentId);
   }, [load, agentId]);

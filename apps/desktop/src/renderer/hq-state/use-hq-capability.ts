@@ -9,11 +9,11 @@ type Trait = HqCapability | "local" | "relay";
 
 interface ProfileStore {
   readonly profile: GatewayConnectionProfile | null;
-  /** For every answer the HQ itself is asked how it is: those who want it in one moment share it. */
+  /** Each call asks the HQ itself, so calls of the same moment share one. */
   read(): Promise<void>;
 }
 
-/** It outlives the screens: one that opens again doesn't hide for a moment what the HQ can do. */
+/** Kept between screens: at its next opening a screen shows at once what the HQ can do. */
 const useProfile = createHqStore<ProfileStore>((set) => {
   const latest = createLatest();
   let isAsked = false;

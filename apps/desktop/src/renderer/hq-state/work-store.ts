@@ -129,7 +129,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       return run(agentId, `create:${agentId}`, "create", async () => {
         const shown = get().byAgent[agentId]?.routines ?? [];
         const before = await routinesOf(agentId).catch(() => shown);
-        // The page may have begun anew before it heard that the HQ had made it.
+        // After a reload in the middle of a creation, the user may send the same draft again.
         if (before.some((routine) => isRoutineFor(request, routine))) return;
         const known = new Set(before.map(({ id }) => id));
         const isNew = ({ id, title }: RoutineRecord) => title === request.title && !known.has(id);
@@ -150,7 +150,8 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
         );
       }),
     runRoutine(agentId, routineId) {
-      // One that waits for its chat has not started, and asked for once more it would run twice.
+      // A run that waits for its chat has no start yet. Known by its planned time, it isn't asked for
+      // twice.
       const lastRun = (routine: RoutineRecord | undefined) =>
         `${routine?.lastRun?.scheduledFor} ${routine?.lastRun?.startedAt}`;
       const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
@@ -171,7 +172,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
   };
 });
 
-/** Whether that is what was asked for: a second one would only do the same again. */
+/** Whether an active routine does already what is asked for. */
 export const isRoutineFor = (request: Partial<RoutineRequest>, routine: RoutineRecord): boolean =>
   routine.state === "active" && includes<Partial<RoutineRecord>>(routine, request);
 

@@ -16,7 +16,7 @@ interface AccountRowProps {
   startSignIn: StartSignIn;
   /** "Sign in again" is what the card is about. */
   primary: boolean;
-  /** The row or its buttons are about to vanish, and the focus with them: not on to a "Send". */
+  /** Called before the row or its buttons vanish: the focus must not go on to a "Send". */
   onGone: () => void;
 }
 

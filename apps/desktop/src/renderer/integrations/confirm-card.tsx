@@ -39,7 +39,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
   const hasHeader = place !== "needs-you";
   const line = accountLine(account, action.title);
 
-  // The button that was pressed is gone by then, and its user may be reading elsewhere.
+  // The pressed button is gone by then. The user may be reading elsewhere, so nothing scrolls.
   useEffect(() => {
     if (isAnswered && !card.asking) offerFocus(status.current, { preventScroll: true });
   }, [isAnswered, card.asking]);

@@ -64,7 +64,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
   const startSignIn: StartSignIn = async (operation) => {
     const refusal = await useConnectedAccountsStore.getState().startSignIn(place, operation);
     const { signIn } = useConnectedAccountsStore.getState();
-    // The card says it, but whoever has left still waits for the browser.
+    // The card says it too, but a user who has left it still waits for the browser.
     if (signIn?.phase === "unsent") {
       sayIfLeft(`The sign-in to ${title} did not start: ${signIn.message}`);
     }
@@ -144,7 +144,7 @@ function HeldActions({
   accounts: readonly ConnectedAccount[];
 }) {
   const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
-  /** Ten times as many at a time: the years may bring thousands. */
+  /** Grows tenfold at each press of "Show older": the years may bring thousands. */
   const [newest, setNewest] = useState(NEWEST_SHOWN);
   const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions)
     ?.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))

@@ -33,7 +33,7 @@ export function OfficePage() {
   const banner = useOfficeStore(({ model }) => model && BANNER[model.connection]);
   const error = useOfficeStore((office) => office.error);
   const needsError = useNeedsYouStore((needs) => needs.error);
-  // Where nobody can be reached, the banner says it all.
+  // While the HQ is away, the banner says it all.
   const isReachable = useOfficeStore(({ model }) => model && model.connection !== "disconnected");
 
   return (

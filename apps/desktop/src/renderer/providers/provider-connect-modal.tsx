@@ -68,7 +68,7 @@ export function ProviderConnectModal({
       <ProviderConnectPanel
         provider={provider}
         keyName={name}
-        // Whoever writes another name over that of a key doesn't know that one has it already.
+        // A name typed over the proposed one may be another key's, which isn't to be replaced unasked.
         isNew={isNew || (!keyChoices && name.trim() !== keyName)}
         methods={methods}
         extraFields={nameField}

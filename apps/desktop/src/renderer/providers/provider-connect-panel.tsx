@@ -18,7 +18,7 @@ interface ProviderConnectPanelProps {
   readonly provider: RuntimeProvider;
   /** The name under which the HQ keeps the key. */
   readonly keyName?: string;
-  /** It replaces no key. */
+  /** The key is one more, and must not take the place of a stored one. */
   readonly isNew?: boolean;
   /** Explains each way, for someone who connects a provider for the first time. */
   readonly guidance?: boolean;
@@ -44,7 +44,7 @@ export function ProviderConnectPanel({
 }: ProviderConnectPanelProps) {
   const connect = useProviderConnect(provider, keyName.trim(), isNew, onConnected);
   const { view } = connect;
-  // It outlives a sign-in that is begun and cancelled.
+  // A key that was typed is still there when a sign-in was begun and cancelled.
   const [typedKey, setTypedKey] = useState("");
   const config = oauthConfig(provider.id);
 
@@ -137,7 +137,7 @@ interface WayProps {
   readonly autoFocus: boolean;
 }
 
-/** It is the first way, until the user has begun the other. */
+/** Its button is the main one until the user types a key. */
 function SignInCard({
   config,
   keyName,

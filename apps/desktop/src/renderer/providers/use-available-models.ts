@@ -92,7 +92,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     refreshing: false,
 
     load() {
-      // Who appears with the failure of a read asks before that read has quite ended.
+      // A component that appears with a read's failure asks before that read has quite ended.
       if (!readModels.running() && isUnread()) set({ status: "loading" });
       return readModels();
     },
@@ -100,7 +100,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
       set({ refreshing: true });
       const reading = latestRefresh.begin();
       await read(api().modelsRefresh(), () => {
-        // It takes longer than a plain read, and yet knows more than one that began meanwhile.
+        // A refresh takes longer than a plain read that begins meanwhile, and still knows more.
         latest.outdate();
         return reading.isNews();
       });

@@ -145,7 +145,7 @@ export function useProviderConnect(
     setBusy("sign-in");
     setFailure(null);
     const reason = await failureOf(api().claudeCompleteOAuth(keyName, code, state, verifier));
-    // Whoever has sent the code and gone on takes the provider for connected.
+    // A user who has sent the code and left takes the provider for connected.
     tellIfLeft(reason);
     if (!isCurrent()) return tellIfStored(reason);
     setBusy(null);

@@ -32,7 +32,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
 
   useEffect(() => {
     track("setup_step", { step: "done", result: "ok" });
-    // Whoever got here isn't asked again, whatever they left out.
+    // The set-up doesn't come again after this page, even if steps were skipped.
     api()
       .setupCompleteLater()
       .catch((error) => console.warn("setupCompleteLater failed", error));

@@ -37,7 +37,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
       .then(setConnection, () => setConnection(null));
   }, []);
 
-  // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
+  // Once the HQ is back the application goes on by itself, but not while the user edits the connection.
   useEffect(() => {
     if (editing === "yes") return;
     return followGatewayStatus((status) => {

@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { hintFor, type RecoveryAction, recoveryFor } from "../connection/creation-failure.ts";
+import { adviceFor, type WayOut } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { useWrite } from "../lib/use-write.ts";
@@ -13,7 +13,7 @@ interface HqStartFailureProps {
   readonly retrying?: boolean;
   readonly title?: string;
   /** What else may help, besides the way out that the reason itself has. */
-  readonly extraAction?: RecoveryAction | undefined;
+  readonly extraAction?: WayOut | undefined;
   /** The way to another HQ. */
   readonly onEditConnection?: (() => void) | undefined;
   readonly showQuit?: boolean;
@@ -31,7 +31,8 @@ export function HqStartFailure({
   const showingLog = useWrite("The log could not be shown");
   // One way at a time: each leads away from here.
   const leaving = useWrite("Your HQ could not be set up");
-  const waysOut = [recoveryFor(reason), extraAction].filter((way) => !!way);
+  const { hint, wayOut } = adviceFor(reason);
+  const waysOut = [wayOut, extraAction].filter((way) => !!way);
   const isStuck = waysOut.some(({ isOnlyWay }) => isOnlyWay);
   return (
     <Screen>
@@ -41,7 +42,7 @@ export function HqStartFailure({
         <p role="alert" className="break-words">
           Reason: {reason}
         </p>
-        <p className="text-ink-muted">{hintFor(reason)}</p>
+        <p className="text-ink-muted">{hint}</p>
       </div>
       <div className="flex flex-wrap justify-center gap-2">
         {!isStuck && (

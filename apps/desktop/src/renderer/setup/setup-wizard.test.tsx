@@ -77,6 +77,23 @@ test("a phone that was allowed is there at the end, before the account lists it"
   expect(screen.queryByText(/Not added/)).toBeNull();
 });
 
+test("whoever comes back to the own HQ is led to the agents, not through the end of a set-up", async () => {
+  installFakeBridge({
+    setupFacts: async () => ({
+      ...EMPTY_FACTS,
+      signedIn: true,
+      hqEnrolled: true,
+      setupCompleted: true,
+    }),
+    hqKeychainItemExists: async () => false,
+    setupEnsureGateway: async () => {},
+  });
+  const onComplete = vi.fn();
+  render(<SetupWizard onComplete={onComplete} />);
+  await vi.waitUntil(() => onComplete.mock.calls.length > 0);
+  expect(onComplete).toHaveBeenCalledExactlyOnceWith();
+});
+
 test("a user who is known only after the HQ has started doesn't hold the set-up up", async () => {
   const facts = { ...EMPTY_FACTS, signedIn: true, hqEnrolled: true, phonePaired: true };
   const afterHq = Promise.withResolvers<typeof facts>();

@@ -24,6 +24,12 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   const hasOrganization = useEffectEvent(() => !isSignedIn || !!orgId);
   useEffect(() => wizard.enter(hasOrganization), [wizard]);
   useAccountChanges(wizard);
+  // Somebody else was signed in meanwhile. There is nothing to set up, and the agents are there.
+  const isBack = step === "done" && facts?.setupCompleted === true && facts.hqEnrolled;
+  const goOn = useEffectEvent(() => onComplete());
+  useEffect(() => {
+    if (isBack) goOn();
+  }, [isBack]);
   const [isChoosing, setChoosing] = useState(false);
   const editConnection = () => setChoosing(true);
 
@@ -44,7 +50,7 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   if (isChoosing) {
     return <ConnectionScreen onConnected={connected} onCancel={() => setChoosing(false)} />;
   }
-  if (!step) return <Checking />;
+  if (!step || isBack) return <Checking />;
   if (state.startTarget) {
     return (
       <WizardShell step="hq">
@@ -115,7 +121,7 @@ function useAccountChanges(wizard: Wizard) {
   }, [wizard, isSignedIn]);
   useEffect(() => {
     if (!userId) return;
-    // The first one may be known only after the HQ has started for him.
+    // The first user may be known only after the HQ has started, and is no change.
     if (lastUser.current && lastUser.current !== userId) wizard.userChanged();
     lastUser.current = userId;
   }, [wizard, userId]);

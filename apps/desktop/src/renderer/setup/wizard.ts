@@ -161,7 +161,7 @@ export function createWizard(): Wizard {
         skipped: new Set(),
         startTarget: null,
         step: "account",
-        // There a session that nobody wanted any more may come and go.
+        // On the account's step an abandoned sign-in may open a session and end it: no news to the user.
         signInEnded: step === "account" ? signInEnded : generation,
       });
     },

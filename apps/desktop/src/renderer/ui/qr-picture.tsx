@@ -38,7 +38,7 @@ export function QrPicture({ text, alt, size = 200, failureText }: QrPictureProps
   return (
     <div
       style={{ width: size, minWidth: Math.min(size, SMALLEST_SIZE) }}
-      className="aspect-square max-w-full shrink-0 overflow-hidden rounded-control bg-paper"
+      className="aspect-square max-w-full shrink-0 self-start overflow-hidden rounded-control bg-paper"
     >
       {picture && <img src={picture} alt={alt} className="size-full" />}
     </div>

@@ -225,5 +225,7 @@ describe("what an HQ is called", () => {
     expect(await readHqLabel({ ...deps, listGateways: silent })).toBe("Local");
     expect(await readHqLabel({ ...deps, getToken: async () => null })).toBe("Local");
     expect(await readHqLabel({ ...deps, getIssuedGateway: silent })).toBe("Local");
+    const unanswered = () => new Promise<never>(() => {});
+    expect(await readHqLabel({ ...deps, listGateways: unanswered })).toBe("Local");
   });
 });

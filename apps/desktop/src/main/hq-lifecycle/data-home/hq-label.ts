@@ -40,6 +40,9 @@ const readable = (host: string): string =>
 export const localHqLabel = async (dir: string): Promise<string> =>
   (await readHqMeta(dir))?.displayName || defaultHqLabel();
 
+/** An account service that is away says nothing for long, and the field of the name would stay empty. */
+const ACCOUNT_MS = 2000;
+
 /** The name that the account gave this HQ, else the local one. */
 export async function readHqLabel<Local>(deps: {
   getIssuedGateway(): Promise<{ readonly gatewayId: string } | null>;
@@ -49,9 +52,11 @@ export async function readHqLabel<Local>(deps: {
   >;
   readLocalLabel(): Promise<Local>;
 }): Promise<string | Local> {
-  const issued = await deps.getIssuedGateway().catch(() => null);
-  if (!issued || !(await deps.getToken().catch(() => null))) return deps.readLocalLabel();
-  const listed = await deps.listGateways().catch(() => []);
-  const named = listed.find(({ gatewayId }) => gatewayId === issued.gatewayId)?.displayName;
-  return named || deps.readLocalLabel();
+  const askAccount = async () => {
+    const issued = await deps.getIssuedGateway();
+    if (!issued || !(await deps.getToken())) return null;
+    const listed = await deps.listGateways();
+    return listed.find(({ gatewayId }) => gatewayId === issued.gatewayId)?.displayName;
+  };
+  return (await bounded(askAccount, null, ACCOUNT_MS)) || deps.readLocalLabel();
 }

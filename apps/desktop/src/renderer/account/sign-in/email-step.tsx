@@ -29,7 +29,7 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
   const browserClosed = busy || ssoBlockedUntil !== null || !browserCanReturn;
 
   const field = useFocusAfterFailure(flow);
-  // Whoever was signed in needs no new sign-in then.
+  // A user who was signed in before needs no new sign-in then.
   const isAway = useIsAccountAway();
 
   const submit = (event: FormEvent) => {

@@ -9,7 +9,7 @@ interface OrganizationCalls
   readonly user: Member | null;
 }
 
-/** Every HQ belongs to an organisation, so whoever signs in gets one to work in. */
+/** Every HQ belongs to an organisation, so each user gets one at the sign-in. */
 export async function ensureOrganization(
   clerk: OrganizationCalls,
   assertCurrentSession: () => void,

@@ -20,7 +20,7 @@ export interface AccountSignIn extends AccountFlowState, AccountFlowActions {
   readonly passwordSettings: PasswordSettings | null;
 }
 
-/** Whoever looks elsewhere while a code is on its way, or the browser is open, goes on there later. */
+/** Outlives the screen: the user may look elsewhere while a code is on its way or the browser is open. */
 let latest: AccountFlow | undefined;
 
 export function useAccountFlow(): AccountSignIn {

@@ -92,7 +92,7 @@ export function keptCreationDraft(scope: string): Partial<CreationState> {
   const isOurs =
     isSameHq(kept.scope, scope) && !isAnotherPerson(kept.account, accountOfScope(scope));
   if (!isOurs) return {};
-  // It may have become an agent, so it is only shown.
+  // A draft that was sent may have become an agent, so it is only shown.
   if (kept.wasSent) return { previousUncertainDraft: kept.draft };
   const typedSince = Object.entries(textsOf(useCreationDraft.getState().draft));
   return { draft: { ...kept.draft, ...Object.fromEntries(typedSince.filter(([, text]) => text)) } };

@@ -31,7 +31,7 @@ export function accountOfScope(scope: string | null): string | null {
   return typeof account === "string" ? account : null;
 }
 
-/** Whoever works with the HQ may have signed in meanwhile. */
+/** Compares all but the account: the user may have signed in meanwhile. */
 export const isSameHq = (scope: string | null, other: string | null): boolean =>
   JSON.stringify(partsOf(scope).slice(1)) === JSON.stringify(partsOf(other).slice(1));
 

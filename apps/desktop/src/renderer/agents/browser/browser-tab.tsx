@@ -18,7 +18,7 @@ import { Reading } from "../../ui/read-state.tsx";
 import { TabError, TabHeading } from "../tab-parts.tsx";
 
 export function BrowserTab({ agentId }: { agentId: string }) {
-  const { profilesByAgent, profilesError, loadProfiles, recheckProfiles, removeProfile } =
+  const { profilesByAgent, profilesError, loadProfiles, refreshProfiles, removeProfile } =
     useBrowserStore();
   const profiles = profilesByAgent[agentId];
   const error = profilesError[agentId] ?? null;
@@ -33,16 +33,15 @@ export function BrowserTab({ agentId }: { agentId: string }) {
       sayIfLeft(`Profile ${name} could not be deleted: ${ipcErrorMessage(failure)}`),
     );
 
-  useKeptFresh(useCallback(() => recheckProfiles(agentId), [recheckProfiles, agentId]));
+  const refresh = useCallback(() => refreshProfiles(agentId), [refreshProfiles, agentId]);
+  useKeptFresh(refresh);
   useEffect(() => {
     loadProfiles(agentId);
     // The agent opens and closes its browser in the runs of its chats.
     return onChatChanges((changes) => {
-      if (changes.some(({ before, now }) => (now ?? before)?.agentId === agentId)) {
-        recheckProfiles(agentId);
-      }
+      if (changes.some(({ before, now }) => (now ?? before)?.agentId === agentId)) refresh();
     });
-  }, [loadProfiles, recheckProfiles, agentId]);
+  }, [loadProfiles, refresh, agentId]);
 
   return (
     <>

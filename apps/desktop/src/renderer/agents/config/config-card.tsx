@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -19,16 +20,12 @@ interface ConfigCardProps {
 export function ConfigCard({ place, summary, error, ...content }: ConfigCardProps) {
   const { open, onOpenChange } = place;
   const card = useRef<HTMLDivElement>(null);
-  const wasOpen = useRef(open);
   useEffect(() => {
+    if (!open) return;
     // The card that was open before still has its body, and its going moves this one.
-    if (open) queueMicrotask(() => card.current?.scrollIntoView({ block: "nearest" }));
+    queueMicrotask(() => card.current?.scrollIntoView({ block: "nearest" }));
     // Save and Cancel go with the body, and the focus would go with them.
-    const header = card.current?.querySelector("button");
-    const focused = document.activeElement;
-    const isOurs = focused === document.body || card.current?.contains(focused);
-    if (wasOpen.current && !open && isOurs) header?.focus({ preventScroll: true });
-    wasOpen.current = open;
+    return () => giveLostFocus(card.current?.querySelector("button"));
   }, [open]);
 
   const missed = error && !open && (

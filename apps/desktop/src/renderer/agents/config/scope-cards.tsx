@@ -10,7 +10,7 @@ import type { CardPlace } from "./card-place.ts";
 import { GetSomeFirst, ScopeCard } from "./scope-card.tsx";
 import { type Assignments, useAssignments } from "./use-assignments.ts";
 
-/** To the agent, a connector that waits for a sign-in is as good as gone. */
+/** All other states count as disconnected: an agent can't use a connector that waits for a sign-in. */
 const HEALTH: Partial<Record<ConnectorStatus, HealthState>> = {
   connected: "connected",
   reconnecting: "connecting",

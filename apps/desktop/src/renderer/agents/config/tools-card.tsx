@@ -67,7 +67,7 @@ export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
         </div>
         <ToolPicker tools={card.draft} onChange={card.edit} />
       </DraftCard>
-      {/* The save closes the card, and until the restart nothing that was taken away is gone. */}
+      {/* Below the card, which the save closes: until a restart the agent keeps the tools it had. */}
       {needsRestart && (
         <Notice tone="warn" role="status">
           Tools updated — restart the agent to apply changes.

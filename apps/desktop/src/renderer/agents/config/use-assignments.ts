@@ -49,7 +49,7 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
       const saved = useAgentsStore.getState().rewriteAgent(agent.id, ({ config }) => ({
         [field]: apply(config?.[field] ?? null, change),
       }));
-      // Till then it shows as assigned.
+      // The change shows as made until the HQ has said what became of it.
       await untilKnown(saved, () => {});
     } catch (failure) {
       setError(saveFailure(failure), ipcErrorMessage(failure));

@@ -14,7 +14,7 @@ export function WorkspaceCard({ place }: { place: CardPlace }) {
   const folderOf = ({ workspace }: AgentConfig) => customWorkspace(workspace, agent.id) ?? "";
   const chosen = folderOf(agent.config);
   const card = useCardDraft(place, "workspace", folderOf);
-  // Opening makes a folder that is missing, and a remote HQ's is none of this computer's.
+  // Opening a missing folder makes it, and the folder of a remote HQ lies on another computer.
   const canOpen = useIsLocalHq() && chosen !== "";
 
   const browse = async () => {

@@ -39,25 +39,23 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     failure: error,
     run: write,
   } = useWrite(`“${cardTitle(item)}” could not be settled`);
-  // Whoever left while a limit was being raised must not raise it once more on the return.
+  // The page may be left and opened again while a limit is being raised: it isn't raised twice.
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
   const isBusy = busy || isPending;
 
   const own = ownActions(item, limit, {
     async send(command) {
-      const isDone = await write(async () => {
-        await command().catch((failure) => {
+      const isDone = await write(() =>
+        command().catch((failure) => {
           // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
           throw failure;
-        });
-      });
+        }),
+      );
       if (isDone) useNeedsYouStore.getState().resolve(id);
     },
-    snooze(until) {
-      useNeedsYouStore.getState().snooze(id, until);
-    },
+    snooze: (until) => useNeedsYouStore.getState().snooze(id, until),
     openConnectors: () => navigate({ to: "/settings/connectors" }),
   });
   const openChat: CardAction = {
@@ -132,7 +130,7 @@ function ownActions(
   return [primary(label, () => raiseLimits(agentId, patch)), wait];
 }
 
-/** The card may have been read long ago: what was raised higher elsewhere since stays. */
+/** A limit that was raised higher elsewhere stays: the card may be older than that. */
 const raiseLimits = (agentId: string, patch: AutonomyPatch): Promise<void> =>
   useWorkStore.getState().setLimit(agentId, (held) => {
     const raised = Object.entries(patch).map(([limit, amount]) => [

@@ -38,8 +38,8 @@ function enter(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): vo
   event.preventDefault();
   const primary = card.querySelector<HTMLElement>("[data-primary]");
   const start = card.querySelector<HTMLElement>("[role=radio], [role=checkbox]") ?? entry;
-  // Where the card before it has gone, nobody has chosen this one: the first Enter only leads to what it
-  // would do, and after a press with the mouse not even there.
+  // When a card goes, the next one gets the focus without being chosen. So the first Enter only leads to
+  // its button, and does nothing if the mouse was used last.
   if (!isResting(card)) start ? start.focus() : primary?.click();
   else if (card.matches(":focus-visible")) (start ?? primary)?.focus();
 }

@@ -22,7 +22,7 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
   const linkedIndex = items.findIndex(({ id }) => id === linked);
   const followed = useRef("");
   useEffect(() => {
-    // Once: whoever types elsewhere by then would press the button of a card that comes back.
+    // Only once: a card that comes back would take the keys of a user who types elsewhere by then.
     if (linkedIndex < 0 || followed.current === linked) return;
     followed.current = linked;
     cardsOf(list.current)[linkedIndex]?.focus({ focusVisible: true });

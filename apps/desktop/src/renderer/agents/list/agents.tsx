@@ -31,7 +31,7 @@ export function Agents() {
   const remove = async ({ id }: AgentRecord) => {
     await useAgentsStore.getState().removeAgent(id);
     flushSync(() => setRemoveTarget(null));
-    // The row has taken the button with it that the focus would return to.
+    // The focus would return to the row's button, which is gone.
     searchField.current?.focus({ preventScroll: true });
   };
 
@@ -51,7 +51,6 @@ export function Agents() {
 
   return (
     <Page ref={place.keep} title="Crewlet" width="wide" actions={actions}>
-      {/* Without the list: its first agent would open at the next press. */}
       {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
       {status === "stale" && (
         <AgentsReadFailure stale text="The agent list did not update. It can be out of date." />

@@ -20,7 +20,7 @@ interface EditFormProps {
   entry: MemoryEntry;
   error: string | null;
   onSave: (inputFrom: (held: MemoryInput | undefined) => MemoryInput) => Promise<void>;
-  /** Also for a form that was left meanwhile: the entry may be open again, as it was before. */
+  /** Also called once the form was left: the entry may be open again, with its old text. */
   onSaved: (input: MemoryInput) => void;
   onClose: () => void;
 }

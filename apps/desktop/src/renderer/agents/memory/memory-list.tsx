@@ -116,7 +116,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
           <p className="min-w-0 flex-1 truncate text-ink-faint text-small">
             Updated {localDateAndClock(updatedAt) ?? updatedAt}
           </p>
-          {/* It stays on and keeps the focus, so that the dialog knows where to return it. */}
+          {/* Never off: it has to have the focus, for the dialog to return it here. */}
           <Button
             size="small"
             aria-busy={isOpening}

@@ -28,7 +28,7 @@ function FindAgent({ id }: { id: string }) {
   const [isRemoving, setRemoving] = useState(false);
   const [isSameHq] = useState(holdHq);
   const isShown = useIsShown();
-  // Its page stays when it leaves the list: something may be typed there.
+  // When the agent leaves the list its page stays: something may be typed there.
   const [last, setLast] = useState<AgentRecord>();
   if (!isFirstLoad && listed && listed !== last) setLast(listed);
   const agent = listed ?? (isSameHq() ? last : undefined);
@@ -44,9 +44,9 @@ function FindAgent({ id }: { id: string }) {
   const remove = async () => {
     setRemoving(true);
     const removing = useAgentsStore.getState().removeAgent(id);
-    // It may be known only later, after the dialog has said so.
+    // When the answer is lost, the outcome is known only after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
-      // Whoever has gone on meanwhile stays there.
+      // A user who has gone to another page meanwhile stays there.
       () => (isShown() ? navigate({ to: "/agents" }) : undefined),
       () => setRemoving(false),
     );

@@ -1,12 +1,11 @@
 import { Check, Pencil, X } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
-import { flushSync } from "react-dom";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { selectName } from "../../lib/name-field.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -23,10 +22,9 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
   const layOver = useLayOver();
   const nameButton = useRef<HTMLButtonElement>(null);
 
-  const close = () => {
-    flushSync(() => setTyped(null));
-    giveLostFocus(nameButton.current);
-  };
+  useFocusReturn(typed !== null, nameButton);
+
+  const close = () => setTyped(null);
   const cancel = () => {
     // The new name is on its way.
     if (isSaving) return;

@@ -58,13 +58,13 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
       width="wide"
       leading={back}
       title={isGone ? agent.name : <AgentName agent={agent} action={action} />}
-      // Whoever is led away from here loses what is still typed.
+      // These buttons lead away, and what is still typed on a deleted agent's page would be lost.
       actions={!isGone && <AgentActions agent={agent} action={action} onRemove={onRemove} />}
     >
       <FailureNotice>{isGone ? goneText("agent") : action.error}</FailureNotice>
       <Tabs label="Agent" tabs={tabs} active={active?.key ?? ""} onChange={openTab}>
         {browserOffer.isShown && (
-          // The save that calls for it may have been made far down the page.
+          // The save that brought up this offer may have been made far down the page.
           <div ref={bringIntoView} className="scroll-mt-32">
             <BrowserInstallCard onDismiss={browserOffer.dismiss} />
           </div>

@@ -23,7 +23,7 @@ interface TabContext {
 interface AgentTab {
   readonly key: string;
   readonly label: string;
-  /** Without it, always. */
+  /** A tab without this is always shown. */
   readonly isShown?: (context: TabContext) => boolean;
   /** Mounted only while the tab is the active one, and anew for another agent. */
   readonly draw: (context: TabContext) => ReactNode;

@@ -1,5 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { MessageSquare } from "lucide-react";
+import { appName } from "../../integrations/messaging-app.tsx";
 import { buttonClass } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
@@ -23,7 +24,7 @@ export function ChannelsTab({ agentId }: { agentId: string }) {
           <Card className="flex items-center justify-between gap-4">
             <div className="min-w-0">
               <p className="truncate font-medium">{name}</p>
-              <p className="text-ink-faint text-small capitalize">{adapter}</p>
+              <p className="text-ink-faint text-small capitalize">{appName(adapter)}</p>
             </div>
             <Link to="/settings/messaging-apps" className={buttonClass("secondary", "small")}>
               Edit

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import type { ChannelRecord } from "../../../shared/integrations.ts";
-import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { channelsTo, useChannelsStore } from "../../hq-state/channels-store.ts";
 import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 
@@ -20,6 +20,6 @@ export function ConnectedChannels({ agentId, none, children }: ConnectedChannels
   if (channels.length === 0 && error !== null) {
     return <ReadFailure onRetry={loadChannels}>The channels did not load.</ReadFailure>;
   }
-  const own = channels.filter(({ routing }) => routing.some((rule) => rule.agentId === agentId));
+  const own = channelsTo(channels, agentId);
   return own.length === 0 ? none : <ul className="flex flex-col gap-2">{own.map(children)}</ul>;
 }

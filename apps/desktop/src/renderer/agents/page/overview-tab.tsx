@@ -4,6 +4,7 @@ import {
   toolDescription,
   toolLabel,
 } from "../../agent-parts/tools/tool-table.ts";
+import { appName } from "../../integrations/messaging-app.tsx";
 import { localDate } from "../../lib/times.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -40,7 +41,7 @@ export function OverviewTab({ agent, openTab }: OverviewTabProps) {
           {({ name, adapter }) => (
             <li key={name} className="flex justify-between gap-4">
               <span className="truncate">{name}</span>
-              <span className="text-ink-muted capitalize">{adapter}</span>
+              <span className="text-ink-muted capitalize">{appName(adapter)}</span>
             </li>
           )}
         </ConnectedChannels>

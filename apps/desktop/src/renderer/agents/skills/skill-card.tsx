@@ -1,11 +1,10 @@
 import { useEffect, useRef, useState } from "react";
-import { flushSync } from "react-dom";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { bringIntoViewOnceRead } from "../../lib/bring-into-view.ts";
 import { offerFocus } from "../../lib/offer-focus.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -38,14 +37,11 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const draft = draftKey(`agent:${agentId}`, draftOf(skill));
 
   const editButton = useRef<HTMLButtonElement>(null);
+  // Its neighbours, "Remove" and "Retire", act at once: the next press must not be theirs.
+  useFocusReturn(form.isOpen, editButton);
   const edit = () => {
     setOpen(true);
     form.setOpen(true);
-  };
-  const closeForm = () => {
-    flushSync(() => form.setOpen(false));
-    // Its neighbours, "Remove" and "Retire", act at once: the next press must not be theirs.
-    giveLostFocus(editButton.current);
   };
   const remove = () =>
     attempt(async () => {
@@ -86,7 +82,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   );
   return (
     <FoldingCard open={isOpen} onOpenChange={setOpen} {...{ title, summary, actions }}>
-      <Details agentId={agentId} skill={skill} form={form} onClose={closeForm} />
+      <Details agentId={agentId} skill={skill} form={form} onClose={() => form.setOpen(false)} />
     </FoldingCard>
   );
 }

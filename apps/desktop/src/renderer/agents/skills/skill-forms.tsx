@@ -13,7 +13,7 @@ import { goneText } from "../use-open-forms.ts";
 /** The fields of their drafts. */
 export const SKILL_DRAFTS = { create: "new skill", install: "skill to install" } as const;
 
-/** The forms that wait for an answer. Whoever leaves one and comes back must not send it once more. */
+/** The forms that wait for an answer: one that is left and opened again can't be sent once more. */
 const useSent = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 
 interface CreateFormProps {

@@ -1,10 +1,9 @@
 import { useRef, useState } from "react";
-import { flushSync } from "react-dom";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -30,12 +29,14 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     install: useRef<HTMLButtonElement>(null),
     create: useRef<HTMLButtonElement>(null),
   };
+  useFocusReturn(panel === "install", buttons.install);
+  useFocusReturn(panel === "create", buttons.create);
 
   /** The choice has taken the place of the source that was typed for it. */
   const forgetSource = () =>
     keepDraft(draftKey(`agent:${agentId}`, SKILL_DRAFTS.install), undefined);
   const closePicker = () => {
-    // One that was left with the tab can't be seen any more: its source is all that is left of it.
+    // A picker that was left with the tab isn't shown again. Its source then has to stay in the form.
     if (picker && panel === "install") forgetSource();
     store.closePicker();
   };
@@ -56,10 +57,9 @@ export function SkillsTab({ agentId }: { agentId: string }) {
       {panel !== which && <NotSaved agentId={agentId} field={SKILL_DRAFTS[which]} />}
     </Button>
   );
-  const closing = (which: Panel) => () => {
-    if (which === "install") closePicker();
-    flushSync(() => setPanel(null));
-    giveLostFocus(buttons[which].current);
+  const closeInstall = () => {
+    closePicker();
+    setPanel(null);
   };
 
   return (
@@ -73,16 +73,16 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         <CreateForm
           agentId={agentId}
           onCreate={(skill) => store.create(agentId, skill)}
-          onClose={closing("create")}
+          onClose={() => setPanel(null)}
         />
       )}
       {panel === "install" && (
-        // Only hidden: a form that is gone would tell of the refusal behind the picker in a toast.
+        // Only hidden: once gone, the form would call the install a failure in a toast.
         <div hidden={picker !== null}>
           <InstallForm
             agentId={agentId}
             onInstall={(source, name) => store.install(agentId, source, name)}
-            onClose={closing("install")}
+            onClose={closeInstall}
           />
         </div>
       )}
@@ -93,7 +93,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
             forgetSource();
             store.installChoices(agentId, choices);
           }}
-          onClose={closing("install")}
+          onClose={closeInstall}
         />
       )}
       <SkillsConfigStrip

@@ -9,7 +9,7 @@ export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {
   const { dailyLimitUsd, dailyLimitTokens, usage, limitReached } = status;
   if (dailyLimitUsd > 0 && usage.usdEstimate >= dailyLimitUsd) return "usd";
   if (dailyLimitTokens > 0 && usage.noCostTokens >= dailyLimitTokens) return "tokens";
-  // One of 0 allows nothing, and only the one that is shown can be raised.
+  // A limit of 0 allows nothing, and only the limit that is shown can be raised.
   if (limitReached && dailyLimitUsd === 0) return "usd";
   if (limitReached && dailyLimitTokens === 0) return "tokens";
   return usage.usdEstimate === 0 && usage.noCostTokens > 0 ? "tokens" : "usd";

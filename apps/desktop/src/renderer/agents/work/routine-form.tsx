@@ -65,7 +65,7 @@ export function RoutineForm(props: RoutineFormProps) {
   const isSaving = useWorkStore(
     ({ pending }) => pending[routine?.id ?? `create:${agentId}`] !== undefined,
   );
-  // What is missing is said once it was missed, and no longer than it is.
+  // A missing field is named from the first try on, until it is filled in.
   const [isTried, setTried] = useState(false);
   const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
   const fault = isTried && readEdit();

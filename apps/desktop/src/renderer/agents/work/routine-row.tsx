@@ -44,7 +44,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
       updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause"),
     );
   const remove = () => {
-    // The button that asked takes the focus back before it is off.
+    // The menu's button gets the focus back now: once the deletion runs, that button is off.
     flushSync(() => setDeleting(false));
     run(() => deleteRoutine(agentId, id));
   };

@@ -14,7 +14,10 @@ import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
 import type { WorkView } from "./work-view.ts";
 
-/** The page may have begun anew before it heard that the HQ had made what was typed. */
+/**
+ * After a reload in the middle of a creation the draft is back, although the HQ has made its routine.
+ * It then goes, so that the button doesn't call it "Not saved".
+ */
 function useEndOfMadeDraft(
   { agentId, timeZone: zone }: WorkView,
   routines: readonly RoutineRecord[],

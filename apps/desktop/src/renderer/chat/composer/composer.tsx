@@ -123,7 +123,7 @@ export function ChatComposer({
         data-takes-files
         data-sending={isSending || undefined}
         onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
-        className="flex min-h-11 items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
+        className="sticky bottom-0 flex min-h-11 items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
       >
         <AttachButton
           label="Choose image attachments"

@@ -106,6 +106,7 @@ test("a message that is taken back to be changed never goes out as it was", asyn
   expect(unsent()).toBeNull();
   await after(11_000);
   expect(unsent()?.textContent).toContain("has not confirmed this message yet");
+  expect(screen.getAllByText("Order ten")).toHaveLength(1);
   await choose("Edit");
   expect(messageBox().value).toBe("Order ten\n\nThanks");
   expect(chatWithdraw.mock.calls).toEqual([[chatSend.mock.calls[0]?.[1]]]);
@@ -186,6 +187,7 @@ test("a question of the HQ takes no key from the next message, and needs no answ
   expect(document.activeElement).toBe(messageBox());
   await press("s");
   expect(enqueue).toHaveBeenCalledOnce();
+  expect(screen.getAllByText("maybe later")).toHaveLength(1);
   await choose("Steer");
   expect(enqueue.mock.calls.map(([, { behavior }]) => behavior)).toEqual(["auto", "steer"]);
   expect(unsent()?.textContent).toContain("Couldn't route this automatically.");

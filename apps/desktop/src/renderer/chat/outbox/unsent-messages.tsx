@@ -2,7 +2,6 @@ import { X } from "lucide-react";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { Delivery } from "../composer/delivery-choice.ts";
@@ -11,7 +10,8 @@ import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
-import { changeOutgoing, type OutgoingMessage, useOutgoing } from "./outbox.ts";
+import { useHeldMessages } from "./held-messages.ts";
+import { changeOutgoing, type OutgoingMessage } from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
@@ -21,13 +21,8 @@ interface UnsentMessagesProps {
 
 /** Messages that came back or are held up, each with the reason, apart from what is being written. */
 export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesProps) {
-  const messages = useOutgoing(key);
+  const held = useHeldMessages(key);
   const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
-  const reasonOf = useReasons(messages.length > 0, pause);
-  const held = messages.flatMap((message) => {
-    const reason = reasonOf(message);
-    return reason === null ? [] : { message, reason };
-  });
   if (held.length === 0) {
     return (
       pause && (
@@ -37,7 +32,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       )
     );
   }
-  const firstBack = held.find(({ message }) => isBack(message))?.message;
+  const firstBack = held.find(isBack);
 
   const edit = (message: OutgoingMessage) => {
     takeBack(key, message.id);
@@ -50,7 +45,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       aria-label="Not sent yet"
       className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
     >
-      {held.map(({ message, reason }, index) => (
+      {held.map((message, index) => (
         <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
           <MessageText message={message} />
           <div className="flex flex-wrap items-center gap-1">
@@ -59,7 +54,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
               {/* A reason that the message above has too is said once. */}
-              {reason !== held[index - 1]?.reason && reason}
+              {message.reason !== held[index - 1]?.reason && message.reason}
             </p>
             {message.question && <DeliveryButtons message={message} />}
             {message === firstBack && (
@@ -118,24 +113,3 @@ function DeliveryButtons({ message: { id, question } }: { message: OutgoingMessa
 }
 
 const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
-
-/** What an HQ takes longer for is told. */
-const PATIENCE_MS = 10_000;
-const UNCONFIRMED = "Your HQ has not confirmed this message yet.";
-
-/** Why a message hasn't arrived, as it stands now; null for one that is just on its way. */
-function useReasons(
-  isAsked: boolean,
-  pause: string | null,
-): (message: OutgoingMessage) => string | null {
-  const now = useNow(isAsked);
-  const isOnline = useChatStore((state) => state.gatewayOnline);
-  return ({ returned, question, sentAt, lastRefusal = UNCONFIRMED }) => {
-    if (returned !== undefined) return returned;
-    if (question?.isClassified) return "Couldn't route this automatically.";
-    if (question) return "A response is in progress";
-    if (!isOnline) return "Goes out as soon as your HQ is back.";
-    if (pause !== null) return pause;
-    return now - sentAt > PATIENCE_MS ? lastRefusal : null;
-  };
-}

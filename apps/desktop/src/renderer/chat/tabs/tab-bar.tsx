@@ -1,10 +1,11 @@
 import { MessagesSquare, Plus } from "lucide-react";
 import { useMemo } from "react";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
-import { conversationKey, keyOrNull } from "../../chat-state/conversation-keys.ts";
+import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { wheelSideways } from "../../lib/wheel-sideways.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { shownChatKey } from "../coming-chat.ts";
 import { Tab } from "./tab.tsx";
 
 interface TabBarProps {
@@ -21,7 +22,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
     const rows = new Map(conversations.map((chat) => [conversationKey(chat), chat]));
     return openTabKeys.flatMap((key) => rows.get(key) ?? []);
   }, [openTabKeys, conversations]);
-  const selectedKey = useChatStore((state) => keyOrNull(state.selectedConversationRef));
+  const shownKey = useChatStore(shownChatKey);
   const canStart = useChatStore(takesNewConversations);
 
   return (
@@ -34,7 +35,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
       >
         {chats.map((chat, index) => {
           const key = conversationKey(chat);
-          const isSelected = key === selectedKey;
+          const isSelected = key === shownKey;
           const tabsBefore = isSelected ? index : 0;
           return <Tab key={key} id={tabId(chat)} {...{ chat, isSelected, tabsBefore }} />;
         })}

@@ -25,7 +25,7 @@ const STEP_OF: Record<Action, Step> = {
   vps: "vps",
 };
 
-/** The HQs that somebody has left, of this computer and elsewhere. */
+/** The HQs that were in use before, on this computer and elsewhere. */
 const readKnown = () => api().hqOthers();
 
 /** Where the HQ runs: on this computer, behind a relay, or on a server that is yet to get one. */
@@ -107,7 +107,7 @@ export function GatewayConnectionWizard(props: {
             autoFocus={cameFrom === "vps"}
             onClick={() => setStep("vps")}
           />
-          {/* Below the others, which stay where they are when these come. */}
+          {/* Below the others: these come a moment later, and would push them from under a click. */}
           {known?.map(({ id, name, address, lastUsedAt }) => (
             <Option
               key={id}

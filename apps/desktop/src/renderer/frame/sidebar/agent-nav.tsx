@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef } from "react";
+import { shownChatKey } from "../../chat/coming-chat.ts";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { keyOrNull } from "../../chat-state/conversation-keys.ts";
@@ -21,6 +22,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
   const conversations = useChatStore((state) => state.conversations);
   const selectedRef = useChatStore((state) => state.selectedConversationRef);
   const selectedKey = keyOrNull(selectedRef);
+  const shownKey = useChatStore(shownChatKey);
   const selectedAgent = selectedRef ? rowOf({ conversations }, selectedRef)?.agentId : undefined;
   const chats = useMemo(
     () => chatsByAgent(conversations, selectedKey),
@@ -72,7 +74,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
               <AgentItem
                 agent={agent}
                 chats={chats.get(agent.id) ?? noChats}
-                selectedKey={agent.id === selectedAgent ? selectedKey : null}
+                selectedKey={agent.id === selectedAgent ? shownKey : null}
                 archiveSupported={archiveSupported}
               />
             )}

@@ -58,12 +58,12 @@ export interface Visit {
 
 /** What fails here is told by the chat store; the office shows what the stores hold. */
 const liveApi: LiveApi = {
-  open: (id) => settle(useChatStore.getState().openConversation(hqConversation(id), OFFICE_OWNER)),
+  open: (id) => quietly(useChatStore.getState().openConversation(hqConversation(id), OFFICE_OWNER)),
   close: (id) =>
-    settle(useChatStore.getState().closeConversation(hqConversation(id), OFFICE_OWNER)),
+    quietly(useChatStore.getState().closeConversation(hqConversation(id), OFFICE_OWNER)),
 };
 
-const settle = (call: Promise<void>): void => void call.catch(() => {});
+const quietly = (call: Promise<void>): void => void call.catch(() => {});
 
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
 export function beginVisit(

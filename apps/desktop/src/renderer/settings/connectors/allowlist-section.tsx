@@ -82,7 +82,7 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
   );
 }
 
-/** Each is removed by itself, so that the next one's button can take over the focus. */
+/** Has a removal of its own, so that several patterns can be removed one right after the other. */
 function Pattern({ pattern, onWrite }: { pattern: string; onWrite: () => void }) {
   const changeAllowlist = useConnectorsStore((store) => store.changeAllowlist);
   const { busy, run } = useWrite(WHAT);

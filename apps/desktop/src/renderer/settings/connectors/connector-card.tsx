@@ -103,7 +103,7 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
     return run(() => useConnectorsStore.getState().removeConnector(name));
   }
   function cancel() {
-    // Its own button goes with what it cancels.
+    // The pressed button goes once the authorization is cancelled.
     signIn.current?.focus();
     void flows.cancel(name);
   }

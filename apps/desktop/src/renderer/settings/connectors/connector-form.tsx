@@ -27,7 +27,7 @@ const TYPES = [
 /** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
 const useNewConnector = createHqStore(() => ({
   draft: EMPTY_DRAFT,
-  /** Whoever comes back while it is being added must not send it twice. */
+  /** The draft that is being added. The form may be left and opened again meanwhile. */
   sent: null as ConnectorDraft | null,
 }));
 const forget = () => useNewConnector.setState({ draft: EMPTY_DRAFT });

@@ -112,7 +112,7 @@ export function useConnectorFlows() {
 
   const clearError = () => setState((current) => ({ ...current, actionError: null }));
 
-  // It may come back by itself, once its server does.
+  // When its server is back, the connector may connect by itself.
   const { unconnected } = state;
   const onConnected = useEffectEvent(clearError);
   useEffect(() => {

@@ -12,7 +12,7 @@ const inTurn = createTurns();
 
 export const readDefaults = (): Promise<DesktopSettings> => inTurn(() => api().settingsGet());
 
-/** Stores the chain for whoever is signed in now; `liveAccount` tells whether they still are. */
+/** Stores the chain for the current user; `liveAccount` tells who is signed in by then. */
 export function saveDefaultChain(chain: ScopedDefaults, liveAccount: () => string): Promise<void> {
   const account = liveAccount();
   const readScope = () =>

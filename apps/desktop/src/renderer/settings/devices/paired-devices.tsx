@@ -11,7 +11,6 @@ import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { CardPart } from "../card-parts.tsx";
-import { useKeptFocus } from "./use-kept-focus.ts";
 
 interface PairedDevicesProps {
   /** The pairing whose code is on the screen: it can be revoked before the account lists it. */
@@ -31,7 +30,6 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
   const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);
-  const heading = useKeptFocus<HTMLHeadingElement>(revokedIds);
 
   const revoke = (deviceId: string) =>
     revoking.run(async () => {
@@ -46,9 +44,7 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
   );
   return (
     <CardPart>
-      <h4 ref={heading} tabIndex={-1} className="font-medium outline-none">
-        Paired devices
-      </h4>
+      <h4 className="font-medium">Paired devices</h4>
       {hasFailed && <ReadFailure onRetry={reload}>Could not load the paired devices.</ReadFailure>}
       {!hasFailed && !listed && <Reading>Loading devices…</Reading>}
       {listed && devices.length === 0 && (

@@ -1,5 +1,6 @@
-import type { ReactNode } from "react";
-import { useKeptFocus } from "./use-kept-focus.ts";
+import { type ReactNode, useEffect, useRef } from "react";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
+import { giveLostFocus } from "../../lib/use-focus-return.ts";
 
 interface PlatformProps {
   readonly name: string;
@@ -13,7 +14,15 @@ interface PlatformProps {
 
 /** One kind of phone in the pairing card. */
 export function Platform({ name, advice, action, stage, children }: PlatformProps) {
-  const item = useKeptFocus<HTMLLIElement>(stage);
+  const item = useRef<HTMLLIElement>(null);
+  const shownStage = useRef(stage);
+  useEffect(() => {
+    if (shownStage.current === stage) return;
+    shownStage.current = stage;
+    // The pressed button may be gone, and what it brought about lie below the part in sight.
+    giveLostFocus(item.current);
+    if (document.activeElement === item.current) bringIntoView(item.current);
+  }, [stage]);
   return (
     <li
       ref={item}

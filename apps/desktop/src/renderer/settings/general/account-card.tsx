@@ -23,7 +23,7 @@ export function AccountCard() {
   if (email) lastEmail.current = email;
   return (
     <TitledCard level={3} title="Account">
-      <div className="flex min-h-8 items-center justify-between gap-4">
+      <div className="flex min-h-8 flex-wrap items-center justify-between gap-x-4 gap-y-2">
         {showsUser && (
           <>
             <p className="wrap-anywhere min-w-0">Signed in as {lastEmail.current}</p>

@@ -10,7 +10,7 @@ import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
 
 export function GeneralSettings() {
-  // It can change on this page, and the card that is its own then begins anew.
+  // When the account changes on this page, the card with its preference begins anew.
   const account = useAccountText();
 
   return (

@@ -1,7 +1,6 @@
 import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
 import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
@@ -21,8 +20,6 @@ import { useProviderKeys } from "./use-provider-keys.ts";
 export function AiProviders() {
   const { providers, loading, error, refetch } = useRuntimeProviders();
   const keys = useProviderKeys(providers);
-  // Their own notice, which does so too, stands only above a provider.
-  useRetryWhenHealthy(keys.failure !== null && providers.length === 0, keys.reload);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
   const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
   const removal = useWrite("The key could not be removed");

@@ -12,7 +12,7 @@ import {
 import { useRead } from "../../lib/use-read.ts";
 import { buttonClass } from "../../ui/button.tsx";
 
-/** The way back for someone who came from a new agent, if that draft is his and for this HQ. */
+/** The way back to a new agent's draft, if it is of the same user and HQ. */
 export function ReturnToCreationDraft() {
   const account = useAccountText();
   const scope = useCreationDraft((draft) => draft.scope);

@@ -1,7 +1,7 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
 import { HqApprovalCard } from "../../connection/approval-card.tsx";
-import { signInLabelFor } from "../../connection/creation-failure.ts";
+import { adviceFor } from "../../connection/creation-failure.ts";
 import { CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
@@ -26,7 +26,7 @@ interface HqStepProps {
   readonly onEditConnection: () => void;
 }
 
-/** An account that has an HQ on this Mac already goes back to it, with which orvanta begins anew. */
+/** If the account already has an HQ on this Mac, orvanta starts anew with that one. */
 export function HqStep(props: HqStepProps) {
   const { value: isLeaving } = useRead(returnToOwnHq);
   return isLeaving === false ? <OwnHqStep {...props} /> : <Waiting>Checking your account…</Waiting>;
@@ -133,7 +133,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const { create } = props;
   const error = create.error ?? "";
   const signOut = useSignOut();
-  const signInLabel = signInLabelFor(error);
+  const { signInLabel } = adviceFor(error);
   const signInAgain = signInLabel && {
     label: signInLabel,
     run: () =>

@@ -47,7 +47,7 @@ export function GatewayRuntimeSettings() {
     useUndoToastStore.getState().show(statusText(next));
   };
   const switchToLocal = () => {
-    // Whoever chooses here no longer waits for a server.
+    // With this choice the user no longer waits for the server that is being installed.
     if (isDeploying) setShowWizard(false);
     return switching.run(async () => {
       const next = await api().gatewayConnectionUseLocal();

@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
+import { useHqName } from "../../../hq-state/hq-name.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useFocusReturn } from "../../../lib/use-focus-return.ts";
@@ -33,8 +34,11 @@ export function HqCard() {
     [account],
   );
   const { value: removedFromAccount } = useRead(readRemoved);
-  const { value: label = "", put: setLabel } = useRead(readLabel);
+  const { value: accountLabel, put: setLabel } = useRead(readLabel);
   const isRemote = useIsRemoteHq();
+  // The account may take seconds to say what it calls this HQ.
+  const { name: localName } = useHqName();
+  const label = accountLabel ?? (isRemote ? null : localName) ?? "";
   const [settingUp, setSettingUp] = useState(false);
   if (settingUp && status?.enrolled) setSettingUp(false);
   // The set-up's part of the card goes with its end. A new HQ is named next.

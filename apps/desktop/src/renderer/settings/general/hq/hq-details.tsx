@@ -37,7 +37,7 @@ interface HqDetailsProps {
 
 export function HqDetails({ pulse, account }: HqDetailsProps) {
   const { status, context, failure } = pulse;
-  // One on another computer may well run.
+  // An HQ on another computer may run, and only be out of reach.
   const isAway = useIsRemoteHq() && status === "unhealthy";
   const dataDir = useRead(readPaths).value?.dataDir;
   const build = useRead(readBuild).value;

@@ -30,7 +30,7 @@ interface Restart {
 
 const NONE: Restart = { hq: null, state: "idle" };
 
-/** Of every visit: a restart takes a while, and whoever comes back must not ask for a second one. */
+/** Outlives the page: a restart takes a while, and the next visit must not offer a second one. */
 const useRestart = create(() => NONE);
 let isShown = false;
 
@@ -74,7 +74,8 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   const hasEnded = state !== "idle" && !restarting && mayRestart(hq);
   const isAnother = context?.startedAt != null && context.startedAt !== hq?.startedAt;
   const failure = hasEnded && state !== "done" && !isAnother ? state.failure : null;
-  // Whatever was said of the restart. One that was silent before it may only have come round.
+  // An HQ with a new start has begun anew, even if its restart was called a failure. If its start wasn't
+  // known before, it may only have been silent for a while.
   const hasBegunAnew = state === "done" || (isAnother && hq?.startedAt != null);
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (

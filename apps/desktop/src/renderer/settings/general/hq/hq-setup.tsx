@@ -12,7 +12,7 @@ import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
-/** Whoever has come back and joined the set-up reads there why it failed. */
+/** The page was opened again and follows the set-up: it says itself why that failed. */
 let hasJoined = false;
 
 function sayUnseenFailure(error: string): void {

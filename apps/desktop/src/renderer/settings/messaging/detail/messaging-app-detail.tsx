@@ -5,6 +5,7 @@ import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { visibleText } from "../../../../shared/visible-text.ts";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { appName, PlatformIcon } from "../../../integrations/messaging-app.tsx";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { untilKnown } from "../../../lib/outcome-unknown.ts";
 import { localDate } from "../../../lib/times.ts";
@@ -20,7 +21,6 @@ import { Page } from "../../../ui/page.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { Fact, Facts } from "../../card-parts.tsx";
 import { ConnectionBadge } from "../connected-agents.tsx";
-import { appName, PlatformIcon } from "../messaging-app.tsx";
 import { BlockList } from "./block-list.tsx";
 import { Rules } from "./rules.tsx";
 import { useAttempts } from "./use-attempts.ts";
@@ -49,7 +49,7 @@ function ChannelPage({ name }: { name: string }) {
   async function remove() {
     attempts.clearFailure();
     const removing = removeChannel(name);
-    // It may be known only later, after the dialog has said so.
+    // When the answer is lost, the outcome is known only after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
       () => (isShown() ? navigate({ to: "/settings/messaging-apps" }) : undefined),
       () => {},

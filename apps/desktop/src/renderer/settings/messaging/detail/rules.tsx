@@ -1,12 +1,11 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { flushSync } from "react-dom";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { entryKeys } from "../../../lib/entry-keys.ts";
 import { reuse } from "../../../lib/reuse.ts";
-import { giveLostFocus } from "../../../lib/use-focus-return.ts";
+import { giveLostFocus, useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -23,6 +22,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const [isAdding, setAdding] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
+  useFocusReturn(isAdding, addButton);
   const [list, setMovedTo] = useFocusOnMovedRule();
   // A rule that is being added changes the list under a move, which would then be refused.
   const isSaving = attempts.isPending("rules") || attempts.isPending("add-rule");
@@ -51,13 +51,8 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
     const isSaved = await attempts.attempt("add-rule", "Could not add the rule.", () =>
       updateChannel(name, (now) => ({ routing: [...now.routing, rule] })),
     );
-    if (isSaved) closePanel();
+    if (isSaved) setAdding(false);
     return isSaved;
-  }
-
-  function closePanel() {
-    flushSync(() => setAdding(false));
-    giveLostFocus(addButton.current);
   }
 
   return (
@@ -103,7 +98,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
           onAdd={addRule}
           onCancel={() => {
             attempts.clearFailure();
-            closePanel();
+            setAdding(false);
           }}
         />
       )}

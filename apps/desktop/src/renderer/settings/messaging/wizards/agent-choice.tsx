@@ -7,7 +7,7 @@ import { AgentsReadFailure } from "../agents-read-failure.tsx";
 
 interface AgentChoiceProps {
   chosen: string | null;
-  /** The one that was chosen doesn't run any more. */
+  /** The chosen agent was stopped or removed since. */
   hasLost: boolean;
   onChoose: (agentId: string) => void;
 }

@@ -33,7 +33,7 @@ export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answ
   return { useForm, forget };
 }
 
-/** `what` tells whoever has left the wizard that the app "could not be connected". */
+/** `what` begins the toast for a user who has left the wizard: "Telegram could not be connected". */
 export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, what: string) {
   const form = useForm();
   const { agents, loadAgents } = useAgentsStore();
@@ -43,7 +43,7 @@ export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, wha
   /** Every edit makes a new form, which the failure is not about. */
   const [sent, setSent] = useState(form);
   useEffect(() => void loadAgents(), [loadAgents]);
-  // One that has connected its app is over, also if it ended while nobody was there.
+  // A wizard that has connected its app begins anew next time, also if it ended after it was left.
   useLayoutEffect(() => {
     const endOnceConnected = () => {
       if (useForm.getState().phase === "connected") forget();
@@ -52,7 +52,7 @@ export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, wha
     return endOnceConnected;
   }, [useForm, forget]);
 
-  /** Whoever comes back meanwhile finds it under way, and then its end. */
+  /** The form keeps the progress, so that a user who leaves and comes back sees it and its end. */
   async function connect(config: ChannelConfig) {
     const isSameHq = holdHq();
     const move = (change: Partial<Progress>) => {

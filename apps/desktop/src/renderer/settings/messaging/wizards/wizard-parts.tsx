@@ -2,13 +2,13 @@ import { Link } from "@tanstack/react-router";
 import { ArrowLeft, ArrowRight, Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { MessagingAdapter } from "../../../../shared/integrations.ts";
+import { appName, PlatformIcon } from "../../../integrations/messaging-app.tsx";
 import { isFocusLost } from "../../../lib/keep-focus.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
 import { cx } from "../../../ui/cx.ts";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { Page } from "../../../ui/page.tsx";
-import { appName, PlatformIcon } from "../messaging-app.tsx";
 
 interface WizardPageProps {
   app: MessagingAdapter;

@@ -1,6 +1,6 @@
 import { MessageSquare } from "lucide-react";
 import type { ReactNode } from "react";
-import type { MessagingAdapter } from "../../../shared/integrations.ts";
+import type { MessagingAdapter } from "../../shared/integrations.ts";
 
 interface MessagingApp {
   readonly name: string;
