@@ -101,7 +101,8 @@ test.each<{ what: string; trial?: Trial; mishap?: (app: RunningApp) => Promise<v
   await endOfReply(app);
   expect(await messageBox(app).inputValue()).toBe("and n");
   const shown = await conversation(app)
-    .getByRole("article", { name: /^Your|^Auto-/ })
+    // When a reply begins while a message is on its way, that may go out again as a "Follow Up".
+    .getByRole("article", { name: /^Your|^Auto-|^Follow Up/ })
     .allInnerTexts();
   expect(shown.map((text) => text.split("\n").at(-1))).toEqual(sent);
   expect(await page.getByRole("alert").count()).toBe(0);

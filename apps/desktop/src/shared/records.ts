@@ -1,4 +1,4 @@
-/** Tests for what comes from outside: files, frames, answers. */
+/** For what comes from outside: files, frames, answers. */
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
@@ -13,3 +13,6 @@ export function isUuid(value: unknown): value is string {
 export function isNonemptyString(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
+
+/** An empty text for anything that is none. */
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -12,7 +12,7 @@ interface Obstacle {
   readonly isThere: (chat: ConversationSummary, around: Surroundings) => boolean;
 }
 
-/** What keeps a chat from being changed for as long as it lasts. */
+/** While one of these lasts, the HQ refuses to change the chat. */
 const OBSTACLES: readonly Obstacle[] = [
   {
     reason: "running",

@@ -46,7 +46,7 @@ export const createGoalStore = () =>
           missing: withoutKey(missing, id),
           // What was refused of one goal says nothing of the next.
           ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
-          // Whoever closed them had read why the goal was blocked then.
+          // They were closed when the user had read why the goal was blocked. A new reason opens them again.
           ...(hasMovedOn && !expanded[id] && { expanded: withoutKey(expanded, id) }),
         };
       });
@@ -132,7 +132,7 @@ export const createGoalStore = () =>
         for (const id of [...held.map(([id]) => id), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
-        set((state) => ({ expanded: { ...state.expanded, [id]: !isExpanded(state, id) } }));
+        set((state) => ({ expanded: { ...state.expanded, [id]: !showsGoalDetails(state, id) } }));
       },
       dismiss(id, goalId) {
         set(({ dismissed }) => ({ dismissed: { ...dismissed, [id]: goalId } }));
@@ -142,7 +142,7 @@ export const createGoalStore = () =>
 
 export const useGoalStore = createGoalStore();
 
-export const isExpanded = (
+export const showsGoalDetails = (
   { expanded, snapshots }: Pick<GoalStore, "expanded" | "snapshots">,
   conversationId: string,
 ): boolean => expanded[conversationId] ?? snapshots[conversationId]?.goal?.status === "blocked";

@@ -64,7 +64,7 @@ useChatStore.subscribe((state, before) => {
   const { mainChatSurfaceActive: isShown, selectedConversationRef: selected } = state;
   if (isShown && !before.mainChatSurfaceActive) {
     shownAt = performance.now();
-    setTimeout(noteRead, GLANCE_MS, state.mainChatSelectionGeneration);
+    setTimeout(forgetLeftChat, GLANCE_MS, state.mainChatSelectionGeneration);
   }
   if (selected && !isShown && before.mainChatSurfaceActive) {
     const key = conversationKey(selected);
@@ -82,6 +82,6 @@ useChatStore.subscribe((state, before) => {
 });
 
 /** Unless the user is on the way to another chat, which has claimed the selection by now. */
-function noteRead(claim: number): void {
+function forgetLeftChat(claim: number): void {
   if (useChatStore.getState().mainChatSelectionGeneration === claim) leftChat = null;
 }

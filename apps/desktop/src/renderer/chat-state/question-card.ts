@@ -3,7 +3,7 @@ import type {
   QuestionAnswer,
   QuestionCardAnswers,
 } from "../../shared/chat-frames.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, textOf } from "../../shared/records.ts";
 
 /** The tool whose call becomes a question card. */
 export const ASK_USER_QUESTION_TOOL = "ask_user_question";
@@ -67,8 +67,6 @@ function parseList<T>(
   const entries = value.map(parse);
   return entries.every((entry) => entry !== null) ? entries : null;
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 /** The answers as the message that the user's own bubble shows. */
 export const formatQuestionAnswersText = (answers: readonly QuestionAnswer[]): string =>

@@ -1,5 +1,6 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { MessageStatus } from "../../shared/conversations.ts";
+import { textOf } from "../../shared/records.ts";
 
 /** What a routine answers that reports only news and has none. */
 export const isQuietReply = (text: string): boolean => /^no update\.?$/i.test(text.trim());
@@ -15,7 +16,5 @@ export function lastWord(events: readonly MobileAgentEvent[]): string {
   const response = events.findLast(({ type }) => type === "response");
   return typeof response?.content === "string"
     ? response.content
-    : events
-        .map(({ type, text }) => (type === "text_delta" && typeof text === "string" ? text : ""))
-        .join("");
+    : events.map(({ type, text }) => (type === "text_delta" ? textOf(text) : "")).join("");
 }

@@ -1,5 +1,5 @@
 import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, textOf } from "../../shared/records.ts";
 
 const STATUSES = ["delivered", "queued", "refused"] as const;
 
@@ -27,15 +27,10 @@ export function parseSendMessageResult(text: string | null | undefined): SendMes
 }
 
 /** The name of the agent that a "send_message" call writes to, or an empty text. */
-export function sendMessageRecipient(input: string | undefined): string {
-  const to = parseRecord(input)?.to;
-  return typeof to === "string" ? to.replace(/^agent:/, "") : "";
-}
+export const sendMessageRecipient = (input: string | undefined): string =>
+  textOf(parseRecord(input)?.to).replace(/^agent:/, "");
 
-export function sendMessageText(input: string): string {
-  const message = parseRecord(input)?.message;
-  return typeof message === "string" ? message : "";
-}
+export const sendMessageText = (input: string): string => textOf(parseRecord(input)?.message);
 
 export function sendMessageOutcome(result: SendMessageResult | null, to: string): string {
   if (!result) return "";

@@ -1,4 +1,5 @@
 import { isRecord } from "../../shared/records.ts";
+import { plural } from "../lib/plural.ts";
 import { truncateText } from "../lib/truncate-text.ts";
 import { withoutMarks } from "../lib/without-marks.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
@@ -28,8 +29,7 @@ export function formatClusterSummary(
     const count = groups.filter((group) => group.status === status).length;
     return count > 0 && `${count} ${status.replace("_", " ")}`;
   });
-  const agents = `${groups.length} ${groups.length === 1 ? "agent" : "agents"}`;
-  return [agents, ...counts.filter(Boolean)].join(" · ");
+  return [plural(groups.length, "agent"), ...counts.filter(Boolean)].join(" · ");
 }
 
 /** The first line of a report that says something, without its Markdown marks. */
@@ -59,7 +59,7 @@ export function subagentElapsedMs(
   return running ? Math.max(0, now - start) : null;
 }
 
-export const formatToolCount = (n: number): string => (n === 1 ? "1 tool use" : `${n} tool uses`);
+export const formatToolCount = (count: number): string => plural(count, "tool use");
 
 export const subagentTitle = ({ type, name }: Pick<SubagentGroup, "type" | "name">): string =>
   type || name || "sub-agent";

@@ -4,7 +4,7 @@ import type { ChatState } from "./chat-store/state.ts";
 import { summaryOf } from "./chat-store/summaries.ts";
 import { keyOrNull } from "./conversation-keys.ts";
 
-/** Why something that was asked for in a chat failed, for whoever has left it and takes it for done. */
+/** Says why something failed that was asked for in a chat, if the user has left it and takes it for done. */
 export function tellIfLeft(
   state: ChatState,
   ref: ConversationRef | null,

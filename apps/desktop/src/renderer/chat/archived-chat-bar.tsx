@@ -33,7 +33,7 @@ export function ArchivedChatBar({ conversation, canRestore }: ArchivedChatBarPro
           </Button>
         )}
       </div>
-      {refusal && <FailureLine>{refusal}</FailureLine>}
+      <FailureLine>{refusal}</FailureLine>
     </div>
   );
 }

@@ -153,7 +153,6 @@ function Entry({ icon, title, detail, time, mark, disabled, onClick }: EntryProp
         type="button"
         title={title}
         disabled={disabled}
-        // The recent chats change their places while their agents work.
         onClick={onClick}
         className={cx(
           choiceClass,

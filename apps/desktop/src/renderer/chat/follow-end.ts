@@ -21,10 +21,12 @@ export interface EndFollower {
 
 /**
  * Keeps the end of a content in sight, and lets what is added there glide in, until the reader moves
- * up. Whoever comes down again to the end follows it anew. While text is held or selected it stands
- * still, and what comes meanwhile waits below.
+ * up, and again once the reader is back at the end. While text is held or selected it stands still, and
+ * what comes meanwhile waits below.
  */
 export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
+  const ending = new AbortController();
+  const { signal } = ending;
   const glide = prefersReducedMotion() ? undefined : createGlide(content);
   const openUntil = performance.now() + OPENING_MS;
   let newsAt = 0;
@@ -35,7 +37,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   /** Where the end was when the reader set out for it: a growing text would run away from the hand. */
   let goal: number | undefined;
 
-  const hold = watchHold(box, { onHold: settle, onLetGo: catchUp });
+  const isHeld = watchHold(box, { onHold: settle, onLetGo: catchUp }, signal);
 
   /** Keeps what glides where it is seen now. */
   function settle(): void {
@@ -45,9 +47,9 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     line -= rest;
   }
 
-  /** Whatever has come since the reader saw the end glides in. */
+  /** What has come since the reader saw the end glides in. */
   function catchUp(): void {
-    if (!isFollowing || hold.isHeld()) return;
+    if (!isFollowing || isHeld()) return;
     const { way, height } = sizesOf(box);
     const added = way - line;
     // Where it is there already, this would end the hand's next scroll before its first step.
@@ -65,8 +67,8 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     const isMoved = growth !== 0 && way === before.way - growth && !isAtEnd(box);
     // Near the beginning it loses that line to what turns out lower than it counted out of sight.
     const isThrownBack = way < before.way && way + box.scrollTop < 1 && line >= 1;
-    // Whoever is at the end is kept there.
-    const isCarriedOff = isNews && hold.isHeld() && isAtEnd(box);
+    // At the end the browser stays there: what comes in below would carry off the text that is held.
+    const isCarriedOff = isNews && isHeld() && isAtEnd(box);
     if (isMoved || isThrownBack || isCarriedOff) box.scrollTop = line - way;
     if (isNews && width === before.width && now > openUntil) catchUp();
     line = way + box.scrollTop;
@@ -82,7 +84,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     if (now < line - ROUNDED_PX) goal = undefined;
     else if (before.way + box.scrollTop > line) goal ??= before.way;
     if (isAtEnd(box) || (goal !== undefined && now >= goal)) isFollowing = true;
-    else if (!hold.isHeld() || now < line - ROUNDED_PX) isFollowing = false;
+    else if (!isHeld() || now < line - ROUNDED_PX) isFollowing = false;
     line = now;
     // While the content moves, the browser doesn't keep the reader's line in its place.
     if (!isFollowing) settle();
@@ -106,10 +108,10 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       isFollowing &&= isAtEnd(box);
     });
   };
-  box.addEventListener("scroll", onScroll, { passive: true });
-  box.addEventListener("scrollend", onScrollEnd);
-  box.addEventListener("keydown", onKeyDown);
-  box.addEventListener("click", onClick);
+  box.addEventListener("scroll", onScroll, { passive: true, signal });
+  box.addEventListener("scrollend", onScrollEnd, { signal });
+  box.addEventListener("keydown", onKeyDown, { signal });
+  box.addEventListener("click", onClick, { signal });
 
   return {
     follow() {
@@ -123,12 +125,8 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       newsAt = performance.now();
     },
     stop() {
-      hold.stop();
       sizes.disconnect();
-      box.removeEventListener("scroll", onScroll);
-      box.removeEventListener("scrollend", onScrollEnd);
-      box.removeEventListener("keydown", onKeyDown);
-      box.removeEventListener("click", onClick);
+      ending.abort();
     },
   };
 }

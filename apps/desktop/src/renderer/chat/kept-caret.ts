@@ -9,8 +9,8 @@ type Place = Pick<
 const places = new WeakMap<object, Place>();
 
 /**
- * Whoever comes back to a chat goes on in the message box where they were, also within a text. In one
- * that nobody has been in yet, that is its end.
+ * When the user comes back to a chat, the caret stands where it was in the message box, also within a
+ * text. The first time it stands at the text's end.
  */
 export function useKeptCaret(draft: object): void {
   useLayoutEffect(() => {

@@ -40,7 +40,7 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       key={fieldKey(conversationKey)}
       conversationKey={conversationKey}
       isReplying={isReplying}
-      // Whoever is in the middle of a sentence when the line drops goes on writing it.
+      // The line may drop in the middle of a sentence, which the user goes on writing.
       isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
       placeholder={placeholderFor(chat, isAway)}
     />

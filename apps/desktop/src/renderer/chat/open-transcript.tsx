@@ -28,7 +28,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const { ref, key, canAnswer, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const { follow, stopFollowing } = useFollowEnd(scroller, content, projection);
+  const follower = useFollowEnd(scroller, content, projection);
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
@@ -41,15 +41,16 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const isUnwritten =
     projection.timeline.length === 0 && projection.nextCursor === null && !lastSent;
 
-  // Who has just written wants to see the answer; not again when the message leaves at last.
+  // A message that the user writes leads to the end, where its answer comes: at once, and not once more
+  // when it leaves after a wait.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (lastSent) follow();
-  }, [lastSent, follow]);
+    if (lastSent) follower.current?.follow();
+  }, [lastSent, follower]);
   useEffect(() => {
     const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);
-    if (ownTurn && !isLeaving) follow();
-  }, [key, ownTurn, follow]);
+    if (ownTurn && !isLeaving) follower.current?.follow();
+  }, [key, ownTurn, follower]);
 
   const answer = useCallback(
     (questionId: string, text: string) => {
@@ -92,7 +93,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                 nextCursor={projection.nextCursor}
                 online={isOnline}
                 onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
-                onLoadStart={stopFollowing}
+                onLoadStart={() => follower.current?.stopFollowing()}
               >
                 <HeldActionsContext value={heldActions}>
                   <ConversationTimeline

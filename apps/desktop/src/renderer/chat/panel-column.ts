@@ -27,8 +27,8 @@ function subscribePanelOverlay(onChange: () => void): () => void {
 export const panelsOverlay = (): boolean => matchMedia(PANEL_OVERLAY_QUERY).matches;
 
 /**
- * A ref for the panels' column. Where it lies over the chat, the panels make way for whoever goes on
- * below them with Tab, and would not see where.
+ * A ref for the panels' column. Where it lies over the chat, Tab may lead to something below the panels
+ * that can't be seen: then they make way.
  */
 export function useMakeWay(closePanels: () => void): RefObject<HTMLDivElement | null> {
   const column = useRef<HTMLDivElement>(null);

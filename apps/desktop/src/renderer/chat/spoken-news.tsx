@@ -11,8 +11,8 @@ interface SpokenNewsProps {
 }
 
 /**
- * Tells whoever can't see the chat that its agent has answered, stopped, or waits for them. The reply
- * itself isn't read out as it grows: a screen reader would begin anew with every word.
+ * Lets a screen reader tell that the agent has answered, stopped, or waits for the user. The reply itself
+ * isn't read out as it grows: that would begin anew with every word.
  */
 export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
   const reply = newestSegment(projection);

@@ -36,7 +36,7 @@ export function TitleField({
   const isShown = useIsShown();
 
   const close = () => {
-    // Who gave up waiting may have opened the next field by now.
+    // While the name was being saved, the next field may have been opened.
     if (isClosed.current) return;
     isClosed.current = true;
     onClose();
@@ -81,7 +81,7 @@ export function TitleField({
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
       onKeyDown={onKeyDown}
-      // Not before the focus is where the user wants it: whoever closes the field would take it.
+      // Closing the field moves the focus, so it waits until the focus is where the user has put it.
       onBlur={onLeave(({ value }) => setTimeout(() => save(value, false)))}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}

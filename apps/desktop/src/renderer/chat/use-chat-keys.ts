@@ -64,7 +64,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
     const action = isComposing(event) ? undefined : actionFor(event, canArchive);
     if (!action) return;
     event.preventDefault();
-    // Whoever presses them in a dialog means that, not the chat behind it.
+    // Pressed in a dialog, they aren't meant for the chat behind it.
     if (!(event.target instanceof Element && event.target.closest("[role=dialog]"))) action();
   });
 

@@ -1,15 +1,15 @@
-import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import { type EndFollower, followEnd } from "./follow-end.ts";
 
 /**
- * Makes an area scroll, and count its places from the end of its one child. So the browser keeps the
- * end in sight for whoever is there, and the same rows for everybody else, whatever grows or shrinks.
+ * Makes an area scroll, and count its places from the end of its one child. So when something in it
+ * grows or shrinks, the browser keeps the end in sight for a reader who is there, or else the same rows.
  */
 export const FROM_END_CLASS =
   "flex flex-col-reverse overflow-y-auto *:min-h-full *:shrink-0 will-change-scroll";
 
 /**
- * Keeps the end of a content in sight for whoever wants to see it. What grows while `source` stays the
+ * Keeps the end of a content in sight until the reader scrolls up. What grows while `source` stays the
  * same, as a card does that is read late, may stand anywhere: a glide would take along the rows below
  * it. The scroller has `FROM_END_CLASS`, and its child clips the content.
  */
@@ -17,7 +17,7 @@ export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
   source: unknown,
-): Pick<EndFollower, "follow" | "stopFollowing"> {
+): RefObject<EndFollower | undefined> {
   const follower = useRef<EndFollower>(undefined);
 
   useLayoutEffect(() => {
@@ -29,8 +29,5 @@ export function useFollowEnd(
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
   useLayoutEffect(() => follower.current?.noteNews(), [source]);
 
-  return {
-    follow: useCallback(() => follower.current?.follow(), []),
-    stopFollowing: useCallback(() => follower.current?.stopFollowing(), []),
-  };
+  return follower;
 }

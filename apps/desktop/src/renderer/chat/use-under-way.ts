@@ -3,8 +3,8 @@ import { createHqStore, holdHq } from "../hq-state/hq-store.ts";
 const useRunning = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 
 /**
- * Whether a change of what `name` stands for is on its way, and how one begins. Whoever leaves the
- * chat meanwhile and comes back finds it running still. The work tells by itself how it failed.
+ * Whether a change of what `name` stands for is on its way, and how one begins. When the user
+ * leaves the chat and comes back, it is still running. The work tells by itself how it failed.
  */
 export function useUnderWay(
   name: string,

@@ -7,9 +7,11 @@ interface HoldCalls {
  * Tells while a text is in the user's hands: something in it is pressed or selected. What moves then
  * would be selected by its own movement, or slip away from under the pointer.
  */
-export function watchHold(text: HTMLElement, { onHold, onLetGo }: HoldCalls) {
-  const ending = new AbortController();
-  const { signal } = ending;
+export function watchHold(
+  text: HTMLElement,
+  { onHold, onLetGo }: HoldCalls,
+  signal: AbortSignal,
+): () => boolean {
   let isPressed = false;
   let isSelected = false;
 
@@ -30,7 +32,7 @@ export function watchHold(text: HTMLElement, { onHold, onLetGo }: HoldCalls) {
     addEventListener(end, () => isPressed && requestAnimationFrame(release), { signal });
   }
   document.addEventListener("selectionchange", select, { signal });
-  return { isHeld, stop: () => ending.abort() };
+  return isHeld;
 }
 
 function hasSelected(text: HTMLElement): boolean {

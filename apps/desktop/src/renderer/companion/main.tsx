@@ -7,7 +7,7 @@ import "./companion.css";
 
 const WINDOW_SIZE = 120;
 
-/** Whoever zooms the main window zooms every page of its origin, and this window stays as it is. */
+/** The main window's zoom counts for every page of its origin, but this window doesn't grow with it. */
 function undoZoom(): void {
   document.documentElement.style.setProperty("zoom", `${innerWidth / WINDOW_SIZE}`);
 }

@@ -19,7 +19,7 @@ export function AppProviders({ router, children }: { router: AppRouter; children
   const open = (link: string, replace?: boolean) => {
     const target = splitHref(link, replace);
     // After a sign-in the SDK would begin anew. The sign-in page leads on by itself, once it knows
-    // that the session is wanted and complete, and whoever has left it meanwhile is busy elsewhere.
+    // that the session is wanted and complete, and a user who has left it is busy elsewhere.
     return target.to === "/" ? undefined : router.navigate(target);
   };
   return (

@@ -34,18 +34,18 @@ type Step = "closed" | "asking" | "leaving" | "quitting" | "stopping";
 /** Tells, when the window is about to close, that the HQ stays on without it, or that it is being stopped. */
 export function CloseSheet() {
   const [step, setStep] = useState<Step>("closed");
-  const [leaving, setLeaving] = useState<Leaving>("hide");
+  const [way, setWay] = useState<Leaving>("hide");
   const [remember, setRemember] = useState(false);
   const busy = step !== "closed" && step !== "asking";
   const stopping = step === "stopping";
 
   useEffect(() => {
     const stops = [
-      api().onCloseRequested((until, way) => {
-        // Whoever opens the window again must not find a question that nobody asks any more.
+      api().onCloseRequested((until, leaving) => {
+        // By then the window has closed without an answer. The question would stand there at its next opening.
         if (Date.now() > until) return;
         api().appCloseAck();
-        setLeaving(way);
+        setWay(leaving);
         setStep((now) => (now === "closed" ? "asking" : now));
       }),
       api().onHqStopping(() => setStep("stopping")),
@@ -55,9 +55,7 @@ export function CloseSheet() {
     };
   }, []);
 
-  useLeave(step === "leaving" && leaving, () =>
-    setStep((now) => (now === "leaving" ? "closed" : now)),
-  );
+  useLeave(step === "leaving" && way, () => setStep((now) => (now === "leaving" ? "closed" : now)));
 
   const leave = () => {
     if (remember) {
@@ -90,13 +88,13 @@ export function CloseSheet() {
         </div>
       }
       title={stopping ? <span role="status">Stopping the HQ…</span> : "Your HQ keeps running"}
-      description={stopping ? "orvanta quits as soon as it has stopped." : WAYS[leaving].effect}
+      description={stopping ? "orvanta quits as soon as it has stopped." : WAYS[way].effect}
     >
       {!stopping && (
         <>
           <div className="flex flex-col gap-2">
             <Button look="primary" size="large" disabled={busy} onClick={leave}>
-              {WAYS[leaving].label}
+              {WAYS[way].label}
             </Button>
             <Button size="large" disabled={busy} onClick={quit}>
               Quit and stop HQ…
@@ -112,16 +110,16 @@ export function CloseSheet() {
 }
 
 /** Lets the window's content fade away, then hides the window or quits. */
-function useLeave(leaving: Leaving | false, done: () => void) {
+function useLeave(way: Leaving | false, done: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it runs once for each leave
   useEffect(() => {
-    if (!leaving) return;
+    if (!way) return;
     const { classList } = document.documentElement;
     const still = prefersReducedMotion();
     if (!still) classList.add("window-leaving");
     const timer = setTimeout(
       () =>
-        (leaving === "quit" ? api().appQuit() : api().appHideToTray())
+        (way === "quit" ? api().appQuit() : api().appHideToTray())
           .catch((error) => console.warn("Could not leave the window", error))
           .then(done),
       still ? 0 : LEAVE_MS,
@@ -130,5 +128,5 @@ function useLeave(leaving: Leaving | false, done: () => void) {
       clearTimeout(timer);
       classList.remove("window-leaving");
     };
-  }, [leaving]);
+  }, [way]);
 }

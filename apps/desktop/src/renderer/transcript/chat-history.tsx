@@ -49,11 +49,13 @@ export function ChatHistory({
       {/* Its height stays when the last page has come, or the rows below would jump. The browser must
           not hold the button in its place, but the rows. */}
       <div className="[overflow-anchor:none] flex min-h-14 flex-col items-center justify-center gap-1">
-        {nextCursor && failure && <FailureLine>{failure}</FailureLine>}
         {nextCursor && (
-          <Button look="quiet" size="small" disabled={!online} busy={isLoading} onClick={load}>
-            {label(isLoading, failure !== null)}
-          </Button>
+          <>
+            <FailureLine>{failure}</FailureLine>
+            <Button look="quiet" size="small" disabled={!online} busy={isLoading} onClick={load}>
+              {label(isLoading, failure !== null)}
+            </Button>
+          </>
         )}
       </div>
       {children}

@@ -8,9 +8,9 @@ export function CopyButton({ text }: { text: string }) {
   const [state, copy] = useCopy(text);
   return (
     <IconButton
-      // Who only hears them tells one from another by this.
+      // A screen reader lists all the page's buttons: without the text they would sound the same.
       label={`Copy message “${truncateText(text.trim(), 40)}”`}
-      // Any sooner, it would be read out after the name.
+      // With this title from the start, the button would be read out with two names.
       onPointerEnter={({ currentTarget }) => {
         currentTarget.title = "Copy message";
       }}

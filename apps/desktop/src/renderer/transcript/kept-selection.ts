@@ -32,7 +32,7 @@ function selectionInText(): Ends | null {
     : null;
 }
 
-/** Behind a table, say, an end would take along all the rows that are still to come. */
+/** A selection that ends behind a whole table, say, would take in every row that is added to it. */
 function endInText(node: Node, offset: number): [Node, number] {
   const before = node instanceof Text ? null : node.childNodes[offset - 1];
   const text = before && lastTextIn(before);

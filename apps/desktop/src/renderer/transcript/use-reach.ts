@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { textOf } from "../../shared/records.ts";
 import { letter } from "../../shared/shortcuts.ts";
 import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
 import { entryId } from "../chat-state/projection/timeline.ts";
 import { isChord } from "../lib/is-chord.ts";
-import { textOf } from "./reply/reply-part.ts";
 import { stepBack } from "./use-steps.ts";
 
 /** What an entry takes besides its words, and so does each tool call in it. */
@@ -43,7 +43,7 @@ export function useReach(
     // The browser selects only what is there.
     if ((ctrlKey || metaKey) && isChord(event, letter("a"))) addAll();
     if ((key !== "Home" && key !== "End") || hasOwnEnd(target, container)) return;
-    // It would glide only as far as it knows the rows, whose sizes turn out on the way.
+    // The browser would glide to where it takes the end to be, but the rows' sizes turn out on the way.
     event.preventDefault();
     if (key === "End") {
       container.scrollTop = 0;
@@ -64,7 +64,7 @@ export function useReach(
     if (length - start <= MOST_IN_PLACE || !isAtEnd || isSelecting) return;
     setOldest(idAt(length - MOST_IN_PLACE / 2));
   });
-  // Only as an entry comes: whoever has just asked for all of them gets them.
+  // Only as an entry comes, or those that the reader has just asked for would go at once.
   useEffect(() => makeRoom(timeline.length), [timeline.length]);
 
   const hasOlder = start > 0;

@@ -39,24 +39,22 @@ export function Chip({
   children,
 }: {
   icon?: ReactNode;
-  remove?: { readonly label: string; readonly disabled?: boolean; readonly onClick: () => void };
+  remove: { readonly label: string; readonly disabled?: boolean; readonly onClick: () => void };
   children: ReactNode;
 }) {
   return (
     <span className="inline-flex h-7 max-w-full items-center gap-1.5 rounded-control bg-raised px-2.5 text-small ring-1 ring-line ring-inset">
       {icon}
       <span className="truncate">{children}</span>
-      {remove && (
-        <button
-          type="button"
-          aria-label={remove.label}
-          disabled={remove.disabled}
-          onClick={remove.onClick}
-          className="-mr-2 grid size-6 shrink-0 place-items-center rounded-control text-ink-faint -outline-offset-2 hover:text-ink disabled:opacity-45"
-        >
-          <X className="size-3.5" />
-        </button>
-      )}
+      <button
+        type="button"
+        aria-label={remove.label}
+        disabled={remove.disabled}
+        onClick={remove.onClick}
+        className="-mr-2 grid size-6 shrink-0 place-items-center rounded-control text-ink-faint -outline-offset-2 hover:text-ink disabled:opacity-45"
+      >
+        <X className="size-3.5" />
+      </button>
     </span>
   );
 }

@@ -6,7 +6,7 @@ import { FailureNotice } from "./failure-notice.tsx";
 import { Answers } from "./question.tsx";
 
 interface ConfirmDialogProps {
-  /** For whoever has left meanwhile, if it failed: "Juno could not be removed". */
+  /** Says in a toast that it failed, once the dialog has closed: "Juno could not be removed". */
   what: string;
   title: ReactNode;
   description?: ReactNode;
@@ -59,7 +59,6 @@ export function ConfirmDialog({
           yes={busy ? busyLabel : confirmLabel}
           busy={busy}
           unavailable={unavailable}
-          // Some dialogs come up by themselves, under a pointer that is about to press something else.
           onYes={confirm}
           onNo={onClose}
         />

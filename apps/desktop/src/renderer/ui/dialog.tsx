@@ -1,9 +1,9 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
-import { isFocusLost } from "../lib/keep-focus.ts";
 import { focusOwner } from "../lib/return-focus.ts";
 import { continuesClick } from "../lib/stray-presses.ts";
+import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -61,15 +61,13 @@ export function Dialog({
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
-            // Unless something else has taken the focus meanwhile.
-            const isLost = isFocusLost();
-            if (!event.defaultPrevented && isLost) opener.current?.focus();
+            if (!event.defaultPrevented) giveLostFocus(opener.current);
           }}
           // A double click on what opens it would close it again.
           onPointerDownOutside={(event) => {
             if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}
-          // Whoever comes back from signing in elsewhere clicks anywhere to get the window back.
+          // After signing in elsewhere, the user may click anywhere to get the window back.
           onInteractOutside={(event) => {
             if (content.current?.querySelector("[data-awaits-browser]")) event.preventDefault();
           }}

@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { isFocusLost } from "../lib/keep-focus.ts";
 import { screenTitle } from "../lib/screen-title.ts";
+import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { cx } from "./cx.ts";
 
 /** The outline of the cards that will stand there. */
@@ -33,8 +33,7 @@ export function EmptyState({
   const heading = useRef<HTMLHeadingElement>(null);
   // Where it is the whole screen, what led to it has gone: the keyboard goes on from here.
   useEffect(() => {
-    const isLost = isFocusLost();
-    if (isLost && screenTitle() === heading.current) heading.current?.focus();
+    if (screenTitle() === heading.current) giveLostFocus(heading.current);
   }, []);
   return (
     <div

@@ -10,8 +10,8 @@ interface FinishInBrowserProps {
 }
 
 /**
- * What the application shows while a sign-in goes on in the user's browser. A dialog around what bears
- * the mark stays open until it is closed by a button or by Escape.
+ * What the application shows while a sign-in goes on in the user's browser. By its mark a dialog around
+ * it knows that only a button or Escape may close it.
  */
 export function FinishInBrowser({ titleAs, text, children }: FinishInBrowserProps) {
   return (

@@ -1,6 +1,6 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { isFocusLost } from "../lib/keep-focus.ts";
 import { steady } from "../lib/steady.ts";
+import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { cx } from "./cx.ts";
 
 const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
@@ -37,9 +37,7 @@ export function Page({
   const Heading = level === 1 ? "h1" : "h2";
   const heading = useRef<HTMLHeadingElement>(null);
   // What led here may be gone with its page. The keyboard goes on from the title, and it is read out.
-  useEffect(() => {
-    if (isFocusLost()) heading.current?.focus({ preventScroll: true });
-  }, []);
+  useEffect(() => giveLostFocus(heading.current), []);
   return (
     <div
       ref={ref}

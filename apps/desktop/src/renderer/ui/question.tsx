@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
-import { isFocusLost } from "../lib/keep-focus.ts";
+import { giveLostFocus } from "../lib/use-focus-return.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./cx.ts";
 
@@ -68,12 +68,7 @@ export function Question({ children, label, asker, className, ...answers }: Ques
     return () => document.removeEventListener("click", leave, true);
   }, [busy, onNo]);
 
-  useEffect(
-    () => () => {
-      if (isFocusLost()) asker?.current?.focus();
-    },
-    [asker],
-  );
+  useEffect(() => () => giveLostFocus(asker?.current), [asker]);
 
   return (
     <fieldset

@@ -59,7 +59,7 @@ export function ReadFailure({
   tone?: Tone;
 }) {
   useRetryWhenHealthy(true, onRetry);
-  // It may have been away too briefly for anybody to hear that it is back.
+  // An HQ that was away only briefly may not tell that it is back, so it is asked too.
   useWhileTrue(children, onRetry);
   const retry = (
     <Button

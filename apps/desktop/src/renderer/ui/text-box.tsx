@@ -19,8 +19,8 @@ export function TextBox({ value, ref, ...rest }: TextBoxProps) {
 }
 
 /**
- * Whoever writes goes on in the same place when what stands before it is taken away, as it was sent,
- * or when something is added behind it.
+ * The caret keeps its place in the text when what stands before it is taken away, as it was sent, or when
+ * something is added behind it.
  */
 function replaceText(box: HTMLTextAreaElement, text: string): void {
   const { value: before, selectionStart, selectionEnd } = box;

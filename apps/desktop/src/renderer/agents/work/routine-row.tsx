@@ -77,7 +77,6 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
           {isLive && (
             <Switch
               ref={toggle}
-              labelHidden
               label={title}
               checked={state === "active"}
               disabled={isBusy}

@@ -64,7 +64,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return command().finally(() => leaving.delete(key));
   }
 
-  /** By agent: whoever asks for a new chat again while the HQ makes one gets the same. */
+  /** By agent: a new chat that is asked for again while the HQ makes it must not become two. */
   const creating = new Map<string, Promise<ConversationSummary>>();
 
   function createOnce(agentId: string): Promise<ConversationSummary> {

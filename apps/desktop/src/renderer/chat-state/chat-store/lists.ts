@@ -159,7 +159,7 @@ export function lists(context: ChatContext) {
     return summary;
   }
 
-  /** Whoever tells first that an open chat is no longer archived: it was held without a live link. */
+  /** An open chat that was archived has no live link. It gets one when the first news of its return comes. */
   function reopenRestored(incoming: Summaries): void {
     const state = get();
     for (const summary of incoming) {

@@ -38,7 +38,7 @@ export function opening(context: ChatContext) {
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
-      // Whoever reads far back keeps his place when the link was lost, unless messages are missing between.
+      // A lost link doesn't cost a reader who is far back the place, unless messages are missing between.
       const isConnected = isReopening && overlaps(get().projections[key], bootstrap);
       inner.installBootstrap(ref, bootstrap, isConnected);
       change(key, (state) => withLostAnswersRejected(state, key, answersBefore));

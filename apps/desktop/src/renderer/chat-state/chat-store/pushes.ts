@@ -27,7 +27,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     try {
       await get().loadConversations();
     } finally {
-      // Whatever keeps the list from being read. One that ends an offline time resumes them itself.
+      // The open chats are read again even where the list wasn't. One that ends an offline time does so itself.
       if (!wasOffline && get().gatewayOnline) {
         await (areLinksLost ? inner.resumeOpenConversations() : rereadOpenChats());
       }
@@ -59,7 +59,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     return projections[key]?.conversation.activeTurnId === activeTurnId;
   }
 
-  /** He takes the reply that he has stopped for ended, or the agent's question for answered. */
+  /** A user who has left the chat takes the reply for stopped, or the agent's question for answered. */
   function tellWhoHasLeft({ conversation, kind, commandId, apiError }: CommandIssue): void {
     const chat = summaryOf(get(), conversation);
     if (chat?.activeTurnId !== commandId) return;
@@ -70,7 +70,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     useUndoToastStore.getState().show(`${failure}: ${apiError.error}`);
   }
 
-  /** Whoever has it on show sees another chat in its place, and is told why. */
+  /** Where the removed chat was on show, another one takes its place, and the user is told why. */
   function removed(ref: ConversationRef): void {
     const key = conversationKey(ref);
     const isShown = key === keyOrNull(get().selectedConversationRef);

@@ -184,7 +184,7 @@ function withoutArrived(
   { conversation, messages, identityBridges }: ConversationProjection,
 ): typeof intents {
   const sent = Object.entries(intents ?? {});
-  // Which run a message to a sub-agent began only a frame tells. Where that was missed its text does.
+  // Only a frame tells which run a message to a sub-agent began. Where it was missed, the text has to do.
   const news =
     conversation.kind === "subagent"
       ? [...messages.values()].filter(({ id }) => !previous?.messages.has(id))

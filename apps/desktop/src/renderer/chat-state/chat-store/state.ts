@@ -128,7 +128,7 @@ export interface SubagentUiState {
   readonly sending: boolean;
 }
 
-/** A claim to the main chat's selection; whoever reserves later wins. */
+/** A claim to the main chat's selection; the latest one wins. */
 export type MainChatReservation = number;
 
 export type ArchiveSource = "sidebar_button" | "menu" | "shortcut";
@@ -168,7 +168,7 @@ export interface ChatActions {
     ref: ConversationRef,
     text: string,
     images?: readonly MobileImage[],
-    /** Given by whoever looks for the message later. */
+    /** Given by the outbox, which looks for the message later. */
     turnId?: string,
     questionAnswers?: QuestionCardAnswers,
     retryOf?: string,
@@ -217,7 +217,7 @@ export interface ChatActions {
 
 export interface NewInput {
   readonly behavior: DeliveryBehavior;
-  /** These are given by whoever may have to send the very same command again. */
+  /** These are given by the outbox, which may have to send the very same command again. */
   readonly inputId?: string;
   readonly commandId?: string;
   readonly activeTurnId?: string | null;

@@ -41,7 +41,7 @@ export function createChatStore(dependencies: ChatDependencies) {
     const context: ChatContext = { ...dependencies, after, get, set, change, leaving, inner };
     const turns = createTurnTracker(dependencies.track, dependencies.now);
 
-    /** Whoever watches the whole store is told only when something has changed. */
+    /** Tells those who watch the whole store only when something has changed. */
     function set(next: Parameters<ChatContext["set"]>[0]): void {
       const state = get();
       const changes = typeof next === "function" ? next(state) : next;

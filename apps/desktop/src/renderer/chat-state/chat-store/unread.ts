@@ -83,7 +83,7 @@ const withUnread = (
     ? unreadConversations
     : new Set([...unreadConversations, ...keys]);
 
-/** Whoever writes in a chat has read it, also where a closed tab has brought it up. */
+/** A chat in which the user writes has been read, also where a closed tab has brought it up. */
 export const noteRead = ({ set }: Pick<ChatContext, "set">, ref: ConversationRef): void =>
   set(({ unreadConversations: unread }) => ({
     unreadConversations: withoutMember(unread, conversationKey(ref)),

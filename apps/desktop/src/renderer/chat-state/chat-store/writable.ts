@@ -21,9 +21,9 @@ export const isWritable = (
 export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
   !isWritable(chat, online) || !isIdle(chat);
 
-/** An archived one too: whoever removed its agent may want to be rid of what was said to it. */
-export const isDeletable = ({ offline, ...chat }: ConversationSummary, online: boolean): boolean =>
-  online && !offline && chat.status !== "deleted" && isIdle(chat);
+/** An archived one too: when its agent was removed, the user may want to be rid of what was said to it. */
+export const isDeletable = (chat: ConversationSummary, online: boolean): boolean =>
+  online && !chat.offline && chat.status !== "deleted" && isIdle(chat);
 
 /** The conversation, if it takes changes now; otherwise this throws the sentence that says why not. */
 export function assertWritable(state: ChatState, ref: ConversationRef): ProjectedConversation {

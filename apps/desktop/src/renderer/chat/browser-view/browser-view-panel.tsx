@@ -127,7 +127,7 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
 
 /**
  * Passwords are typed into the agent's browser. When it ends in the middle of one, the rest must not
- * go to the message box: the panel keeps the keyboard, and where that goes as well, nobody gets it.
+ * go to the message box: the panel keeps the keyboard, and when that closes too, it is dropped.
  */
 function useKeptKeyboard(
   canvas: RefObject<HTMLElement | null>,

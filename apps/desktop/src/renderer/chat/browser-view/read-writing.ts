@@ -42,7 +42,7 @@ export function readWriting(
     isComposing = false;
     write(data, 0);
   });
-  // There an input method shows its words.
+  // An input method shows its words where the last press was.
   const placeAt = ({ clientX, clientY }: PointerEvent) => {
     const spot = new DOMRect(clientX, clientY, 1, 16);
     field.updateControlBounds(spot);

@@ -49,11 +49,11 @@ export interface ViewerController {
   /** Points are on the canvas, at the size at which it is shown. */
   pointer(input: Input<"pointer">, canvas: Size): void;
   scroll(input: Input<"scroll">, canvas: Size): void;
-  /** One that writes nothing, or was pressed with Ctrl. */
+  /** For keys that write nothing, and for commands: what keys write comes as `text`. */
   key(press: KeyPress, phase: "down" | "up"): void;
   /** The keyboard has left, and the browser would never hear these keys come up. */
   releaseKeys(): void;
-  /** It may take the place of the last letters that were written. */
+  /** Writes a text, after taking back as many letters as it replaces. */
   text(text: string, lettersBack?: number): void;
 }
 

@@ -20,8 +20,8 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
         disabled={disabled}
         onClick={({ currentTarget }) => {
           picker.current?.click();
-          // Whoever comes back from choosing writes on. Here each space would open the picker again.
-          textBoxNear(currentTarget)?.focus();
+          // After choosing, the user writes on. On this button each space would open the picker again.
+          currentTarget.closest(":has(textarea)")?.querySelector("textarea")?.focus();
         }}
       >
         <Paperclip />
@@ -43,6 +43,3 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
     </>
   );
 }
-
-const textBoxNear = (element: Element | null): HTMLElement | null =>
-  element && (element.querySelector("textarea") ?? textBoxNear(element.parentElement));

@@ -49,6 +49,5 @@ type ImageProblemProps = Pick<ComposerProblemsProps, "draft" | "maxImages">;
 
 export function ImageProblem({ draft, maxImages }: ImageProblemProps) {
   const { images, imageProblem } = useStore(draft);
-  const problem = validateImageGroup(images, maxImages) ?? imageProblem;
-  return problem && <FailureLine>{problem}</FailureLine>;
+  return <FailureLine>{validateImageGroup(images, maxImages) ?? imageProblem}</FailureLine>;
 }

@@ -79,8 +79,8 @@ useChatStore.subscribe(({ comingChat }, before) => {
   );
 });
 
-// It is there when that chat is shown, also to whoever has looked at another one meanwhile. The draft
-// itself goes over, with the pictures that are still being read and what is said of them.
+// What was written before a new chat was there stands in its message box once it is shown, even if another
+// chat was shown meanwhile. The draft itself goes over, with the pictures that are still being read.
 useChatStore.subscribe((state, before) => {
   const { selectedConversationRef: selected } = state;
   if (!selected || selected === before.selectedConversationRef) return;

@@ -66,7 +66,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
       setOpen({ key, what });
       setFailure(null);
     };
-    // Whoever gave up waiting may have opened another row by now.
+    // While a change was on its way, another row may have been opened.
     const close = () => setOpen((now) => (now?.key === key ? null : now));
     return {
       key,

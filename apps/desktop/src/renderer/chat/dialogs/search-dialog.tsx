@@ -104,7 +104,7 @@ export function SearchDialog({
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Dialog.Content
-          // It gets the focus of a row's field or button that goes.
+          // When a row's field or button goes, its focus comes here.
           onFocus={({ target, currentTarget }) =>
             target === currentTarget && field.current?.focus()
           }

@@ -3,7 +3,7 @@ import { ChevronUp, X } from "lucide-react";
 import { useEffect, useId, useRef } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
 import type { GoalOperation } from "../../../shared/work.ts";
-import { isExpanded, useGoalStore } from "../../chat-state/goal-store.ts";
+import { showsGoalDetails, useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
@@ -39,7 +39,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   });
   const pending = useGoalStore((state) => state.pending[id]);
   const error = useGoalStore(({ errors }) => errors[id]);
-  const showsDetails = useGoalStore((state) => isExpanded(state, id)) && record !== null;
+  const showsDetails = useGoalStore((state) => showsGoalDetails(state, id)) && record !== null;
   const isMissing = useGoalStore(({ missing }) => id in missing);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
   const sayIfLeft = useToastIfLeft();

@@ -53,7 +53,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               role={isBack(message) ? "alert" : "status"}
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
-              {/* What the message above it waits for too is said once. */}
+              {/* A reason that the message above has too is said once. */}
               {message.reason !== held[index - 1]?.reason && message.reason}
             </p>
             {message.question && <DeliveryButtons message={message} />}

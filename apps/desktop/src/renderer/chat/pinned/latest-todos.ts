@@ -1,10 +1,10 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { textOf } from "../../../shared/records.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { parseTodos, type TodoItem } from "../../chat-state/tool-input.ts";
 import { isTodoWrite } from "../../chat-state/tool-names.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
-import { textOf } from "../../transcript/reply/reply-part.ts";
 
 export interface TodoList {
   /** The call that wrote it. */

@@ -50,7 +50,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const edit = () => {
     report(null);
     flushSync(() => openEditor(conversationKey(conversation), item));
-    // One that opens by itself, as the chat does, leaves the keyboard to whoever writes elsewhere.
+    // Not in the editor itself: one that opens with its chat must not take the keyboard from another field.
     row.current?.querySelector("textarea")?.focus();
   };
   const close = () => {

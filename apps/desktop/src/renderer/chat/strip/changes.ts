@@ -18,7 +18,7 @@ onHqSwitch(() => {
 
 /**
  * By agent, the model chosen last, until it is saved: of the choices that wait for their turn only
- * that one is. Whoever leaves the chat meanwhile finds it in all the agent's chats.
+ * that one is. All the agent's chats show it meanwhile.
  */
 export const useComingModels = createHqStore<Readonly<Record<string, ModelOption | null>>>(
   () => ({}),

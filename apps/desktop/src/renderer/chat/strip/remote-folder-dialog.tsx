@@ -15,7 +15,7 @@ interface RemoteFolderDialogProps {
 export function RemoteFolderDialog({ agentId, folder, onClose }: RemoteFolderDialogProps) {
   const [typed, setTyped] = useState(folder);
   const { busy, failure, run } = useWrite("The folder could not be changed");
-  // Who doesn't want to wait for an HQ that is away may leave.
+  // An HQ that is away may answer late: once that is said, the dialog can be closed.
   const mustStay = busy && failure === null;
   const formId = useId();
   const workspace = typed.trim();

@@ -83,8 +83,8 @@ function focusChosen(event: Event): void {
   if (!(event.currentTarget instanceof HTMLElement)) return;
   const options = event.currentTarget;
   const chosen = options.querySelector<HTMLElement>("[aria-selected=true]:enabled");
-  // Where that can't be had any more, the first that can may lie out of sight. Whoever has opened the
-  // list with the mouse sees its top, and must not choose that one with Return.
+  // The chosen option may not be available any more, and the first that is may lie out of sight. Where the
+  // mouse has opened the list, at its top, Return must not choose that one unseen.
   const isByKeyboard = document.activeElement?.matches(":focus-visible");
   const start =
     chosen ?? (isByKeyboard ? options.querySelector<HTMLElement>("button:enabled") : options);

@@ -11,6 +11,7 @@ import { dotted } from "../../lib/dotted.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
@@ -41,14 +42,14 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
   useEffect(() => {
     const own = tab.current;
     if (!isSelected || !own?.parentElement) return;
-    const room = new ResizeObserver(() => showTab(own));
+    const room = new ResizeObserver(() => scrollToTab(own));
     room.observe(own.parentElement);
     return () => room.disconnect();
   }, [isSelected]);
   const lastTabsBefore = useRef(0);
   useEffect(() => {
     // Not for one that is closed: the next one to close would go from under the pointer.
-    if (tabsBefore > lastTabsBefore.current) showTab(tab.current);
+    if (tabsBefore > lastTabsBefore.current) scrollToTab(tab.current);
     lastTabsBefore.current = tabsBefore;
   }, [tabsBefore]);
 
@@ -79,7 +80,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
             aria-selected={isSelected}
             title={dotted(chat.title, agentName)}
             // The browser leaves one that is cut where it is. Under the pointer none may move.
-            onFocus={({ target }) => target.matches(":focus-visible") && showTab(target)}
+            onFocus={({ target }) => target.matches(":focus-visible") && scrollToTab(target)}
             onClick={() => showChat(refFor(chat))}
             onDoubleClick={() => !locked && setRenaming(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && setRenaming(true)}
@@ -88,11 +89,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
               isSelected ? "pr-8" : "pr-3 row-active:pr-8",
             )}
           >
-            {isUnread && (
-              <span className="size-1.5 shrink-0 rounded-full bg-ink">
-                <span className="sr-only">Unread</span>
-              </span>
-            )}
+            {isUnread && <UnreadDot />}
             <span className="truncate">{name}</span>
           </button>
           <IconButton
@@ -110,5 +107,5 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
   );
 });
 
-const showTab = (tab: Element | null): void =>
+const scrollToTab = (tab: Element | null): void =>
   tab?.scrollIntoView({ inline: "nearest", block: "nearest" });

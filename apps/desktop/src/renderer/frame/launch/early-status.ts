@@ -8,7 +8,7 @@ export function askSetupStatusEarly(): void {
   // Nobody else listens yet, and after a change the answer may be out of date.
   const stop = api().onSetupChanged(takeEarly);
   const answer = api().setupStatus();
-  // Whoever takes it hears of its failure.
+  // Its failure is heard of by `readSetupStatus`, which hands the answer on.
   answer.catch(() => {});
   early = { answer, stop };
 }

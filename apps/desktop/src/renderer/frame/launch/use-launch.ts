@@ -33,10 +33,10 @@ export function useLaunch(): Launch {
       const answer = await readSetupStatus().catch(
         (error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }),
       );
-      // It may have waited long for an HQ in whose place another one is by now.
+      // The answer may have waited long for an HQ in whose place there is another one by now.
       if (!reading.isNews()) return;
       setStatus((current) => {
-        // Whoever works in the shell is interrupted by a locked store alone.
+        // Of all that is pushed, only a locked store interrupts the user's work in the shell.
         const stays = pushed && current?.state === "ready" && answer.state !== "store-locked";
         return stays ? current : answer;
       });
@@ -96,7 +96,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
   return checked;
 }
 
-/** Of an HQ elsewhere the user has the keys, whoever this computer's belongs to. */
+/** If not, it doesn't matter whose this computer's HQ is: the user has the keys of the one in use. */
 const isThisComputersHqInUse = () =>
   api()
     .gatewayConnectionGet()

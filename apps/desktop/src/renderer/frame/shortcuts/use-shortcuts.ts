@@ -13,7 +13,7 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
   const router = useRouter();
 
   const run = useEffectEvent((command: ShortcutCommand) => {
-    // Whoever tries one of the listed commands wants to see what it does.
+    // One of the listed commands may be tried: the list closes, so that its effect can be seen.
     showSheet((isShown) => command === "shortcuts" && !isShown);
     switch (command) {
       case "settings":
@@ -38,7 +38,7 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
       const command = matchShortcut(event, isMac);
       if (!command) return;
       event.preventDefault();
-      // Held down, the keys step through the tabs. Whatever else they did they would soon undo.
+      // Held down, the keys step through the tabs. Any other command would soon undo itself.
       if (!event.repeat || command.endsWith("-tab")) run(command);
     };
     window.addEventListener("keydown", onKeyDown);

@@ -3,9 +3,10 @@ import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { openAgent } from "./agent-views.ts";
 import { focusNext } from "./focus-next.ts";
-import { UnreadDot, useHasUnread } from "./unread-dot.tsx";
+import { useHasUnread } from "./use-has-unread.ts";
 import { useScrollIntoView } from "./use-scroll-into-view.ts";
 
 interface AgentInitialProps {

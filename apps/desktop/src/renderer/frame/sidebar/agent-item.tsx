@@ -11,11 +11,12 @@ import { isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { AgentChats } from "./agent-chats.tsx";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { Chevron } from "./chevron.tsx";
 import { useFocusWhenAsked } from "./focus-next.ts";
-import { UnreadDot, useHasUnread } from "./unread-dot.tsx";
+import { useHasUnread } from "./use-has-unread.ts";
 import { useOpenChat } from "./use-open-chat.ts";
 
 interface AgentItemProps {

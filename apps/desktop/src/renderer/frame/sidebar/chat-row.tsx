@@ -6,12 +6,12 @@ import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
+import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { ChatRowActions } from "./chat-row-actions.tsx";
 import { useChatRows } from "./chat-rows.ts";
 import { useFocusWhenAsked } from "./focus-next.ts";
 import { RenameField } from "./rename-field.tsx";
 import { RowStrips } from "./row-strips.tsx";
-import { UnreadDot } from "./unread-dot.tsx";
 import { useOpenChat } from "./use-open-chat.ts";
 import { useScrollIntoView } from "./use-scroll-into-view.ts";
 
@@ -45,7 +45,6 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             type="button"
             title={chat.title}
             aria-current={selected ? "page" : undefined}
-            // Each run that begins or ends anywhere may move the rows.
             onClick={() => open(chat)}
             onPointerOver={visit}
             onFocus={visit}

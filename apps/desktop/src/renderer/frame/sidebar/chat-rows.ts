@@ -1,5 +1,4 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { saysHqIsAway } from "../../../shared/hq-away.ts";
 import { isObstacleGone } from "../../chat-state/archive.ts";
 import { deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
@@ -117,12 +116,12 @@ const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void
   }));
 
 function isReasonGone(chat: ConversationSummary, { sentence }: RowFailure): boolean {
-  const chats = useChatStore.getState();
-  const now = rowOf(chats, chat) ?? chat;
+  const now = rowOf(useChatStore.getState(), chat) ?? chat;
   const work = useWorkStore.getState();
   const isUnread = !(chat.agentId in work.byAgent);
-  const around = { hasPendingWakeUp: isUnread || hasPendingWakeUp(work, now) };
-  return saysHqIsAway(sentence) ? chats.gatewayOnline : isObstacleGone(sentence, now, around);
+  return isObstacleGone(sentence, now, {
+    hasPendingWakeUp: isUnread || hasPendingWakeUp(work, now),
+  });
 }
 
 const isArchived = ({ status }: ConversationSummary): boolean => status === "archived";

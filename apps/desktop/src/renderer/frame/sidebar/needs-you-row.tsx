@@ -20,7 +20,7 @@ import { Tooltip } from "../../ui/tooltip.tsx";
 const GO_THERE = letter("j");
 const NEEDS_YOU_POLL_MS = 30_000;
 const READ_AGAIN_MS = 5000;
-const NEWS = ["needs-you:changed", ACCOUNTS_CHANGED_EVENT];
+const NEWS = ["needs-you:changed", ACCOUNTS_CHANGED_EVENT, "conversation:changed"];
 
 /** How many things wait for the user, and the way to them. */
 export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
@@ -110,7 +110,7 @@ function useFreshNeedsYou() {
     });
     // No chat's row changes when a held action is answered, an account is signed in again or a thread
     // is closed, nor when an agent asks in the middle of a reply.
-    const stopEvents = onHqChange([...NEWS, "conversation:changed"], (told) => {
+    const stopEvents = onHqChange(NEWS, (told) => {
       const { items } = useNeedsYouStore.getState();
       const changed = told?.conversationId;
       if (!changed || items.some(({ conversationId }) => conversationId === changed)) nudge();

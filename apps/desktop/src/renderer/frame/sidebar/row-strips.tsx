@@ -17,6 +17,7 @@ export function RowStrips({ chat, row }: RowStripsProps) {
   const key = conversationKey(chat);
   const deleting = useChatRows((rows) => rows.deleting === key);
   const error = useChatRows((rows) => failureOf(chat, rows));
+  const dismiss = () => dismissFailure(chat);
   return (
     <>
       {deleting && (
@@ -32,13 +33,9 @@ export function RowStrips({ chat, row }: RowStripsProps) {
       )}
       <FailureLine
         className="pb-1 pl-2"
+        forget={dismiss}
         action={
-          <IconButton
-            label={`Dismiss: ${error}`}
-            tooltip="Dismiss"
-            size="small"
-            onClick={() => dismissFailure(chat)}
-          >
+          <IconButton label={`Dismiss: ${error}`} tooltip="Dismiss" size="small" onClick={dismiss}>
             <X />
           </IconButton>
         }

@@ -19,7 +19,7 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
   const dismiss = useUndoToastStore((state) => state.dismiss);
 
   useEffect(() => {
-    // It may tell why a change failed to someone who has hidden the window meanwhile.
+    // The window may be hidden when a change fails: the toast waits until it can be read.
     if (toast) return onceSeenFor(UNDO_TOAST_MS, () => dismiss(toast.id));
   }, [toast, dismiss]);
 
@@ -58,7 +58,7 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
 }
 
 /**
- * "Undo" is there for seconds only: whoever works in the sidebar by keyboard gets the focus on it.
+ * "Undo" is there for seconds only, so it takes the focus while the user works in the sidebar by keyboard.
  * When it goes, the focus returns to where it came from. That may be nowhere, as when Tab began anew
  * at the window's end: then the screen's title gets it.
  */

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useRef } from "react";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 
+/** Of the selected rows since the start, or since another HQ came. */
 let isFirst = true;
 onHqSwitch(() => {
   isFirst = true;
@@ -11,7 +12,7 @@ onHqSwitch(() => {
 export function useScrollIntoView<T extends Element>(selected: boolean): RefObject<T | null> {
   const row = useRef<T>(null);
   useEffect(() => {
-    // Whoever has just unfolded its list would lose what was pressed from sight.
+    // When its list has just been unfolded, scrolling to the row would take what was pressed out of sight.
     const unfolded = document.activeElement?.closest("[aria-expanded=true]")?.closest("li");
     if (!selected || !row.current || unfolded?.contains(row.current)) return;
     if (isFirst) {

@@ -73,7 +73,7 @@ const isInline = (src: string): boolean =>
 
 /** Rejects where the page may not fetch the image: most sites on the web are closed to it. */
 async function download(src: string): Promise<void> {
-  // It may not fetch what stands in the address itself either. The browser knows that one's ending.
+  // The page may not fetch such an address either. The browser saves it, and knows the file's ending.
   if (src.startsWith("data:")) return save(src, "image");
   const { pathname } = new URL(src, document.baseURI);
   const answer = await fetch(src);

@@ -42,7 +42,7 @@ function withMarksClosed(line: string): string {
   return marks ? words.trimEnd() + marks : words;
 }
 
-/** Nobody writes so many phrases in one another: these are no marks of any. */
+/** No text has more phrases in one another. Where so many seem open, the signs mark none. */
 const MOST_OPEN = 20;
 
 /** What would close the phrases that a line leaves open. */

@@ -42,8 +42,8 @@ export const Markdown = memo(function Markdown({
         // Without an attribute or a tag, the browser would ask it of everything, and style the whole
         // page anew for each tooltip, menu or dialog that opens or closes behind it.
         "[&>:first-child>:is([dir],hr):first-child]:mt-0",
-        // The gaps lie above the blocks. A last one that got its own when another follows would cost
-        // whoever reads in it the place.
+        // The gaps lie above the blocks. If the last block got one below it as the next one comes, a reader
+        // in it would lose the place.
         "[&>*>:is([dir],hr)]:mb-0 [&>*>hr+[dir]]:mt-5",
         className,
       )}

@@ -9,7 +9,7 @@ import { OriginMessage } from "./origin-message.tsx";
 import { notificationRowLabel } from "./origin-text.ts";
 import { UserBubble } from "./user-bubble.tsx";
 
-/** A message to the agent, in the look of whoever sent it, or a notice of the HQ. */
+/** A message to the agent, in the look of its sender, or a notice of the HQ. */
 export function MessageBubble({
   message,
   isQuiet,

@@ -1,4 +1,5 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
+import { textOf } from "../../../shared/records.ts";
 import { localClock } from "../../lib/times.ts";
 import { truncateText } from "../../lib/truncate-text.ts";
 
@@ -67,7 +68,7 @@ function readDetail<Field extends string>(
 const MAX_LABEL_PART = 120;
 
 function labelPart(value: unknown): string | null {
-  const text = typeof value === "string" ? value.trim() : "";
+  const text = textOf(value).trim();
   if (text.length <= MAX_LABEL_PART) return text || null;
   return `${truncateText(text, MAX_LABEL_PART - 1)}…`;
 }

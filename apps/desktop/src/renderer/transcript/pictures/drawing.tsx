@@ -4,7 +4,7 @@ interface DrawingProps {
   /** Holds the drawing itself. */
   src: string;
   alt: string;
-  /** That of a picture; a drawing tells its own. */
+  /** Given for a picture; a drawing tells its own. */
   size?: readonly [width: number, height: number];
 }
 

@@ -12,9 +12,9 @@ interface PictureProps {
   frame?: (picture: ReactNode) => ReactNode;
 }
 
-/** One of more pixels (160 MB) is unpacked by the page's own thread, which stands still meanwhile. */
+/** A picture of more pixels (160 MB) is unpacked by the page's own thread, which stands still meanwhile. */
 const MOST_PIXELS = 40_000_000;
-/** Of a moving one, which is unpacked again for each of its pictures. */
+/** The same for a moving picture, which is unpacked anew for each of its frames. */
 const MOST_MOVING_PIXELS = 4_000_000;
 
 /**
@@ -56,7 +56,7 @@ export function Picture({ src, alt, className, onError, frame = asItIs }: Pictur
 
 type Size = readonly [width: number, height: number];
 
-/** As the three formats tell that can; of one that lies elsewhere nothing is known. */
+/** By the marks of the three formats that can. Of a picture that lies elsewhere nothing is known. */
 function mayMove(src: string): boolean {
   if (!src.startsWith("data:")) return false;
   try {

@@ -1,6 +1,6 @@
 import type { MobileAgentEvent, QuestionAnswer } from "../../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, textOf } from "../../../shared/records.ts";
 import {
   ASK_USER_QUESTION_TOOL,
   deriveQuestionCardState,
@@ -55,8 +55,7 @@ export function findQuestionCard(
 /** Why answers could not be sent. */
 export function questionCardSendErrorMessage(failure: unknown): string {
   const { error } = isRecord(failure) ? failure : {};
-  const sentence = typeof error === "string" ? error : "";
-  return sentence || ipcErrorMessage(failure, "") || "Unable to send your answers.";
+  return textOf(error) || ipcErrorMessage(failure, "") || "Unable to send your answers.";
 }
 
 /** The states are read again for every word of a reply, and most replies have long been finished. */

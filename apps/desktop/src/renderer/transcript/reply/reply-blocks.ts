@@ -3,7 +3,7 @@ import {
   type MobileAgentEvent,
   type MobileImage,
 } from "../../../shared/chat-frames.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, textOf } from "../../../shared/records.ts";
 import { ASK_USER_QUESTION_TOOL, parseQuestionCardInput } from "../../chat-state/question-card.ts";
 import {
   clusterAdjacent,
@@ -17,7 +17,7 @@ import { memoByIdentity } from "../../lib/memo.ts";
 import { reuseList } from "../../lib/reuse.ts";
 import { groupCrewletSends, isCrewletSend } from "../threads/crewlet-sends.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
-import { partOf, type ReplyPart, textOf } from "./reply-part.ts";
+import { partOf, type ReplyPart } from "./reply-part.ts";
 
 /** Its key stays the same while the reply grows. */
 export type ReplyBlock = { readonly key: string } & ReplyPart;

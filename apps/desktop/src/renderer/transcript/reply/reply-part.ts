@@ -1,4 +1,5 @@
 import type { MobileAgentEvent, ProviderFailure } from "../../../shared/chat-frames.ts";
+import { textOf } from "../../../shared/records.ts";
 import { isProviderFailure } from "../../../shared/wire/records.ts";
 import { meaningfulErrorMessage } from "../../chat-state/chat-errors.ts";
 import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
@@ -103,8 +104,6 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
 /** An event's fields arrive unchecked. */
 const failureOf = ({ providerFailure: sent }: MobileAgentEvent): ProviderFailure | undefined =>
   isProviderFailure(sent) ? (sent as ProviderFailure) : undefined;
-
-export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 const wordsOf = (value: unknown): string =>
   typeof value === "number" ? `${value}` : textOf(value);

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, textOf } from "../../../shared/records.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { Markdown } from "../markdown/markdown.tsx";
@@ -17,7 +17,7 @@ export function writtenFile(name: string, input: string, isError: boolean): Reac
   const fields = normalizeTool(name) === "write" ? parseJson(input) : null;
   if (!isRecord(fields) || typeof fields.content !== "string") return null;
   const { content } = fields;
-  const path = typeof fields.path === "string" ? fields.path : "";
+  const path = textOf(fields.path);
   switch (path.split(".").at(-1)?.toLowerCase()) {
     case "md":
     case "mdx":
