@@ -11,7 +11,7 @@ const SCREENS = ["chat", "agents", "deploy", "settings", "office", "setup"];
 
 /** The page from the ground up. */
 const PAGE_FLOORS = [
-  ["ui", "lib"],
+  ["ui", "hands", "asking", "words", "lib"],
   ["chat-state", "hq-state"],
   ["transcript", "providers", "connection", "account", "pets", "agent-parts", "integrations"],
   SCREENS,

@@ -1,16 +1,16 @@
 import { accountServiceAddress } from "./account/service-address.ts";
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
+import { focusOnceEnabled } from "./hands/focus-once-enabled.ts";
+import { ignoreStrayPresses } from "./hands/stray-presses.ts";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
 import { copyWithoutColours } from "./lib/plain-copies.ts";
-import { returnFocus } from "./lib/return-focus.ts";
-import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import "./ui/tokens.css";
 
 const { accountKey, draftsRead, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
-returnFocus(document);
+focusOnceEnabled(document);
 copyWithoutColours(document);
 askSetupStatusEarly();
 // The start waits for the service's answers, and a secure connection takes several ways there and back.

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useRef } from "react";
-import { useScreenFocus } from "../lib/use-screen-focus.ts";
+import { useScreenFocus } from "../hands/use-screen-focus.ts";
 import { AccountGate } from "./sign-in/account-gate.tsx";
 
 /** Where the account service's SDK sends a user who has to sign in again. */

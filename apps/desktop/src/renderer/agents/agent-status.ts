@@ -1,7 +1,7 @@
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord, ConnectorStatus } from "../../shared/integrations.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { isActiveAgent } from "../hq-state/agents-store.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
 
 /** A newer HQ may know further ones. */
 export const AGENT_STATUS_LABEL: Readonly<Record<string, string | undefined>> = {

@@ -1,5 +1,5 @@
-import { holdsText } from "../lib/search-text.ts";
 import { SearchField } from "../ui/search-field.tsx";
+import { holdsText } from "../words/search-text.ts";
 
 const MOST_WITHOUT_FILTER = 5;
 

@@ -1,6 +1,6 @@
 import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
-import { clockInWords, localClock } from "../lib/times.ts";
+import { clockInWords, localClock } from "../words/times.ts";
 import { isUnfinishedGoal } from "./goal-words.ts";
 
 const DAY_MS = 86_400_000;

@@ -1,6 +1,6 @@
 import type { BridgeApi } from "../../shared/bridge-api.ts";
+import { isChatIpcFailure, unwrapChatIpcResult } from "../asking/ipc-error.ts";
 import { api } from "../lib/bridge.ts";
-import { isChatIpcFailure, unwrapChatIpcResult } from "../lib/ipc-error.ts";
 
 type ChatMethods = Extract<keyof BridgeApi, `chat${string}`>;
 

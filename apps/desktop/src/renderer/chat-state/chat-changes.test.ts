@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { whileSeen } from "../lib/while-seen.ts";
+import { whileSeen } from "../asking/while-seen.ts";
 import { onChatChanges } from "./chat-changes.ts";
 import { summary } from "./testing/fixtures.ts";
 import { useChatStore } from "./use-chat-store.ts";

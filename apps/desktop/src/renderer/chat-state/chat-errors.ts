@@ -1,6 +1,6 @@
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { STOP_THE_REPLY_FIRST } from "./archive.ts";
 
 /** The HQ's own error record: carried by a failure, or given bare. */

@@ -1,7 +1,7 @@
 import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
-import { localDay } from "../lib/times.ts";
-import { withoutMarks } from "../lib/without-marks.ts";
+import { localDay } from "../words/times.ts";
+import { withoutMarks } from "../words/without-marks.ts";
 import { isIdle, isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
 

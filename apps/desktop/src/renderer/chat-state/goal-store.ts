@@ -1,10 +1,10 @@
 import type { GoalOperation, GoalSnapshot, GoalStatus } from "../../shared/work.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { createKeyedReads } from "../asking/keyed-reads.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { createKeyedReads } from "../lib/keyed-reads.ts";
-import { untilKnown } from "../lib/outcome-unknown.ts";
 import { withoutKey } from "../lib/without.ts";
 import { goalErrorSentence } from "./goal-words.ts";
 

@@ -1,7 +1,7 @@
 import type { GoalSummary } from "../../shared/conversations.ts";
 import type { GoalRecord, GoalStatus } from "../../shared/work.ts";
-import { formatDuration } from "../lib/durations.ts";
-import { localClock } from "../lib/times.ts";
+import { formatDuration } from "../words/durations.ts";
+import { localClock } from "../words/times.ts";
 
 export const VERIFIED_FROM_REPLY = "Verified from the reply text";
 

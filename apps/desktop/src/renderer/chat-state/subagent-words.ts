@@ -1,7 +1,7 @@
 import { isRecord } from "../../shared/records.ts";
-import { plural } from "../lib/plural.ts";
-import { truncateText } from "../lib/truncate-text.ts";
-import { withoutMarks } from "../lib/without-marks.ts";
+import { plural } from "../words/plural.ts";
+import { truncateText } from "../words/truncate-text.ts";
+import { withoutMarks } from "../words/without-marks.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
 
 const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {

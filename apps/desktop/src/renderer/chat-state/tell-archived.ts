@@ -1,5 +1,5 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { refFor } from "./conversation-keys.ts";
 import { useChatStore } from "./use-chat-store.ts";

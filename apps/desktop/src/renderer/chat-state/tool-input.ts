@@ -1,6 +1,6 @@
 import { parseJson } from "../../shared/json.ts";
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
-import { truncateText } from "../lib/truncate-text.ts";
+import { truncateText } from "../words/truncate-text.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";
 

@@ -1,5 +1,5 @@
 import { isRecord } from "../../shared/records.ts";
-import { formatBytes } from "../lib/format-bytes.ts";
+import { formatBytes } from "../words/format-bytes.ts";
 import {
   parseSendMessageResult,
   sendMessageOutcome,

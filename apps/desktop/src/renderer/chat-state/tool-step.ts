@@ -1,6 +1,6 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
-import { formatElapsed } from "../lib/durations.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
+import { formatElapsed } from "../words/durations.ts";
 import { summarize } from "./tool-input.ts";
 import { toolLabel } from "./tool-names.ts";
 

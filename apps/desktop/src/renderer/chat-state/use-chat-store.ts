@@ -1,9 +1,9 @@
 import { api } from "../lib/bridge.ts";
-import { pacedFrames } from "../lib/next-frame.ts";
 import { track } from "../lib/usage.ts";
 import { chatApi } from "./chat-api.ts";
 import { createChatStore } from "./chat-store/store.ts";
 import { useGoalStore } from "./goal-store.ts";
+import { pacedFrames } from "./next-frame.ts";
 import { useThreadStore } from "./thread-store.ts";
 
 /** The page's one chat store. */

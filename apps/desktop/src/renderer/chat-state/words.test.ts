@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { GoalStatus, ThreadRecord } from "../../shared/work.ts";
-import { localTimeZone } from "../lib/time-zones.ts";
-import { clockInWords } from "../lib/times.ts";
+import { localTimeZone } from "../words/time-zones.ts";
+import { clockInWords } from "../words/times.ts";
 import {
   goalBandMode,
   goalMetaLine,

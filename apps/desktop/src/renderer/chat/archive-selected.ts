@@ -1,3 +1,4 @@
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { archiveBlockReason } from "../chat-state/archive.ts";
 import { rowOf } from "../chat-state/chat-store/summaries.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
@@ -5,7 +6,6 @@ import { tellArchived } from "../chat-state/tell-archived.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { holdHq } from "../hq-state/hq-store.ts";
 import { hasPendingWakeUp, useWorkStore } from "../hq-state/work-store.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 
 /** Archives the chat on show; the toast says what became of it. */

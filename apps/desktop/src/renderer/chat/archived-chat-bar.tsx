@@ -1,6 +1,6 @@
 import type { ConversationRef } from "../../shared/conversations.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { useWrite } from "../lib/use-write.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureLine } from "../ui/failure-line.tsx";
 

@@ -1,12 +1,12 @@
 import { EVERY_CONVERSATION } from "../../shared/conversations.ts";
+import { useWhileTrue } from "../asking/once-untrue.ts";
 import { isOffline } from "../chat-state/chat-store/offline.ts";
 import {
   CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
   concerns,
 } from "../chat-state/chat-store/reopening.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { useWhileTrue } from "../lib/once-untrue.ts";
-import { giveLostFocus } from "../lib/use-focus-return.ts";
+import { focusIfLost } from "../hands/use-focus-after.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
 import { OfflineBanner } from "./offline-banner.tsx";
@@ -34,7 +34,7 @@ function SelectionFailure() {
     <Banner
       key={failure}
       // What is still typed for a chat that has gone must not be written into the next one.
-      ref={giveLostFocus}
+      ref={focusIfLost}
       tone="warn"
       action={
         <Button size="small" onClick={dismiss}>

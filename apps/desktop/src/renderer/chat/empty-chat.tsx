@@ -8,7 +8,6 @@ import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { relativeTime } from "../lib/times.ts";
 import { useNowForAges } from "../lib/use-now.ts";
 import { useModelLabel } from "../providers/use-available-models.ts";
 import { AppVersion } from "../ui/app-version.tsx";
@@ -20,6 +19,7 @@ import { EmptyState } from "../ui/empty-state.tsx";
 import { Kbd } from "../ui/kbd.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
 import { LABEL_CLASS } from "../ui/section-heading.tsx";
+import { relativeTime } from "../words/times.ts";
 import { useChatList } from "./use-chat-list.ts";
 
 const RECENT_CHATS = 3;

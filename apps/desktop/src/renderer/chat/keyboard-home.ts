@@ -1,17 +1,17 @@
 import { createRef } from "react";
 import { letter } from "../../shared/shortcuts.ts";
-import { isChord } from "../lib/is-chord.ts";
-import { screenTitle } from "../lib/screen-title.ts";
-import { giveLostFocus } from "../lib/use-focus-return.ts";
-import { watchTyping } from "../lib/watch-typing.ts";
+import { isChord } from "../hands/is-chord.ts";
+import { screenTitle } from "../hands/screen-title.ts";
+import { focusIfLost } from "../hands/use-focus-after.ts";
+import { watchTyping } from "../hands/watch-typing.ts";
 
 /** Where the user writes to the chat on show. */
 export const messageBox = createRef<HTMLTextAreaElement>();
 
 /** Unless something else has the keyboard. In some chats nothing can be written. */
 export function goHome(): void {
-  giveLostFocus(messageBox.current);
-  giveLostFocus(screenTitle());
+  focusIfLost(messageBox.current);
+  focusIfLost(screenTitle());
 }
 
 /**

@@ -1,7 +1,7 @@
 import { HQ_OFFLINE } from "../../shared/hq-away.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { useGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
-import { useWrite } from "../lib/use-write.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
 

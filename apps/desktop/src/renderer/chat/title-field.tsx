@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useRef, useState } from "react";
 import type { ConversationSummary } from "../../shared/conversations.ts";
+import { useIsShown } from "../asking/use-is-shown.ts";
 import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { isComposing } from "../lib/is-composing.ts";
-import { onLeave, selectName } from "../lib/name-field.ts";
-import { useIsShown } from "../lib/use-is-shown.ts";
+import { isComposing } from "../hands/is-composing.ts";
+import { onLeave, selectName } from "../hands/name-field.ts";
 import { cx } from "../ui/cx.ts";
 import { showFailure } from "./toasts.tsx";
 

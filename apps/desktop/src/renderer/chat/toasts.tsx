@@ -1,7 +1,7 @@
+import { onceSeenFor } from "../asking/while-seen.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { onceSeenFor } from "../lib/while-seen.ts";
 import { cx } from "../ui/cx.ts";
 import { toastClass } from "../ui/toast.ts";
 

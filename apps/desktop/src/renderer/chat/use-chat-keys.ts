@@ -7,10 +7,10 @@ import {
 } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { isChord } from "../hands/is-chord.ts";
+import { isComposing } from "../hands/is-composing.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
-import { isChord } from "../lib/is-chord.ts";
-import { isComposing } from "../lib/is-composing.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { archiveSelected } from "./archive-selected.ts";
 import { messageBox } from "./keyboard-home.ts";

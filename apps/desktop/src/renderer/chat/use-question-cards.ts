@@ -1,5 +1,6 @@
 import { useCallback, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
+import { ConversationChatSupersededError } from "../asking/ipc-error.ts";
 import { isRefusal } from "../chat-state/chat-errors.ts";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { messagesInOrder } from "../chat-state/projection/messages.ts";
@@ -7,7 +8,6 @@ import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { tellIfLeft } from "../chat-state/tell-if-left.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
 import {
   type QuestionCardControls,
   questionCardSendErrorMessage,

@@ -1,10 +1,10 @@
 import { useId } from "react";
 import { approvalCode } from "../../shared/phones.ts";
 import type { HqApproval } from "../../shared/setup.ts";
-import { formatCountdown } from "../lib/durations.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Card } from "../ui/card.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
+import { formatCountdown } from "../words/durations.ts";
 
 /** A trusted phone scans the code here and lets the new HQ in. */
 export function HqApprovalCard({ approval }: { approval: HqApproval }) {

@@ -1,6 +1,6 @@
 import { Server } from "lucide-react";
 import { useEffect } from "react";
-import { useWrite } from "../lib/use-write.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
 import {

@@ -1,5 +1,5 @@
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
-import { useWrite } from "../lib/use-write.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { Notice } from "../ui/notice.tsx";

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { GatewayConnectionStatus, VpsDeployRequest } from "../../shared/hq.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 
 interface Deployment {

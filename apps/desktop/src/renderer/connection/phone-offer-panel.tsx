@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
-import { formatCountdown } from "../lib/durations.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
+import { formatCountdown } from "../words/durations.ts";
 import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "./beside-code.tsx";
 import { createPhoneOffering, type PhoneOfferView } from "./phone-offer.ts";
 

@@ -1,10 +1,10 @@
 import { createStore, type StoreApi } from "zustand";
 import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
-import { endOnOurClock } from "../lib/code-life.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { untilKnown } from "../lib/outcome-unknown.ts";
+import { endOnOurClock } from "./code-life.ts";
 
 const PHONE_POLL_MS = 2000;
 

@@ -1,12 +1,12 @@
 import { Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { OtherHq } from "../../shared/hq.ts";
+import { tellLateChange } from "../asking/late-changes.ts";
+import { useKeptFresh } from "../asking/use-kept-fresh.ts";
+import { useRead } from "../asking/use-read.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { api } from "../lib/bridge.ts";
-import { tellLateChange } from "../lib/late-changes.ts";
 import { readStored, writeStored } from "../lib/page-storage.ts";
-import { useKeptFresh } from "../lib/use-kept-fresh.ts";
-import { useRead } from "../lib/use-read.ts";
-import { useWrite } from "../lib/use-write.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
 import { FailureLine } from "../ui/failure-line.tsx";

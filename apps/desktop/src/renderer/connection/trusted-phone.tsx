@@ -1,5 +1,5 @@
+import { useRead } from "../asking/use-read.ts";
 import { api } from "../lib/bridge.ts";
-import { useRead } from "../lib/use-read.ts";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 
 /** Whether the account has a trusted phone. The way to add one hangs on it, so it is never guessed. */

@@ -4,9 +4,9 @@ import { createStore } from "zustand/vanilla";
 import type { AccountHqSummary } from "../../shared/account.ts";
 import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
 import type { HqApproval, HqCreated, HqCreateProgress } from "../../shared/setup.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { tellLateChange } from "../asking/late-changes.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { tellLateChange } from "../lib/late-changes.ts";
 import { track } from "../lib/usage.ts";
 
 export type CreationStage = HqCreateProgress["stage"];

@@ -16,10 +16,10 @@ import {
 } from "../agent-parts/creation/creation-target.ts";
 import { readScopedDefaults, saveScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
-import { commaList } from "../lib/comma-list.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { commaList } from "../words/comma-list.ts";
 import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
 import {
   type CreationModel,

@@ -1,12 +1,12 @@
 import { Link } from "@tanstack/react-router";
 import { X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
-import { bringIntoView } from "../lib/bring-into-view.ts";
-import { isComposing } from "../lib/is-composing.ts";
-import { holdsText } from "../lib/search-text.ts";
+import { bringIntoView } from "../hands/bring-into-view.ts";
+import { isComposing } from "../hands/is-composing.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
+import { holdsText } from "../words/search-text.ts";
 import type { CreationModel } from "./creation-setup.ts";
 
 interface CreationModelPickerProps {

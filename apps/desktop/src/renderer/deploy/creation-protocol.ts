@@ -14,11 +14,11 @@ import {
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
 import { isSameHq, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { inTime } from "../asking/in-time.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { inTime } from "../lib/in-time.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { track } from "../lib/usage.ts";
 import {

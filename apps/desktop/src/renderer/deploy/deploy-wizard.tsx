@@ -6,13 +6,13 @@ import {
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
 import { ALL_TOOL_IDS } from "../agent-parts/tools/tool-table.ts";
-import { isComposing } from "../lib/is-composing.ts";
-import { plural } from "../lib/plural.ts";
+import { isComposing } from "../hands/is-composing.ts";
 import { Card } from "../ui/card.tsx";
 import { TextArea, TextField } from "../ui/field.tsx";
 import { FoldingCard } from "../ui/folding-card.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { Page } from "../ui/page.tsx";
+import { plural } from "../words/plural.ts";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { CreationFooter } from "./creation-footer.tsx";
 import { ModelSection } from "./model-section.tsx";

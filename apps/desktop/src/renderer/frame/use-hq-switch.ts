@@ -2,12 +2,12 @@ import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
+import { ignoreTyping, watchTyping } from "../hands/watch-typing.ts";
 import { openNextDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { ignoreTyping, watchTyping } from "../lib/watch-typing.ts";
 
 /**
  * Lets the page forget its HQ when another one becomes the active one. The answer counts these

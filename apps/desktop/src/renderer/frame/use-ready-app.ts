@@ -1,5 +1,6 @@
 import { useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
+import { whileSeen } from "../asking/while-seen.ts";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { readLists } from "../chat-state/read-lists.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
@@ -8,7 +9,6 @@ import { onHqChange } from "../hq-state/hq-events.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { screenForPath, track } from "../lib/usage.ts";
-import { whileSeen } from "../lib/while-seen.ts";
 
 const AGENT_EVENTS = ["agent:config-changed", "agent:registered", "agent:removed"];
 

@@ -1,7 +1,7 @@
 import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { untilKnown } from "../lib/outcome-unknown.ts";
 import { includes } from "../lib/reuse.ts";
 import { createHqStore, holdHq } from "./hq-store.ts";
 import { settle } from "./settle.ts";

@@ -6,9 +6,9 @@ import type {
   HeldActionDetail,
 } from "../../shared/connected-accounts.ts";
 import { createLatest } from "../../shared/latest.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { untilKnown } from "../lib/outcome-unknown.ts";
 import { withoutKey } from "../lib/without.ts";
 import {
   accepted,

@@ -4,9 +4,9 @@ import type {
   ConnectorRecord,
   ConnectorStatusChange,
 } from "../../shared/integrations.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";

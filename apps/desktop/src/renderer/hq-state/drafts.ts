@@ -4,10 +4,10 @@ import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
-import { readLargeDrafts, writeLargeDrafts } from "../lib/large-drafts.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
 import { onHqSwitch } from "./hq-store.ts";
+import { readLargeDrafts, writeLargeDrafts } from "./large-drafts.ts";
 
 /** What a text belongs to; it goes with it. */
 export type DraftOwner = `conversation:${string}` | `agent:${string}` | "hq";

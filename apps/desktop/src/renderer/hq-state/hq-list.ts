@@ -1,7 +1,7 @@
 import { createLatest } from "../../shared/latest.ts";
 import { createTurns } from "../../shared/turns.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { holdHq } from "./hq-store.ts";
 import { removeUnlessGone, settle, settleState } from "./settle.ts";

@@ -1,8 +1,8 @@
 import { compareText } from "../../shared/compare.ts";
 import { createLatest } from "../../shared/latest.ts";
 import type { NeedsYouItem } from "../../shared/work.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
 

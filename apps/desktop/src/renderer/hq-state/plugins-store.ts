@@ -4,8 +4,8 @@ import type {
   PluginPatch,
   PluginRecord,
 } from "../../shared/integrations.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
-import { untilKnown } from "../lib/outcome-unknown.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";

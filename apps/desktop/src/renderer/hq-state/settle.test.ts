@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { answerLost } from "../testing/fake-bridge.ts";
 import { resetHqStores } from "./hq-store.ts";
 import { settle, settleBySending, settleState } from "./settle.ts";

@@ -1,5 +1,5 @@
-import { ipcErrorMessage, isAnswerLost, isUnheard } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { ipcErrorMessage, isAnswerLost, isUnheard } from "../asking/ipc-error.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { holdHq } from "./hq-store.ts";
 
 /** Between the looks at what became of a change. */

@@ -1,9 +1,9 @@
 import { useCallback, useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { untilKnown } from "../lib/outcome-unknown.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
+import { useKeptFresh } from "../asking/use-kept-fresh.ts";
 import { reuse } from "../lib/reuse.ts";
-import { useKeptFresh } from "../lib/use-kept-fresh.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */

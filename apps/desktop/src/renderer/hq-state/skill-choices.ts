@@ -1,7 +1,7 @@
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { plural } from "../lib/plural.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { plural } from "../words/plural.ts";
 
 /** One of the skills in a source that holds several. */
 export interface SkillChoice {

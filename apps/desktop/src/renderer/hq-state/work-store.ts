@@ -7,9 +7,9 @@ import type {
   RoutineRecord,
   RoutineRequest,
 } from "../../shared/work.ts";
+import { createKeyedReads } from "../asking/keyed-reads.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
-import { createKeyedReads } from "../lib/keyed-reads.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { createHqStore } from "./hq-store.ts";

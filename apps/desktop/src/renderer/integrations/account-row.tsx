@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
+import { useToastIfLeft } from "../asking/use-refusal.ts";
+import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
 import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
-import { offerFocus } from "../lib/offer-focus.ts";
-import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
 import { Question } from "../ui/question.tsx";
@@ -38,7 +38,7 @@ export function AccountRow({ account, actions, startSignIn, primary, onGone }: A
   useEffect(() => {
     if (!error || busy || !hasActed.current) return;
     hasActed.current = false;
-    offerFocus(buttons.current?.querySelector("button"));
+    focusUnlessWriting(buttons.current?.querySelector("button"));
   }, [error, busy]);
 
   async function run(action: RowAction) {

@@ -1,12 +1,12 @@
 import { Fragment, type Ref, useEffect, useRef, useState } from "react";
 import type { HeldAction, HeldActionDetail } from "../../shared/connected-accounts.ts";
+import { useRefusal } from "../asking/use-refusal.ts";
+import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
 import {
   type ActionAnswer,
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
 import { onHqSwitch } from "../hq-state/hq-store.ts";
-import { offerFocus } from "../lib/offer-focus.ts";
-import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
@@ -37,7 +37,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   // Not back to the yes: a second press of the same key must not send what nobody has read.
   useEffect(() => {
-    if (problem) offerFocus(problemLine.current);
+    if (problem) focusUnlessWriting(problemLine.current);
   }, [problem]);
 
   async function answer(operation: ActionAnswer) {

@@ -1,5 +1,5 @@
 import type { ConnectedAccount, HeldAction } from "../../shared/connected-accounts.ts";
-import { plural } from "../lib/plural.ts";
+import { plural } from "../words/plural.ts";
 
 export type OutcomeTone = "neutral" | "busy" | "success" | "attention";
 

@@ -1,9 +1,9 @@
 import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
+import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
+import { holdBelow } from "../hands/hold-still.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
-import { holdBelow } from "../lib/hold-still.ts";
-import { offerFocus } from "../lib/offer-focus.ts";
 import { useNow } from "../lib/use-now.ts";
 import { cx } from "../ui/cx.ts";
 import { SectionHeading } from "../ui/section-heading.tsx";
@@ -41,7 +41,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 
   // The pressed button is gone by then. The user may be reading elsewhere, so nothing scrolls.
   useEffect(() => {
-    if (isAnswered && !card.asking) offerFocus(status.current, { preventScroll: true });
+    if (isAnswered && !card.asking) focusUnlessWriting(status.current, { preventScroll: true });
   }, [isAnswered, card.asking]);
 
   return (

@@ -1,10 +1,10 @@
 import { type FormEvent, useRef, useState } from "react";
 import type { AccountService } from "../../shared/connected-accounts.ts";
+import { useRefusal } from "../asking/use-refusal.ts";
+import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
+import { isComposing } from "../hands/is-composing.ts";
 import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useSignInBusy } from "../hq-state/connected-accounts-store.ts";
-import { isComposing } from "../lib/is-composing.ts";
-import { offerFocus } from "../lib/offer-focus.ts";
-import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 
@@ -42,7 +42,7 @@ export function ConnectForm({ service, startSignIn, usedLabels, onDone }: Connec
     setSending(false);
     if (refusal === null) return onDone(true);
     setError(refusal);
-    offerFocus(field.current);
+    focusUnlessWriting(field.current);
   }
 
   return (

@@ -3,11 +3,11 @@ import { useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
+import { useToastIfLeft } from "../asking/use-refusal.ts";
+import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
 import type { StartSignIn } from "../hq-state/account-sign-in.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { useSignsInHere } from "../hq-state/use-hq-capability.ts";
-import { offerFocus } from "../lib/offer-focus.ts";
-import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { SECTION_HEADING_CLASS } from "../ui/section-heading.tsx";
@@ -73,7 +73,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
 
   function closeForm(started: boolean) {
     flushSync(() => setFormOpen(false));
-    offerFocus((started ? notice : connectButton).current);
+    focusUnlessWriting((started ? notice : connectButton).current);
   }
 
   return (

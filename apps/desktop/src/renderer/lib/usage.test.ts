@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { accepted, done, event, failed } from "../chat-state/testing/fixtures.ts";
-import { createTurnTracker } from "./turn-tracker.ts";
+import { createTurnTracker } from "../chat-state/turn-tracker.ts";
 import { clampAttachmentCount, screenForPath } from "./usage.ts";
 
 it.each([

@@ -1,8 +1,8 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createKeptPlace } from "../hq-state/kept-place.ts";
-import { useOverflowFade } from "../lib/overflow-fade.ts";
 import { cx } from "../ui/cx.ts";
+import { useOverflowFade } from "../ui/overflow-fade.ts";
 import type { OfficeModel } from "./model/model.ts";
 import { OfficeRoster } from "./roster/office-roster.tsx";
 import { type Jump, OfficeScene } from "./scene/office-scene.tsx";

@@ -1,9 +1,9 @@
 import { useCallback, useRef, useState } from "react";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
+import { tellLateChange } from "../asking/late-changes.ts";
+import { useIsShown } from "../asking/use-is-shown.ts";
 import { api } from "../lib/bridge.ts";
-import { tellLateChange } from "../lib/late-changes.ts";
-import { useIsShown } from "../lib/use-is-shown.ts";
 
 export type KeyCheck = ProviderKeyCheck | "checking";
 

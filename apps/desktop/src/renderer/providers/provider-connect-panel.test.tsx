@@ -2,8 +2,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
+import { onLateChange } from "../asking/late-changes.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
-import { onLateChange } from "../lib/late-changes.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import { isTrialKeyName } from "../../shared/provider-credentials.ts";
+import { useRead } from "../asking/use-read.ts";
+import { isFocusLost } from "../hands/inherit-focus.ts";
 import { api } from "../lib/bridge.ts";
-import { isFocusLost } from "../lib/keep-focus.ts";
-import { useRead } from "../lib/use-read.ts";
 import { Dialog } from "../ui/dialog.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 import { providerKeyNames } from "./key-checks.ts";

@@ -1,7 +1,7 @@
 import type { RuntimePlugins } from "../../shared/models.ts";
+import { useRead } from "../asking/use-read.ts";
+import { useRetryWhenHealthy } from "../asking/use-retry-when-healthy.ts";
 import { api } from "../lib/bridge.ts";
-import { useRead } from "../lib/use-read.ts";
-import { useRetryWhenHealthy } from "../lib/use-retry-when-healthy.ts";
 
 interface RuntimeProviders extends RuntimePlugins {
   readonly loading: boolean;

@@ -1,9 +1,9 @@
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { SetupFacts } from "../../shared/setup.ts";
+import { useRead } from "../asking/use-read.ts";
 import { api } from "../lib/bridge.ts";
 import { track } from "../lib/usage.ts";
-import { useRead } from "../lib/use-read.ts";
 import { Button } from "../ui/button.tsx";
 import { rowsClass } from "../ui/card.tsx";
 import { cx } from "../ui/cx.ts";

@@ -1,8 +1,8 @@
 import { TriangleAlert } from "lucide-react";
+import { useWrite } from "../asking/use-write.ts";
 import { adviceFor, type WayOut } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
-import { useWrite } from "../lib/use-write.ts";
 import { Button } from "../ui/button.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
 import { Alert } from "./alert.tsx";

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { QuitButton } from "../connection/waiting.tsx";
-import { useScreenFocus } from "../lib/use-screen-focus.ts";
+import { useScreenFocus } from "../hands/use-screen-focus.ts";
 import { type SetupStep, type SkippedSteps, stepIndex } from "./setup-steps.ts";
 import { StepBar } from "./step-bar.tsx";
 

@@ -1,6 +1,6 @@
 import { Check, Copy } from "lucide-react";
-import { truncateText } from "../lib/truncate-text.ts";
 import { IconButton } from "../ui/icon-button.tsx";
+import { truncateText } from "../words/truncate-text.ts";
 import { useCopy } from "./use-copy.ts";
 
 /** Copies a message; it appears while the pointer rests on the `group` around it. */

@@ -1,4 +1,4 @@
-import { truncateText } from "../lib/truncate-text.ts";
+import { truncateText } from "../words/truncate-text.ts";
 import { useSteps } from "./use-steps.ts";
 
 /** In characters; a shorter text is drawn as it is. */

@@ -4,7 +4,7 @@ import { textOf } from "../../shared/records.ts";
 import { letter } from "../../shared/shortcuts.ts";
 import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
 import { entryId } from "../chat-state/projection/timeline.ts";
-import { isChord } from "../lib/is-chord.ts";
+import { isChord } from "../hands/is-chord.ts";
 import { stepBack } from "./use-steps.ts";
 
 /** What an entry takes besides its words, and so does each tool call in it. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { useWrite } from "../lib/use-write.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { Dialog } from "./dialog.tsx";
 import { FailureNotice } from "./failure-notice.tsx";
 import { Answers } from "./question.tsx";

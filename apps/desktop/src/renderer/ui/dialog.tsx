@@ -1,9 +1,9 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
-import { focusOwner } from "../lib/return-focus.ts";
-import { continuesClick } from "../lib/stray-presses.ts";
-import { giveLostFocus } from "../lib/use-focus-return.ts";
+import { focusOwner } from "../hands/focus-once-enabled.ts";
+import { continuesClick } from "../hands/stray-presses.ts";
+import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -61,7 +61,7 @@ export function Dialog({
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
-            if (!event.defaultPrevented) giveLostFocus(opener.current);
+            if (!event.defaultPrevented) focusIfLost(opener.current);
           }}
           // A double click on what opens it would close it again.
           onPointerDownOutside={(event) => {

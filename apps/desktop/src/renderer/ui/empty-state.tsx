@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { screenTitle } from "../lib/screen-title.ts";
-import { giveLostFocus } from "../lib/use-focus-return.ts";
+import { screenTitle } from "../hands/screen-title.ts";
+import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 
 /** The outline of the cards that will stand there. */
@@ -33,7 +33,7 @@ export function EmptyState({
   const heading = useRef<HTMLHeadingElement>(null);
   // Where it is the whole screen, what led to it has gone: the keyboard goes on from here.
   useEffect(() => {
-    if (screenTitle() === heading.current) giveLostFocus(heading.current);
+    if (screenTitle() === heading.current) focusIfLost(heading.current);
   }, []);
   return (
     <div

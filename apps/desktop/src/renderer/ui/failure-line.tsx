@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { useWhileTrue } from "../lib/once-untrue.ts";
+import { useWhileTrue } from "../asking/once-untrue.ts";
 import { cx } from "./cx.ts";
 
 interface FailureLineProps {

@@ -3,8 +3,8 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { HQ_UNREACHABLE } from "../../shared/hq-away.ts";
+import { useWrite } from "../asking/use-write.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { useWrite } from "../lib/use-write.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { FailureLine } from "./failure-line.tsx";
 import { FailureNotice } from "./failure-notice.tsx";

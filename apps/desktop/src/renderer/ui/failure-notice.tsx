@@ -1,4 +1,4 @@
-import { useWhileTrue } from "../lib/once-untrue.ts";
+import { useWhileTrue } from "../asking/once-untrue.ts";
 import { NoticeBox, type NoticeProps } from "./notice.tsx";
 
 /** Like a `FailureLine`, for what isn't about one control. */

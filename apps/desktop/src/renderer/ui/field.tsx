@@ -1,5 +1,5 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "react";
-import { useWhileTrue } from "../lib/once-untrue.ts";
+import { useWhileTrue } from "../asking/once-untrue.ts";
 import { cx } from "./cx.ts";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 

@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
-import { bringIntoView } from "../lib/bring-into-view.ts";
+import { bringIntoView } from "../hands/bring-into-view.ts";
 import { cardClass } from "./card.tsx";
 
 interface FoldingCardProps {

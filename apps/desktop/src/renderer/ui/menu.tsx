@@ -1,7 +1,7 @@
 import { DropdownMenu as RadixDropdown } from "radix-ui";
 import type { FocusEvent, ReactNode } from "react";
-import { continuesClick } from "../lib/stray-presses.ts";
-import { keepTakenFocus } from "../lib/use-focus-return.ts";
+import { continuesClick } from "../hands/stray-presses.ts";
+import { leaveTakenFocus } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 
 export interface MenuEntry {
@@ -45,7 +45,7 @@ export function DropdownMenu({ entries, label, align = "end", onOpenChange, chil
           collisionPadding={8}
           loop
           onFocus={focusFirstItem}
-          onCloseAutoFocus={keepTakenFocus}
+          onCloseAutoFocus={leaveTakenFocus}
           onPointerDownOutside={(event) => {
             if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}

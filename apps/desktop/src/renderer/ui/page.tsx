@@ -1,6 +1,6 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { steady } from "../lib/steady.ts";
-import { giveLostFocus } from "../lib/use-focus-return.ts";
+import { steady } from "../hands/steady.ts";
+import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 
 const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
@@ -37,7 +37,7 @@ export function Page({
   const Heading = level === 1 ? "h1" : "h2";
   const heading = useRef<HTMLHeadingElement>(null);
   // What led here may be gone with its page. The keyboard goes on from the title, and it is read out.
-  useEffect(() => giveLostFocus(heading.current), []);
+  useEffect(() => focusIfLost(heading.current), []);
   return (
     <div
       ref={ref}

@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useRef, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
-import { ignoreStrayPresses } from "../lib/stray-presses.ts";
+import { ignoreStrayPresses } from "../hands/stray-presses.ts";
 import { ConfirmDialog } from "./confirm-dialog.tsx";
 import { Question } from "./question.tsx";
 

@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
-import { giveLostFocus } from "../lib/use-focus-return.ts";
+import { focusIfLost } from "../hands/use-focus-after.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./cx.ts";
 
@@ -68,7 +68,7 @@ export function Question({ children, label, asker, className, ...answers }: Ques
     return () => document.removeEventListener("click", leave, true);
   }, [busy, onNo]);
 
-  useEffect(() => () => giveLostFocus(asker?.current), [asker]);
+  useEffect(() => () => focusIfLost(asker?.current), [asker]);
 
   return (
     <fieldset

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { useWhileTrue } from "../lib/once-untrue.ts";
-import { useRetryWhenHealthy } from "../lib/use-retry-when-healthy.ts";
+import { useWhileTrue } from "../asking/once-untrue.ts";
+import { useRetryWhenHealthy } from "../asking/use-retry-when-healthy.ts";
 import { Button } from "./button.tsx";
 import { cx } from "./cx.ts";
 import { NoticeBox, type Tone } from "./notice.tsx";

@@ -6,10 +6,10 @@ import {
   useRef,
   useState,
 } from "react";
-import { isComposing } from "../../lib/is-composing.ts";
-import { plainDigits } from "../../lib/typed.ts";
+import { isComposing } from "../../hands/is-composing.ts";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
+import { plainDigits } from "../../words/typed.ts";
 
 const DIGIT_KEYS = [0, 1, 2, 3, 4, 5];
 

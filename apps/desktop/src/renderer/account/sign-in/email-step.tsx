@@ -1,15 +1,15 @@
 import { ChevronRight } from "lucide-react";
 import type { FormEvent } from "react";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { formatCountdown } from "../../lib/durations.ts";
-import { isMac } from "../../lib/is-mac.ts";
-import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
+import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { isMac } from "../../hands/is-mac.ts";
+import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
+import { formatCountdown } from "../../words/durations.ts";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../account-recovery.ts";
 import type { AccountSignIn } from "./use-account-flow.ts";
 

@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useState } from "react";
-import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
+import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";

@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
+import { useRetryWhenHealthy } from "../../asking/use-retry-when-healthy.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useBrowserStore, useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";

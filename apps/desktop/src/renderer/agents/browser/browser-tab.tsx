@@ -1,20 +1,20 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
-import { formatBytes } from "../../lib/format-bytes.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { relativeTime } from "../../lib/times.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
+import { formatBytes } from "../../words/format-bytes.ts";
+import { relativeTime } from "../../words/times.ts";
 import { TabError, TabHeading } from "../tab-parts.tsx";
 
 export function BrowserTab({ agentId }: { agentId: string }) {
@@ -25,7 +25,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
   const hasRows = profiles !== undefined && profiles.length > 0;
   const [pending, setPending] = useState<string | null>(null);
   const nothing = useRef<HTMLParagraphElement>(null);
-  useFocusReturn(hasRows || pending !== null, nothing);
+  useFocusAfter(hasRows || pending !== null, nothing);
   const sayIfLeft = useToastIfLeft();
   // The row goes at once. After a refusal the store puts it back and says why.
   const remove = (name: string) =>

@@ -1,5 +1,5 @@
 import type { ConfiguredAgent } from "../../../shared/agents.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 
 /** What the configuration tab gives each of its cards. */
 export interface CardPlace {

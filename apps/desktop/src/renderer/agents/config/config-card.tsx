@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -25,7 +25,7 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
     // The card that was open before still has its body, and its going moves this one.
     queueMicrotask(() => card.current?.scrollIntoView({ block: "nearest" }));
     // Save and Cancel go with the body, and the focus would go with them.
-    return () => giveLostFocus(card.current?.querySelector("button"));
+    return () => focusIfLost(card.current?.querySelector("button"));
   }, [open]);
 
   const missed = error && !open && (

@@ -1,6 +1,6 @@
 import type { AgentConfig } from "../../../shared/agents.ts";
-import { truncateText } from "../../lib/truncate-text.ts";
 import { TextArea } from "../../ui/field.tsx";
+import { truncateText } from "../../words/truncate-text.ts";
 import type { CardPlace } from "./card-place.ts";
 import { DraftCard } from "./config-card.tsx";
 import { useCardDraft } from "./use-card-draft.ts";

@@ -1,9 +1,9 @@
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { subagentsEnabledFor } from "../../hq-state/agents-store.ts";
-import { commaList } from "../../lib/comma-list.ts";
-import { typedNumber } from "../../lib/typed.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { TextField } from "../../ui/field.tsx";
+import { commaList } from "../../words/comma-list.ts";
+import { typedNumber } from "../../words/typed.ts";
 import type { CardPlace } from "./card-place.ts";
 import { CardNote, DraftCard } from "./config-card.tsx";
 import { useCardDraft } from "./use-card-draft.ts";

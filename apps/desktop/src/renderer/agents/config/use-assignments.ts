@@ -1,9 +1,9 @@
 import type { ConfiguredAgent } from "../../../shared/agents.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { untilKnown } from "../../asking/outcome-unknown.ts";
+import { useRefusal } from "../../asking/use-refusal.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
 type ScopeField = "mcpServers" | "plugins" | "providers";

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { AgentConfig } from "../../../shared/agents.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { reuse } from "../../lib/reuse.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
 export interface CardDraft<Draft> extends CardPlace {

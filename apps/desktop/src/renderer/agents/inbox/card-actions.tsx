@@ -5,15 +5,15 @@ import type {
   NeedsYouItem,
   ThreadAction,
 } from "../../../shared/work.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settleState } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { localClock } from "../../lib/times.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { localClock } from "../../words/times.ts";
 import { cardTitle, limitRaise } from "./inbox-words.ts";
 
 const HOUR_MS = 3_600_000;

@@ -1,11 +1,11 @@
+import { useWrite } from "../../asking/use-write.ts";
 import { useConnectedAccountsWatch } from "../../hq-state/connected-accounts-watch.ts";
 import { createKeptRow } from "../../hq-state/kept-place.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { plural } from "../../lib/plural.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Page } from "../../ui/page.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
+import { plural } from "../../words/plural.ts";
 import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
 import { useInboxFocus } from "./use-inbox-focus.ts";

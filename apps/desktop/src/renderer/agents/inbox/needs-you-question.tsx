@@ -1,13 +1,13 @@
 import { type RefObject, useEffect, useMemo, useState } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { isIdle, summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { messagesInOrder } from "../../chat-state/projection/messages.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { QuestionCard } from "../../transcript/questions/question-card.tsx";
 import {
   findQuestionCard,
@@ -41,7 +41,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
     failure: error,
     run,
   } = useWrite("Your answer could not be sent", questionCardSendErrorMessage);
-  useFocusReturn(isSending, card);
+  useFocusAfter(isSending, card);
 
   // An answer on its way needs the connection, wherever the user has scrolled.
   const isOpen = useIsNear(card) || isSending;

@@ -4,14 +4,14 @@ import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectors } from "../../hq-state/connectors-store.ts";
-import { holdsText } from "../../lib/search-text.ts";
-import { relativeTime } from "../../lib/times.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS, SectionHeading } from "../../ui/section-heading.tsx";
+import { holdsText } from "../../words/search-text.ts";
+import { relativeTime } from "../../words/times.ts";
 import { AGENT_STATUS_LABEL, mcpIssueText } from "../agent-status.ts";
 
 /** What gives way to the name in a narrow or zoomed window. */

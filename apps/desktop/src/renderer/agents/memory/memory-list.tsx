@@ -1,14 +1,14 @@
 import { ChevronRight } from "lucide-react";
 import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { localDateAndClock } from "../../lib/times.ts";
-import { useWrite } from "../../lib/use-write.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import { localDateAndClock } from "../../words/times.ts";
 import { ListFilter, matching } from "../list-filter.tsx";
 import { NotSaved } from "../not-saved.tsx";
 import { memoryDraft } from "./edit-form.tsx";

@@ -1,10 +1,10 @@
 import { useRef, useState } from "react";
 import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { isWritingElsewhere } from "../../hands/focus-unless-writing.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
-import { isOccupied } from "../../lib/offer-focus.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -24,7 +24,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
     const entry = await store.open(agentId, name);
     // A late answer must not take the place of an entry that is being edited, nor open over a search:
     // the rest of its words would go into the entry.
-    if (lastAsked.current === name && !isOccupied()) setEditing(entry);
+    if (lastAsked.current === name && !isWritingElsewhere()) setEditing(entry);
   };
   const remove = async (name: string) => {
     await store.remove(agentId, name);

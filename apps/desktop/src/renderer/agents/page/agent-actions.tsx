@@ -2,8 +2,8 @@ import { useNavigate } from "@tanstack/react-router";
 import { MessageSquare, Play, Square, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
 import type { HeaderAction } from "./use-agent-action.ts";
@@ -22,7 +22,7 @@ export function AgentActions({ agent, action, onRemove }: AgentActionsProps) {
 
   // The pressed button gives way to its opposite, which takes over the focus.
   const switchButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(running === "enable" || running === "disable", switchButton);
+  useFocusAfter(running === "enable" || running === "disable", switchButton);
   const switchTo = (verb: "enable" | "disable") => ({
     ref: switchButton,
     disabled: isBusy,

@@ -1,11 +1,11 @@
 import { Check, Pencil, X } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { isComposing } from "../../hands/is-composing.ts";
+import { selectName } from "../../hands/name-field.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { isComposing } from "../../lib/is-composing.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
-import { selectName } from "../../lib/name-field.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -22,7 +22,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
   const layOver = useLayOver();
   const nameButton = useRef<HTMLButtonElement>(null);
 
-  useFocusReturn(typed !== null, nameButton);
+  useFocusAfter(typed !== null, nameButton);
 
   const close = () => setTyped(null);
   const cancel = () => {

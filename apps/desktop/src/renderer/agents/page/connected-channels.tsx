@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { ChannelRecord } from "../../../shared/integrations.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { channelsTo, useChannelsStore } from "../../hq-state/channels-store.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 
 interface ConnectedChannelsProps {

@@ -5,10 +5,10 @@ import {
   toolLabel,
 } from "../../agent-parts/tools/tool-table.ts";
 import { appName } from "../../integrations/messaging-app.tsx";
-import { localDate } from "../../lib/times.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { localDate } from "../../words/times.ts";
 import { ConnectedChannels } from "./connected-channels.tsx";
 import { MemorySummary, SkillsSummary } from "./summary-cards.tsx";
 

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useRefusal } from "../../asking/use-refusal.ts";
 import { type AgentAction, actionFailure } from "../agent-status.ts";
 
 export interface HeaderAction {

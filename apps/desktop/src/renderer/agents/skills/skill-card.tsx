@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { bringIntoViewOnceRead } from "../../hands/bring-into-view.ts";
+import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
-import { bringIntoViewOnceRead } from "../../lib/bring-into-view.ts";
-import { offerFocus } from "../../lib/offer-focus.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -38,7 +38,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
 
   const editButton = useRef<HTMLButtonElement>(null);
   // Its neighbours, "Remove" and "Retire", act at once: the next press must not be theirs.
-  useFocusReturn(form.isOpen, editButton);
+  useFocusAfter(form.isOpen, editButton);
   const edit = () => {
     setOpen(true);
     form.setOpen(true);
@@ -121,7 +121,7 @@ function Details(props: SkillCardProps & { onClose: () => void }) {
     >
       <TextArea
         mono
-        ref={offerFocus}
+        ref={focusUnlessWriting}
         labelHidden
         label={`Instructions of ${name}`}
         rows={10}

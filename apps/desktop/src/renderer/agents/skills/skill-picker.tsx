@@ -1,17 +1,17 @@
 import { useId, useRef, useState } from "react";
+import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import {
   pickerStatusText,
   type SkillChoice,
   type SkillInstallResult,
   type SkillPickerState,
 } from "../../hq-state/skill-choices.ts";
-import { offerFocus } from "../../lib/offer-focus.ts";
-import { plural } from "../../lib/plural.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
+import { plural } from "../../words/plural.ts";
 
 const RESULT = {
   installing: { word: "Installing…", tone: "neutral" },
@@ -34,7 +34,7 @@ export function SkillPicker({ picker, onInstall, onClose }: SkillPickerProps) {
     setTicked(on ? [...ticked, choice] : ticked.filter((other) => other !== choice));
   // The button that asked stays off: nothing is ticked any more.
   const closeButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(running, closeButton);
+  useFocusAfter(running, closeButton);
   const install = () => {
     setTicked([]);
     onInstall(selected);
@@ -48,7 +48,12 @@ export function SkillPicker({ picker, onInstall, onClose }: SkillPickerProps) {
           <p className="wrap-anywhere flex-1">
             {label} has {plural(choices.length, "skill")}. Select the skills to install.
           </p>
-          <Button ref={offerFocus} look="quiet" size="small" onClick={() => setTicked(open)}>
+          <Button
+            ref={focusUnlessWriting}
+            look="quiet"
+            size="small"
+            onClick={() => setTicked(open)}
+          >
             Select all
           </Button>
           <Button look="quiet" size="small" onClick={() => setTicked([])}>

@@ -1,9 +1,9 @@
 import { useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -29,8 +29,8 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     install: useRef<HTMLButtonElement>(null),
     create: useRef<HTMLButtonElement>(null),
   };
-  useFocusReturn(panel === "install", buttons.install);
-  useFocusReturn(panel === "create", buttons.create);
+  useFocusAfter(panel === "install", buttons.install);
+  useFocusAfter(panel === "create", buttons.create);
 
   /** The choice has taken the place of the source that was typed for it. */
   const forgetSource = () =>

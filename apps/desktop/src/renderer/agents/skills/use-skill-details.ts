@@ -1,8 +1,8 @@
 import { useCallback } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
+import { useRead } from "../../asking/use-read.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { useRead } from "../../lib/use-read.ts";
 
 /** An HQ may list a skill without its instructions. Then they are read by themselves. */
 export function useSkillContent(agentId: string, { name, source, content }: SkillRecord) {

@@ -2,9 +2,9 @@ import { useNavigate } from "@tanstack/react-router";
 import type { GoalRecord } from "../../../shared/work.ts";
 import { goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { whenInWords } from "../../lib/times.ts";
 import { TitledCard } from "../../ui/card.tsx";
+import { dotted } from "../../words/dotted.ts";
+import { whenInWords } from "../../words/times.ts";
 import { useChatTitle } from "../use-chat-title.ts";
 import type { WorkView } from "./work-view.ts";
 

@@ -1,8 +1,8 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { plural } from "../../lib/plural.ts";
-import { clockInWords } from "../../lib/times.ts";
-import { typedNumber } from "../../lib/typed.ts";
+import { dotted } from "../../words/dotted.ts";
+import { plural } from "../../words/plural.ts";
+import { clockInWords } from "../../words/times.ts";
+import { typedNumber } from "../../words/typed.ts";
 
 /** The limit that was reached is the one shown; before that, the one that is being used. */
 export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {

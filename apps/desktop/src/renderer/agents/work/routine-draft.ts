@@ -1,6 +1,6 @@
 import type { RoutineRecord, RoutineRequest, RoutineSchedule } from "../../../shared/work.ts";
-import { instantIn, localInputValue } from "../../lib/time-zones.ts";
-import { typedTime } from "../../lib/typed.ts";
+import { instantIn, localInputValue } from "../../words/time-zones.ts";
+import { typedTime } from "../../words/typed.ts";
 
 export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
   readonly kind: Exclude<RoutineSchedule["kind"], "cron">;

@@ -1,17 +1,17 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
-import { timeZoneInWords } from "../../lib/time-zones.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import { timeZoneInWords } from "../../words/time-zones.ts";
 import { goneText } from "../use-open-forms.ts";
 import {
   everyUnitOf,

@@ -2,16 +2,16 @@ import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { whenInWords } from "../../lib/times.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Question } from "../../ui/question.tsx";
 import { Switch } from "../../ui/switch.tsx";
+import { dotted } from "../../words/dotted.ts";
+import { whenInWords } from "../../words/times.ts";
 import { NotSaved } from "../not-saved.tsx";
 import type { OpenForm } from "../use-open-forms.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
@@ -36,8 +36,8 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
 
   const toggle = useRef<HTMLButtonElement>(null);
   const more = useRef<HTMLButtonElement>(null);
-  useFocusReturn(pending === "pause" || pending === "resume", toggle);
-  useFocusReturn(form.isOpen || isBusy, more);
+  useFocusAfter(pending === "pause" || pending === "resume", toggle);
+  useFocusAfter(form.isOpen || isBusy, more);
 
   const turn = (on: boolean) =>
     run(() =>

@@ -1,9 +1,9 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { plural } from "../../lib/plural.ts";
-import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
-import { dayMonth, whenInWords } from "../../lib/times.ts";
-import { withoutMarks } from "../../lib/without-marks.ts";
+import { dotted } from "../../words/dotted.ts";
+import { plural } from "../../words/plural.ts";
+import { hasSameClock, timeZoneInWords } from "../../words/time-zones.ts";
+import { dayMonth, whenInWords } from "../../words/times.ts";
+import { withoutMarks } from "../../words/without-marks.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",

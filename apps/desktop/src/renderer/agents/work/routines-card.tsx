@@ -1,12 +1,12 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { isRoutineFor } from "../../hq-state/work-store.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { dotted } from "../../words/dotted.ts";
 import { NotSaved } from "../not-saved.tsx";
 import { useOpenForms } from "../use-open-forms.ts";
 import { everyUnitOf, initialState, routineEdit } from "./routine-draft.ts";
@@ -38,7 +38,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   const [isAdding, setAdding] = useState(false);
   const rows = useOpenForms(routines, ({ id }) => id);
   const newButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(isAdding, newButton);
+  useFocusAfter(isAdding, newButton);
   useEndOfMadeDraft(view, routines, isAdding);
 
   const count = (wanted: RoutineRecord["state"]) =>

@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
-import { timeZoneInWords } from "../../lib/time-zones.ts";
-import { localDate } from "../../lib/times.ts";
-import { typedNumber } from "../../lib/typed.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
+import { timeZoneInWords } from "../../words/time-zones.ts";
+import { localDate } from "../../words/times.ts";
+import { typedNumber } from "../../words/typed.ts";
 import type { FormUnits, RoutineFormState } from "./routine-draft.ts";
 import { TimeField } from "./time-field.tsx";
 

@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
-import { typedTime } from "../../lib/typed.ts";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
+import { typedTime } from "../../words/typed.ts";
 
 interface TimeFieldProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   /** As it is typed, for `typedTime` to read. */

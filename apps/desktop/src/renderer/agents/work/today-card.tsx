@@ -1,16 +1,16 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
-import { typedNumber } from "../../lib/typed.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Field, inputClass } from "../../ui/field.tsx";
 import { Meter } from "../../ui/progress.tsx";
+import { typedNumber } from "../../words/typed.ts";
 import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
 import type { WorkView } from "./work-view.ts";
 
@@ -31,7 +31,7 @@ export function TodayCard({ view, status, startEditing }: TodayCardProps) {
     navigate({ search: { tab: "work" }, replace: true });
   }, [startEditing, navigate]);
   const editButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(isEditing, editButton);
+  useFocusAfter(isEditing, editButton);
   const { amount, detail, fraction } = todayInWords(status, view.timeZone);
 
   const edit = (
@@ -79,7 +79,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
   const field = useRef<HTMLInputElement>(null);
-  useFocusReturn(isSaving, field);
+  useFocusAfter(isSaving, field);
 
   useEffect(() => {
     field.current?.focus();

@@ -1,11 +1,11 @@
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { wakeInWords } from "../../lib/times.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { dotted } from "../../words/dotted.ts";
+import { wakeInWords } from "../../words/times.ts";
 import { useChatTitle } from "../use-chat-title.ts";
 import { wakeUpNote } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";

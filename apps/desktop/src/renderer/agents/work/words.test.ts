@@ -5,8 +5,8 @@ import type {
   RoutineRun,
   RoutineSchedule,
 } from "../../../shared/work.ts";
-import { instantIn } from "../../lib/time-zones.ts";
-import { typedNumber, typedTime } from "../../lib/typed.ts";
+import { instantIn } from "../../words/time-zones.ts";
+import { typedNumber, typedTime } from "../../words/typed.ts";
 import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
 import { initialState, type RoutineFormState, routineEdit } from "./routine-draft.ts";
 import { lastRunInWords, routineNotes, scheduleInWords, wakeUpNote } from "./routine-words.ts";

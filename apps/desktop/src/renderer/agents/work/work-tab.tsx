@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { whileSeen } from "../../asking/while-seen.ts";
 import { isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { localTimeZone } from "../../lib/time-zones.ts";
-import { whileSeen } from "../../lib/while-seen.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { localTimeZone } from "../../words/time-zones.ts";
 import { GoalsCard } from "./goals-card.tsx";
 import { RoutinesCard } from "./routines-card.tsx";
 import { TodayCard } from "./today-card.tsx";

@@ -5,7 +5,7 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";

@@ -4,7 +4,6 @@ import type {
   MobileSequencedFrame,
 } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -15,6 +14,7 @@ import { reconcileAccepted } from "../projection/accepted.ts";
 import { applyFrames } from "../projection/frames.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { applySubagentProgress } from "../projection/subagent-progress.ts";
+import type { TurnTracker } from "../turn-tracker.ts";
 import type { ChatContext } from "./context.ts";
 import { type ConversationEntries, withEntries } from "./conversation-records.ts";
 import { withCommandsEnded } from "./pending-commands.ts";

@@ -1,5 +1,5 @@
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";

@@ -1,5 +1,5 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { type ConversationKey, conversationKey, keyOrNull } from "../conversation-keys.ts";
 import { overlaps } from "../projection/history.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";

@@ -1,12 +1,12 @@
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { isEqual } from "../../lib/reuse.ts";
-import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { isGoalCommandRefusal, isRefusal } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
+import type { TurnTracker } from "../turn-tracker.ts";
 import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import type { ConversationEntries } from "./conversation-records.ts";

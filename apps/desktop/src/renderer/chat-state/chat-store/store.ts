@@ -1,6 +1,6 @@
 import { createHqStore } from "../../hq-state/hq-store.ts";
-import { createTurnTracker } from "../../lib/turn-tracker.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
+import { createTurnTracker } from "../turn-tracker.ts";
 import { commands } from "./commands.ts";
 import type { ChatContext, ChatDependencies, InnerOperations } from "./context.ts";
 import { withEntries } from "./conversation-records.ts";

@@ -1,9 +1,9 @@
 import type { SubagentActionResult } from "../../../shared/conversations.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { settleBySending, settleState } from "../../hq-state/settle.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";

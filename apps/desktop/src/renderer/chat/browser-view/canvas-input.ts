@@ -1,7 +1,7 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, PointerEvent } from "react";
 import { letter } from "../../../shared/shortcuts.ts";
-import { isChord } from "../../lib/is-chord.ts";
-import { isComposing } from "../../lib/is-composing.ts";
+import { isChord } from "../../hands/is-chord.ts";
+import { isComposing } from "../../hands/is-composing.ts";
 import type { KeyPress, ViewerController } from "./viewer-controller.ts";
 
 const MOVE_INTERVAL_MS = 33;

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useState } from "react";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import {
   createViewerController,
   INITIAL_STATE,

@@ -4,7 +4,7 @@ import type {
   BrowserViewServerFrame,
   RelayedClientFrame,
 } from "../../../shared/chat-frames.ts";
-import { truncateText } from "../../lib/truncate-text.ts";
+import { truncateText } from "../../words/truncate-text.ts";
 
 const MAX_VIEW_TEXT_LENGTH = 4096;
 

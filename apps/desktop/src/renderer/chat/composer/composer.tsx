@@ -15,9 +15,9 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { isComposing } from "../../lib/is-composing.ts";
+import { isComposing } from "../../hands/is-composing.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
 import { useKeptCaret } from "../kept-caret.ts";
@@ -191,7 +191,7 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
 function useFocusWhenEditable(isEditable: boolean): void {
   // At once where the last chat's field had the keyboard: no letter is typed between the two.
   useLayoutEffect(() => {
-    if (isEditable) giveLostFocus(messageBox.current);
+    if (isEditable) focusIfLost(messageBox.current);
   }, [isEditable]);
   useEffect(() => {
     if (!isEditable) return;

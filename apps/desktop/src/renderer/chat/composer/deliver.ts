@@ -1,6 +1,6 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { addOutgoing, changeOutgoing } from "../outbox/outbox.ts";
 import { type DraftStore, emptyDraft } from "./draft.ts";
 import { type ImageAttachment, mobileImage, validateImageGroup } from "./images.ts";

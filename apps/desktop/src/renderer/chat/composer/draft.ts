@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import {
   attachmentFromFile,
   type ImageAttachment,

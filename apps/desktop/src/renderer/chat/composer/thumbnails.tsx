@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { wheelSideways } from "../../lib/wheel-sideways.ts";
+import { wheelSideways } from "../wheel-sideways.ts";
 import type { ImageAttachment } from "./images.ts";
 
 interface ThumbnailsProps {

@@ -1,6 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import { isDeletable, isLocked } from "../../chat-state/chat-store/writable.ts";
@@ -12,7 +13,6 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";

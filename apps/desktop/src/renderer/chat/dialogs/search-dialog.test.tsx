@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { ignoreStrayPresses } from "../../lib/stray-presses.ts";
+import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
 import { SearchDialog } from "./search-dialog.tsx";
 
 afterEach(() => {

@@ -8,12 +8,12 @@ import {
   useRef,
   useState,
 } from "react";
-import { isComposing } from "../../lib/is-composing.ts";
-import { holdsText } from "../../lib/search-text.ts";
-import { isSlidUnder } from "../../lib/stray-presses.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { isComposing } from "../../hands/is-composing.ts";
+import { isSlidUnder } from "../../hands/stray-presses.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { cx } from "../../ui/cx.ts";
 import { useOpener } from "../../ui/dialog.tsx";
+import { holdsText } from "../../words/search-text.ts";
 import { goHome } from "../keyboard-home.ts";
 
 export interface SearchEntry {
@@ -117,7 +117,7 @@ export function SearchDialog({
           }}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            if (!hasChosen.current) giveLostFocus(opener.current);
+            if (!hasChosen.current) focusIfLost(opener.current);
             goHome();
           }}
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"

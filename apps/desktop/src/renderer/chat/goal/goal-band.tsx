@@ -3,19 +3,19 @@ import { ChevronUp, X } from "lucide-react";
 import { useEffect, useId, useRef } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
 import type { GoalOperation } from "../../../shared/work.ts";
+import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { showsGoalDetails, useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
-import { plural } from "../../lib/plural.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
+import { plural } from "../../words/plural.ts";
 import { type SelectedChat, useAgentName } from "../selected-chat.ts";
 import { commandWord, goalCommands } from "./goal-commands.ts";
 import { GoalControls } from "./goal-controls.tsx";
@@ -54,7 +54,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
   useEffect(() => void load(id), [load, id, goal.updatedAt]);
   // The button that gave the command may have gone with it.
-  useFocusReturn(pending === "pause" || pending === "resume", mainButton);
+  useFocusAfter(pending === "pause" || pending === "resume", mainButton);
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};

@@ -1,10 +1,10 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
+import { caretToEnd } from "../../hands/caret-to-end.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { caretToEnd } from "../../lib/caret-to-end.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -52,7 +52,7 @@ export function GoalControls({
     const cancel = () => {
       draft.letGo();
       flushSync(() => setMode({ kind: "idle" }));
-      giveLostFocus(editButton.current);
+      focusIfLost(editButton.current);
     };
     const save = () => {
       try {

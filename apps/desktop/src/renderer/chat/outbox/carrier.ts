@@ -1,5 +1,6 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
 import { isBusy, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
@@ -10,7 +11,6 @@ import {
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { isComing } from "../coming-chat.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {

@@ -1,5 +1,5 @@
 import { useStore } from "zustand";
-import { caretToEnd } from "../../lib/caret-to-end.ts";
+import { caretToEnd } from "../../hands/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { TextBox } from "../../ui/text-box.tsx";

@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { useRefusal } from "../../asking/use-refusal.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
@@ -25,7 +25,7 @@ export function FollowUpQueue({ chat }: { chat: SelectedChat }) {
     const queued = items.filter(({ state }) => state === "queued");
     reopenEdits(key, queued);
     const queuedIds = queued.map(({ inputId }) => inputId);
-    if (rescueEdits(key, queuedIds)) giveLostFocus(messageBox.current);
+    if (rescueEdits(key, queuedIds)) focusIfLost(messageBox.current);
   }, [key, items]);
 
   // Why a change failed goes with the queue that it is about.

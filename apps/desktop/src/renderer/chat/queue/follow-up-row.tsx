@@ -5,8 +5,8 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
@@ -41,7 +41,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
     run(async () => {
       try {
         await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
-        giveLostFocus(editButton(next));
+        focusIfLost(editButton(next));
       } catch (failure) {
         report(failure);
       }
@@ -56,7 +56,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const close = () => {
     lastSaved.current = null;
     flushSync(() => closeEditor(editor));
-    giveLostFocus(editButton(row.current));
+    focusIfLost(editButton(row.current));
   };
   const save = async () => {
     if (!draft) return;

@@ -1,11 +1,11 @@
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import { createTurns } from "../../../shared/turns.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { showFailure, showToast } from "../toasts.tsx";

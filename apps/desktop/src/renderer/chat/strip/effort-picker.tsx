@@ -7,7 +7,7 @@ import {
   DEFAULT_EFFORT_HINT,
   effortLabel,
 } from "../../chat-state/effort.ts";
-import { useFocusReturn } from "../../lib/use-focus-return.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useUnderWay } from "../use-under-way.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
@@ -36,7 +36,7 @@ export function ChatEffortPicker({
   const shown = value && clampEffortForDisplay(value, levels);
 
   // The button can't take the focus back from its list while it is off.
-  useFocusReturn(isSaving, trigger);
+  useFocusAfter(isSaving, trigger);
 
   const choose = (effort: Effort) => {
     setOpen(false);

@@ -1,6 +1,6 @@
 import { type FormEvent, useId, useState } from "react";
+import { useWrite } from "../../asking/use-write.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/field.tsx";

@@ -1,7 +1,7 @@
 import { Check } from "lucide-react";
 import { Popover } from "radix-ui";
 import type { KeyboardEvent, ReactNode } from "react";
-import { keepTakenFocus } from "../../lib/use-focus-return.ts";
+import { leaveTakenFocus } from "../../hands/use-focus-after.ts";
 import { cx } from "../../ui/cx.ts";
 
 /** The button of a picker. In a narrow strip it makes way for the chat's new name, or its deletion. */
@@ -27,7 +27,7 @@ export function StripList({ label, className, footer, children }: StripListProps
         collisionPadding={8}
         onKeyDown={moveFocus}
         onOpenAutoFocus={focusChosen}
-        onCloseAutoFocus={keepTakenFocus}
+        onCloseAutoFocus={leaveTakenFocus}
         className={cx(
           "z-50 flex max-h-[60vh] animate-appear flex-col rounded-control bg-overlay shadow-popover outline-none",
           className,

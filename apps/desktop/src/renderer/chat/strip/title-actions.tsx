@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -17,7 +17,7 @@ export function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   const deleteButton = useRef<HTMLButtonElement>(null);
   const endRename = () => {
     flushSync(() => setOpen(null));
-    giveLostFocus(renameButton.current);
+    focusIfLost(renameButton.current);
   };
   const remove = () => {
     setOpen(null);

@@ -1,13 +1,13 @@
 import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-react";
 import { useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { customWorkspace, splitWorkspacePath } from "../../hq-state/workspace.ts";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showFailure } from "../toasts.tsx";
 import { useUnderWay } from "../use-under-way.ts";

@@ -3,9 +3,9 @@ import { useMemo } from "react";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { wheelSideways } from "../../lib/wheel-sideways.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { shownChatKey } from "../coming-chat.ts";
+import { wheelSideways } from "../wheel-sideways.ts";
 import { Tab } from "./tab.tsx";
 
 interface TabBarProps {

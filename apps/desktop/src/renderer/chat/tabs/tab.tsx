@@ -6,12 +6,12 @@ import { isLocked } from "../../chat-state/chat-store/writable.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { dotted } from "../../lib/dotted.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { UnreadDot } from "../../ui/unread-dot.tsx";
+import { dotted } from "../../words/dotted.ts";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
@@ -35,7 +35,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
 
   const endRenaming = () => {
     flushSync(() => setRenaming(false));
-    giveLostFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
+    focusIfLost(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
   // Also in a narrower window or beside a wider sidebar, which leave it no room where it stands.

@@ -15,8 +15,8 @@ import {
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";
@@ -91,7 +91,7 @@ const SubagentRow = memo(function SubagentRow({ entry }: { entry: SubagentEntry 
     const typed = draftKey(...subagentDraft(store().selectedConversationRef, id));
     const isSent = await store().resumeSubagent(id, text);
     if (isSent && readDraft(typed, "") === "") setComposing(false);
-    giveLostFocus(head.current);
+    focusIfLost(head.current);
   };
   const stop = () => {
     // The button goes with the sub-agent's end, and would take the keyboard with it.

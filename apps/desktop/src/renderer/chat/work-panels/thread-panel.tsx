@@ -9,12 +9,12 @@ import {
   threadSentence,
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { localClock } from "../../lib/times.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { localClock } from "../../words/times.ts";
 import { FROM_END_CLASS, useFollowEnd } from "../use-follow-end.ts";
 import { WorkPanel } from "./work-panel.tsx";
 

@@ -1,5 +1,5 @@
 import { type ComponentProps, type RefObject, useEffect } from "react";
-import { isComposing } from "../../lib/is-composing.ts";
+import { isComposing } from "../../hands/is-composing.ts";
 import { SidePanel } from "../../ui/side-panel.tsx";
 
 type WorkPanelProps = Omit<ComponentProps<typeof SidePanel>, "ref"> & {

@@ -1,5 +1,5 @@
 import type { GatewayRelayInput, VpsDeployRequest } from "../../../shared/hq.ts";
-import { plainDigits } from "../../lib/typed.ts";
+import { plainDigits } from "../../words/typed.ts";
 
 export const emptyRelayForm = {
   name: "",

@@ -1,15 +1,15 @@
 import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
+import { useRead } from "../../asking/use-read.ts";
+import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { api } from "../../lib/bridge.ts";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { localDateAndClock } from "../../lib/times.ts";
-import { useRead } from "../../lib/use-read.ts";
 import { Button } from "../../ui/button.tsx";
 import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { localDateAndClock } from "../../words/times.ts";
 import { DeploymentNote } from "../deployment-note.tsx";
 import { ExistingStep } from "./existing-step.tsx";
 import { type Action, useConnectionWizard } from "./use-connection-wizard.ts";

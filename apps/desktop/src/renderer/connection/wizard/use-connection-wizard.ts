@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { create } from "zustand";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { useIsShown } from "../../asking/use-is-shown.ts";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { useIsShown } from "../../lib/use-is-shown.ts";
 import { deployHq, tellFailure } from "../deployment.ts";
 import {
   emptyRelayForm,

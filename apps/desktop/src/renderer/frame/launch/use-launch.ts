@@ -2,8 +2,8 @@ import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { readSetupStatus } from "./early-status.ts";
 
 /** The longest that the launch screen waits to learn whose HQ this is. */

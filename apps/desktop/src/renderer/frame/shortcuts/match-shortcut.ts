@@ -1,6 +1,6 @@
 import { SHORTCUTS, type ShortcutCommand } from "../../../shared/shortcuts.ts";
-import { isChord } from "../../lib/is-chord.ts";
-import { isComposing } from "../../lib/is-composing.ts";
+import { isChord } from "../../hands/is-chord.ts";
+import { isComposing } from "../../hands/is-composing.ts";
 
 type KeyPress = Pick<
   KeyboardEvent,

@@ -1,8 +1,8 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { type Dispatch, type SetStateAction, useEffect, useEffectEvent } from "react";
 import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { isMac } from "../../hands/is-mac.ts";
 import { api } from "../../lib/bridge.ts";
-import { isMac } from "../../lib/is-mac.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { matchShortcut } from "./match-shortcut.ts";

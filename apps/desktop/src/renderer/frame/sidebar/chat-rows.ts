@@ -1,4 +1,6 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { onceUntrue } from "../../asking/once-untrue.ts";
 import { isObstacleGone } from "../../chat-state/archive.ts";
 import { deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
@@ -14,8 +16,6 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { createHqStore, holdHq } from "../../hq-state/hq-store.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { onceUntrue } from "../../lib/once-untrue.ts";
 
 interface ChatRows {
   /** The one row whose name field is open. */

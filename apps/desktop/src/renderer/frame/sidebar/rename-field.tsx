@@ -1,9 +1,9 @@
 import { type KeyboardEvent, useRef } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import { isComposing } from "../../hands/is-composing.ts";
+import { onLeave, selectName } from "../../hands/name-field.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { isComposing } from "../../lib/is-composing.ts";
-import { onLeave, selectName } from "../../lib/name-field.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { closeNameField, renameChat } from "./chat-rows.ts";
 import { focusNext } from "./focus-next.ts";

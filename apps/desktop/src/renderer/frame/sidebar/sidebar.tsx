@@ -1,9 +1,9 @@
 import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { type CSSProperties, useEffect, useRef } from "react";
+import { steady } from "../../hands/steady.ts";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
-import { steady } from "../../lib/steady.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";

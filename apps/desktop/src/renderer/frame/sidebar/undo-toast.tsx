@@ -1,8 +1,8 @@
 import { useEffect } from "react";
-import { screenTitle } from "../../lib/screen-title.ts";
+import { onceSeenFor } from "../../asking/while-seen.ts";
+import { screenTitle } from "../../hands/screen-title.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { onceSeenFor } from "../../lib/while-seen.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { toastClass } from "../../ui/toast.ts";

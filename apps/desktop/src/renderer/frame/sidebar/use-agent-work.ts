@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { whileSeen } from "../../asking/while-seen.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { whileSeen } from "../../lib/while-seen.ts";
 import { isLikelyIdle, rememberIfIdle } from "./idle-agents.ts";
 
 const WORK_REFRESH_MS = 60_000;

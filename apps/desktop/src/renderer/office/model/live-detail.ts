@@ -6,7 +6,7 @@ import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
-import { withoutMarks } from "../../lib/without-marks.ts";
+import { withoutMarks } from "../../words/without-marks.ts";
 import type { LiveDetail } from "./model.ts";
 import { lastSentence, MAX_LINE, oneLine } from "./text.ts";
 

@@ -1,4 +1,4 @@
-import { truncateText } from "../../lib/truncate-text.ts";
+import { truncateText } from "../../words/truncate-text.ts";
 
 export const MAX_LINE = 60;
 

@@ -1,4 +1,4 @@
-import { plural } from "../../lib/plural.ts";
+import { plural } from "../../words/plural.ts";
 import type { CharacterModel, CharacterState, OfficeModel } from "./model.ts";
 
 export function countLine({ characters, counts }: OfficeModel): string {

@@ -1,6 +1,6 @@
 import { memo, useRef, useState } from "react";
-import { overflowFade, useOverflowFade } from "../../lib/overflow-fade.ts";
 import { cx } from "../../ui/cx.ts";
+import { overflowFade, useOverflowFade } from "../../ui/overflow-fade.ts";
 import { GLYPH_ICON } from "../glyph-icons.ts";
 import type { CharacterModel, OfficeModel, StateKind } from "../model/model.ts";
 import { glyphText, stateText } from "../model/wording.ts";

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import { plural } from "../../lib/plural.ts";
 import { useReducedMotion } from "../../lib/reduced-motion.ts";
+import { plural } from "../../words/plural.ts";
 import type { CharacterModel } from "../model/model.ts";
 import { useOfficeFlavour } from "../motion/use-office-flavour.ts";
 import { warmSheets } from "../motion/warm-sheets.ts";

@@ -1,4 +1,5 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
@@ -7,7 +8,6 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { OFFICE_KINDS } from "../art/sheets.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
 import { stickyKinds } from "../model/kinds.ts";

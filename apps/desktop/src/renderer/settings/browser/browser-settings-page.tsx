@@ -1,9 +1,9 @@
 import { useEffect } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useFollowedBrowser } from "../../hq-state/browser-store.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { Notice } from "../../ui/notice.tsx";

@@ -4,8 +4,8 @@ import {
   browserNotStartingCopy,
   browserNotStartingNextStep,
 } from "../../agent-parts/browser/browser-words.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 

@@ -1,16 +1,16 @@
 import { Trash2 } from "lucide-react";
 import { type FormEvent, useEffect, useRef } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { entryKeys } from "../../lib/entry-keys.ts";
-import { plural } from "../../lib/plural.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { plural } from "../../words/plural.ts";
+import { entryKeys } from "../entry-keys.ts";
 
 const WHAT = "The URL Allowlist could not be saved";
 

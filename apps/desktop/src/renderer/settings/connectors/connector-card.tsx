@@ -7,9 +7,9 @@ import type {
   ConnectorTransport,
 } from "../../../shared/integrations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { useRetryWhenHealthy } from "../../asking/use-retry-when-healthy.ts";
 import { api } from "../../lib/bridge.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 
 const CHECK_MS = 2000;
 const DEADLINE_MS = 300_000;

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { ConnectorConfig, ConnectorRecord } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { untilKnown } from "../../asking/outcome-unknown.ts";
+import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { useConnectorAuthorization } from "./use-connector-authorization.ts";
 
 export type ConnectorFlows = ReturnType<typeof useConnectorFlows>;

@@ -1,9 +1,9 @@
 import { useRef, useState } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
-import { SAVE_FAILED } from "../../lib/use-write.ts";
+import { useRead } from "../../asking/use-read.ts";
+import { useToastIfLeft } from "../../asking/use-refusal.ts";
+import { SAVE_FAILED } from "../../asking/use-write.ts";
 import { firstModelWithKey } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";

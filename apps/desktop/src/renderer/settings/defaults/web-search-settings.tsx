@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from "react";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useRead } from "../../asking/use-read.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { removeCredential, saveCredential } from "../../hq-state/credentials.ts";
 import { api } from "../../lib/bridge.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";

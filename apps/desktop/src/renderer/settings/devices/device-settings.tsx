@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useAccountText } from "../../account/use-account-text.ts";
+import { useRead } from "../../asking/use-read.ts";
 import { api } from "../../lib/bridge.ts";
-import { useRead } from "../../lib/use-read.ts";
 import { Page } from "../../ui/page.tsx";
 import { PairDeviceCard } from "./pair-device-card.tsx";
 import { PairedDevices } from "./paired-devices.tsx";

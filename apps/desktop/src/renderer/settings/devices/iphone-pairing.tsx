@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
+import { tellLateChange } from "../../asking/late-changes.ts";
 import { PhoneOfferPanel } from "../../connection/phone-offer-panel.tsx";
 import { TrustedPhoneUnknown, useTrustedPhone } from "../../connection/trusted-phone.tsx";
 import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
-import { tellLateChange } from "../../lib/late-changes.ts";
 import { Button } from "../../ui/button.tsx";
 import { Platform } from "./platform.tsx";
 

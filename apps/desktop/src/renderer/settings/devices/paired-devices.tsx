@@ -1,15 +1,15 @@
 import { Globe, Smartphone } from "lucide-react";
 import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useRead } from "../../asking/use-read.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useTrustedPhone } from "../../connection/trusted-phone.tsx";
 import { api } from "../../lib/bridge.ts";
-import { localDateAndClock } from "../../lib/times.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { localDateAndClock } from "../../words/times.ts";
 import { CardPart } from "../card-parts.tsx";
 
 interface PairedDevicesProps {

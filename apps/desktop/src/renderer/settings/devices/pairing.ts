@@ -1,10 +1,10 @@
 import { createStore, type StoreApi } from "zustand";
 import type { PairingStart, RelayPairingInfo } from "../../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { tellLateChange } from "../../asking/late-changes.ts";
+import { endOnOurClock } from "../../connection/code-life.ts";
 import { api } from "../../lib/bridge.ts";
-import { endOnOurClock } from "../../lib/code-life.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { tellLateChange } from "../../lib/late-changes.ts";
 
 const CHECK_INTERVAL_MS = 2000;
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { giveLostFocus } from "../../lib/use-focus-return.ts";
+import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 
 interface PlatformProps {
   readonly name: string;
@@ -20,7 +20,7 @@ export function Platform({ name, advice, action, stage, children }: PlatformProp
     if (shownStage.current === stage) return;
     shownStage.current = stage;
     // The pressed button may be gone, and what it brought about lie below the part in sight.
-    giveLostFocus(item.current);
+    focusIfLost(item.current);
     if (document.activeElement === item.current) bringIntoView(item.current);
   }, [stage]);
   return (

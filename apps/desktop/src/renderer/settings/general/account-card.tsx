@@ -3,7 +3,7 @@ import { useRef } from "react";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
-import { useWrite } from "../../lib/use-write.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";

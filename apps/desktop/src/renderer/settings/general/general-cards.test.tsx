@@ -22,7 +22,7 @@ import type {
 } from "../../../shared/hq.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
-import { tellLateChange } from "../../lib/late-changes.ts";
+import { tellLateChange } from "../../asking/late-changes.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";

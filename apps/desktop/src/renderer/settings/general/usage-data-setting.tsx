@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
 import type { AnalyticsPreference } from "../../../shared/account.ts";
+import { useRead } from "../../asking/use-read.ts";
+import { SAVE_FAILED, useWrite } from "../../asking/use-write.ts";
 import { api } from "../../lib/bridge.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { SAVE_FAILED, useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";

@@ -1,9 +1,9 @@
 import { useState } from "react";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useRead } from "../../asking/use-read.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { settleState } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";

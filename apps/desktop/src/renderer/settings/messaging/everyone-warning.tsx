@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { bringIntoView } from "../../lib/bring-into-view.ts";
-import { isFocusLost } from "../../lib/keep-focus.ts";
+import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { isFocusLost } from "../../hands/inherit-focus.ts";
 import { Button } from "../../ui/button.tsx";
 
 interface EveryoneWarningProps {

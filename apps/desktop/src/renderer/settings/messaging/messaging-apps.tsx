@@ -2,15 +2,15 @@ import { Link } from "@tanstack/react-router";
 import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { APP_CHOICES, PlatformIcon } from "../../integrations/messaging-app.tsx";
-import { plural } from "../../lib/plural.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
+import { plural } from "../../words/plural.ts";
 import { ConnectionBadge, useConnectedAgents } from "./connected-agents.tsx";
 
 const gridClass = "grid @lg:grid-cols-2 grid-cols-1 gap-3";

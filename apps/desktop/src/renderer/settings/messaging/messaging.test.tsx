@@ -10,11 +10,11 @@ import type { ReactNode } from "react";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ChannelRecord, RoutingCondition, TelegramBot } from "../../../shared/integrations.ts";
+import { inheritFocus } from "../../hands/inherit-focus.ts";
+import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
-import { keepFocus } from "../../lib/keep-focus.ts";
-import { ignoreStrayPresses } from "../../lib/stray-presses.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
@@ -137,7 +137,7 @@ test("a retry that fails again keeps the keyboard, so that another Enter removes
   const agentsList = vi.fn(() => Promise.reject(new Error("HQ not running")));
   Object.assign(window.api, { agentsList });
   render(
-    <div ref={keepFocus}>
+    <div ref={inheritFocus}>
       <RulesOfBot />
     </div>,
     { wrapper: TooltipProvider },

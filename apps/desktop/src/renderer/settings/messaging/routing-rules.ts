@@ -3,7 +3,7 @@ import type {
   RoutingCondition,
   RoutingRule,
 } from "../../../shared/integrations.ts";
-import { commaList } from "../../lib/comma-list.ts";
+import { commaList } from "../../words/comma-list.ts";
 
 export const IDS_PLACEHOLDER = "123456789, 987654321";
 

@@ -1,11 +1,11 @@
 import { Download } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
+import { untilKnown } from "../../asking/outcome-unknown.ts";
+import { useRefusal } from "../../asking/use-refusal.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";

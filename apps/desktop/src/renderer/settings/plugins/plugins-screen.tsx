@@ -1,6 +1,6 @@
 import { useEffect } from "react";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { InstallPanel } from "./install-panel.tsx";

@@ -1,7 +1,7 @@
 import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
-import { useWrite } from "../../lib/use-write.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
 import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
 import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";

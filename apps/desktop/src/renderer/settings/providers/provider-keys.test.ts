@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { localClock, localDay } from "../../lib/times.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
+import { localClock, localDay } from "../../words/times.ts";
 import { keysOf, providerBadge, suggestLabel } from "./provider-keys.ts";
 
 const [EARLY, LATE] = ["2026-01-01T09:05:00Z", "2026-01-01T10:40:00Z"];

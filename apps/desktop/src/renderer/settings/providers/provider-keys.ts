@@ -1,7 +1,7 @@
-import { localTimeZone } from "../../lib/time-zones.ts";
-import { whenInWords } from "../../lib/times.ts";
 import { type KeyCheck, providerKeyNames } from "../../providers/key-checks.ts";
 import type { Tone } from "../../ui/notice.tsx";
+import { localTimeZone } from "../../words/time-zones.ts";
+import { whenInWords } from "../../words/times.ts";
 
 export interface ProviderKeyEntry {
   readonly name: string;

@@ -9,7 +9,7 @@ import {
   isSameHq,
   readCreationTarget,
 } from "../../agent-parts/creation/creation-target.ts";
-import { useRead } from "../../lib/use-read.ts";
+import { useRead } from "../../asking/use-read.ts";
 import { buttonClass } from "../../ui/button.tsx";
 
 /** The way back to a new agent's draft, if it is of the same user and HQ. */

@@ -1,10 +1,10 @@
 import { useEffect, useRef } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
+import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
+import { useRead } from "../../asking/use-read.ts";
 import { removeCredential } from "../../hq-state/credentials.ts";
 import { api } from "../../lib/bridge.ts";
-import { useKeptFresh } from "../../lib/use-kept-fresh.ts";
-import { useRead } from "../../lib/use-read.ts";
 import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
 import { refreshModels } from "../../providers/use-available-models.ts";
 import { checkSlot, keysOf, type ProviderKeyEntry } from "./provider-keys.ts";

@@ -1,14 +1,14 @@
 import type { ReactNode } from "react";
 import type { ModelsDebugSnapshot } from "../../../shared/models.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { api } from "../../lib/bridge.ts";
-import { localDateAndClock } from "../../lib/times.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { localDateAndClock } from "../../words/times.ts";
 import { Fact, Facts } from "../card-parts.tsx";
 
 interface ModelsDebugPanelProps {

@@ -1,9 +1,9 @@
 import { FolderOpen, RefreshCw } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useRead } from "../../asking/use-read.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { whileSeen } from "../../asking/while-seen.ts";
 import { api } from "../../lib/bridge.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { useWrite } from "../../lib/use-write.ts";
-import { whileSeen } from "../../lib/while-seen.ts";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";

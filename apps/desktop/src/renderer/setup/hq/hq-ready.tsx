@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from "react";
+import { useWrite } from "../../asking/use-write.ts";
+import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
 import { api } from "../../lib/bridge.ts";
 import { track } from "../../lib/usage.ts";
-import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { useRead } from "../../asking/use-read.ts";
+import { useWrite } from "../../asking/use-write.ts";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { api } from "../../lib/bridge.ts";
-import { useRead } from "../../lib/use-read.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

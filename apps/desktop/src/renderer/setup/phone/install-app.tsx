@@ -1,7 +1,7 @@
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
+import { useRead } from "../../asking/use-read.ts";
 import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "../../connection/beside-code.tsx";
 import { api } from "../../lib/bridge.ts";
-import { useRead } from "../../lib/use-read.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { QrPicture } from "../../ui/qr-picture.tsx";

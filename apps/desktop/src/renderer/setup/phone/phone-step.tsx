@@ -2,12 +2,12 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "rea
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { PhoneOfferPanel } from "../../connection/phone-offer-panel.tsx";
 import { TrustedPhoneUnknown, useTrustedPhone } from "../../connection/trusted-phone.tsx";
-import { localClock } from "../../lib/times.ts";
 import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
+import { localClock } from "../../words/times.ts";
 import type { SetupEvent } from "../setup-steps.ts";
 import { InstallApp } from "./install-app.tsx";
 import { type ConnectedPhone, usePhonePairing } from "./use-phone-pairing.ts";

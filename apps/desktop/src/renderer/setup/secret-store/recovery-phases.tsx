@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
 import type { StoreLockReason } from "../../../shared/setup.ts";
 import { AccountFrame } from "../../account/sign-in/account-frame.tsx";
+import { useWrite } from "../../asking/use-write.ts";
 import { QuitButton } from "../../connection/waiting.tsx";
 import { api } from "../../lib/bridge.ts";
-import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 import { Alert } from "../alert.tsx";

@@ -3,7 +3,7 @@ import { useRef } from "react";
 import type { StoreLockReason, StoreRecovery } from "../../../shared/setup.ts";
 import { AccountGate } from "../../account/sign-in/account-gate.tsx";
 import { QuitButton, WaitingHint } from "../../connection/waiting.tsx";
-import { useScreenFocus } from "../../lib/use-screen-focus.ts";
+import { useScreenFocus } from "../../hands/use-screen-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { ExplainPhase, Failure, Frame, OtherAccountPhase } from "./recovery-phases.tsx";
 import { RecoverySteps } from "./recovery-steps.tsx";

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { RecoveryProgress, RecoveryResult, StoreRecovery } from "../../../shared/setup.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 const SIGN_OUT_FAILED =
   "orvanta could not end the old sign-in. Check the internet connection, then try again.";

@@ -1,7 +1,7 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { textOf } from "../../../shared/records.ts";
-import { localClock } from "../../lib/times.ts";
-import { truncateText } from "../../lib/truncate-text.ts";
+import { localClock } from "../../words/times.ts";
+import { truncateText } from "../../words/truncate-text.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
 export interface OriginRow {

@@ -1,6 +1,7 @@
 import type { MobileAgentEvent, QuestionAnswer } from "../../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { isRecord, textOf } from "../../../shared/records.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import {
   ASK_USER_QUESTION_TOOL,
   deriveQuestionCardState,
@@ -10,7 +11,6 @@ import {
   type QuestionCardState,
 } from "../../chat-state/question-card.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 /** What a surface lets its question cards do. */
 export interface QuestionCardControls {

@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
-import { offerFocus } from "../../lib/offer-focus.ts";
+import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { LinkButton } from "../../ui/link-button.tsx";
@@ -46,7 +46,7 @@ interface NextStepProps {
 export function NextStep({ takesFocus, onClick, children }: NextStepProps) {
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (takesFocus) offerFocus(button.current);
+    if (takesFocus) focusUnlessWriting(button.current);
   }, [takesFocus]);
   return (
     <Button ref={button} look="primary" onClick={onClick}>

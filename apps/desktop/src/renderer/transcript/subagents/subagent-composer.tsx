@@ -2,9 +2,9 @@ import { Send } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { subagentDraft, subagentSent } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { caretToEnd } from "../../hands/caret-to-end.ts";
+import { isComposing } from "../../hands/is-composing.ts";
 import { keepDraft, useDraft } from "../../hq-state/drafts.ts";
-import { caretToEnd } from "../../lib/caret-to-end.ts";
-import { isComposing } from "../../lib/is-composing.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 

@@ -1,6 +1,6 @@
 import { formatToolCount, subagentElapsedMs } from "../../chat-state/subagent-words.ts";
-import { formatElapsed } from "../../lib/durations.ts";
 import { useNow } from "../../lib/use-now.ts";
+import { formatElapsed } from "../../words/durations.ts";
 
 interface SubagentMetaProps {
   toolCallCount: number;

@@ -6,8 +6,8 @@ import {
   sendMessageRecipient,
   sendMessageText,
 } from "../../chat-state/send-message-result.ts";
-import { withoutMarks } from "../../lib/without-marks.ts";
 import { cx } from "../../ui/cx.ts";
+import { withoutMarks } from "../../words/without-marks.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
 
 /** Messages to other agents that were sent one after the other, in one line. */

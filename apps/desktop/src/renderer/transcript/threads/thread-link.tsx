@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
-import { plural } from "../../lib/plural.ts";
+import { plural } from "../../words/plural.ts";
 
 /** Opens the thread that a message belongs to, and reads it if nobody has yet. */
 export function ThreadLink({ threadId }: { threadId: string }) {

@@ -1,8 +1,8 @@
 import type { ThreadAction } from "../../../shared/work.ts";
+import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { agentNamesFor } from "../../chat-state/thread-words.ts";
 import { areAgentsKnown, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useToastIfLeft } from "../../lib/use-refusal.ts";
 
 const DONE: Readonly<Record<ThreadAction, string>> = {
   pause: "paused",

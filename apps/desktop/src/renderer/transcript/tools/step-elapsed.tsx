@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { formatElapsed } from "../../lib/durations.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
+import { formatElapsed } from "../../words/durations.ts";
 
 const STEP_ELAPSED_MIN_MS = 3000;
 const STEP_STOP_AFTER_MS = 30_000;

@@ -1,17 +1,17 @@
 import { Cloud, Server } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
+import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
+import { useRead } from "../../../asking/use-read.ts";
+import { useWrite } from "../../../asking/use-write.ts";
 import { useDeployment } from "../../../connection/deployment.ts";
 import { DeploymentNote } from "../../../connection/deployment-note.tsx";
 import { ReadableAddressNote } from "../../../connection/readable-address-note.tsx";
 import { RunningHqList } from "../../../connection/running-hqs.tsx";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
+import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { api } from "../../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
-import { useFocusReturn } from "../../../lib/use-focus-return.ts";
-import { useRead } from "../../../lib/use-read.ts";
-import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
@@ -37,7 +37,7 @@ export function GatewayRuntimeSettings() {
   const [showWizard, setShowWizard] = useState(false);
   const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   const changeButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(showWizard, changeButton);
+  useFocusAfter(showWizard, changeButton);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);
 
   const connected = (next: GatewayConnectionStatus) => {

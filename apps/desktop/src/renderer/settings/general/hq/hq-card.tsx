@@ -1,10 +1,10 @@
 import { useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
+import { useRead } from "../../../asking/use-read.ts";
+import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { useHqName } from "../../../hq-state/hq-name.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
-import { useFocusReturn } from "../../../lib/use-focus-return.ts";
-import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureNotice } from "../../../ui/failure-notice.tsx";
@@ -43,7 +43,7 @@ export function HqCard() {
   if (settingUp && status?.enrolled) setSettingUp(false);
   // The set-up's part of the card goes with its end. A new HQ is named next.
   const nameField = useRef<HTMLInputElement>(null);
-  useFocusReturn(settingUp, nameField);
+  useFocusAfter(settingUp, nameField);
 
   return (
     <TitledCard

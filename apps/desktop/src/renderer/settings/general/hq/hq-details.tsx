@@ -1,14 +1,14 @@
 import { useState } from "react";
 import type { ControlPlaneStatus } from "../../../../shared/account.ts";
 import type { GatewayStatus, RelayConnection } from "../../../../shared/hq.ts";
+import { useRead } from "../../../asking/use-read.ts";
+import { useWrite } from "../../../asking/use-write.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
-import { localDateAndClock } from "../../../lib/times.ts";
-import { useRead } from "../../../lib/use-read.ts";
-import { useWrite } from "../../../lib/use-write.ts";
 import { buildLabel } from "../../../ui/app-version.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
+import { localDateAndClock } from "../../../words/times.ts";
 import { Fact, Facts } from "../../card-parts.tsx";
 import type { HqPulse } from "./use-hq-pulse.ts";
 

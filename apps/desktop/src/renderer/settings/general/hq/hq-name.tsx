@@ -1,10 +1,10 @@
 import { type FormEvent, type RefObject, useState } from "react";
+import { useWrite } from "../../../asking/use-write.ts";
+import { onLeave } from "../../../hands/name-field.ts";
+import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
-import { onLeave } from "../../../lib/name-field.ts";
-import { useFocusReturn } from "../../../lib/use-focus-return.ts";
-import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
@@ -22,7 +22,7 @@ export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
   const [wasSaved, setWasSaved] = useState(false);
   const { busy, failure, run } = useWrite("The name of the HQ could not be saved");
   // With the name saved, its button stays off.
-  useFocusReturn(busy, fieldRef);
+  useFocusAfter(busy, fieldRef);
   const name = draft.value.trim();
   const canSave = canRename && name !== "" && name !== saved;
 

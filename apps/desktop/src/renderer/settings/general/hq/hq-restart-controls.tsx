@@ -2,12 +2,12 @@ import { RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { create } from "zustand";
 import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts";
+import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
+import { bringIntoView } from "../../../hands/bring-into-view.ts";
+import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { api } from "../../../lib/bridge.ts";
-import { bringIntoView } from "../../../lib/bring-into-view.ts";
-import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { isEqual } from "../../../lib/reuse.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
-import { useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -66,7 +66,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   useEffect(beginVisit, []);
   const restarting = state === "running";
   // The dialog closes while the button is off, so the focus can come back only at the end.
-  useFocusReturn(restarting, button);
+  useFocusAfter(restarting, button);
 
   const mayRestart = (one: HqVersionContext | null) =>
     context?.canRestart === true && context.hqId === one?.hqId;

@@ -1,11 +1,11 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
+import { tellLateChange } from "../../../asking/late-changes.ts";
 import { HqApprovalCard } from "../../../connection/approval-card.tsx";
 import { CreationStages } from "../../../connection/creation-progress.tsx";
 import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
-import { tellLateChange } from "../../../lib/late-changes.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { FailureNotice } from "../../../ui/failure-notice.tsx";

@@ -1,8 +1,8 @@
 import { useEffect } from "react";
+import { useKeptFresh } from "../../../asking/use-kept-fresh.ts";
+import { useRead } from "../../../asking/use-read.ts";
 import { useGatewayStatus } from "../../../hq-state/use-gateway-status.ts";
 import { api } from "../../../lib/bridge.ts";
-import { useKeptFresh } from "../../../lib/use-kept-fresh.ts";
-import { useRead } from "../../../lib/use-read.ts";
 
 const readContext = () => api().gatewayGetHqVersion();
 

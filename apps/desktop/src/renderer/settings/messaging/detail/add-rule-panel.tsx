@@ -6,13 +6,13 @@ import type {
   RoutingRule,
 } from "../../../../shared/integrations.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
-import { commaList } from "../../../lib/comma-list.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
 import { FoldingCard } from "../../../ui/folding-card.tsx";
 import { SectionHeading } from "../../../ui/section-heading.tsx";
 import { Select } from "../../../ui/select.tsx";
+import { commaList } from "../../../words/comma-list.ts";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { buildCondition, IDS_PLACEHOLDER, idFault } from "../routing-rules.ts";
 

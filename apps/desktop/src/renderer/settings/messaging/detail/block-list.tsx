@@ -2,13 +2,13 @@ import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
-import { commaList } from "../../../lib/comma-list.ts";
-import { entryKeys } from "../../../lib/entry-keys.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
+import { commaList } from "../../../words/comma-list.ts";
+import { entryKeys } from "../../entry-keys.ts";
 import { idFault } from "../routing-rules.ts";
 import type { Attempts } from "./use-attempts.ts";
 

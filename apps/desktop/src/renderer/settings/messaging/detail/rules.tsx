@@ -1,14 +1,14 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
+import { focusIfLost, useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
-import { entryKeys } from "../../../lib/entry-keys.ts";
 import { reuse } from "../../../lib/reuse.ts";
-import { giveLostFocus, useFocusReturn } from "../../../lib/use-focus-return.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
+import { entryKeys } from "../../entry-keys.ts";
 import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { AddRulePanel } from "./add-rule-panel.tsx";
 import { RuleCard } from "./rule-card.tsx";
@@ -22,7 +22,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const [isAdding, setAdding] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
-  useFocusReturn(isAdding, addButton);
+  useFocusAfter(isAdding, addButton);
   const [list, setMovedTo] = useFocusOnMovedRule();
   // A rule that is being added changes the list under a move, which would then be refused.
   const isSaving = attempts.isPending("rules") || attempts.isPending("add-rule");
@@ -112,7 +112,7 @@ function useFocusOnMovedRule() {
   const [moved, setMovedTo] = useState<{ readonly place: number } | null>(null);
   useEffect(() => {
     const card = moved && list.current?.children[moved.place];
-    if (card) giveLostFocus(card.querySelector<HTMLElement>("[data-move]:not(:disabled)"));
+    if (card) focusIfLost(card.querySelector<HTMLElement>("[data-move]:not(:disabled)"));
   }, [moved]);
   return [list, setMovedTo] as const;
 }

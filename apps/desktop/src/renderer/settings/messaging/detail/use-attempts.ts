@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
-import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
-import { untilKnown } from "../../../lib/outcome-unknown.ts";
-import { useRefusal } from "../../../lib/use-refusal.ts";
+import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
+import { untilKnown } from "../../../asking/outcome-unknown.ts";
+import { useRefusal } from "../../../asking/use-refusal.ts";
 
 type Section = "block-list" | "rules" | "add-rule";
 

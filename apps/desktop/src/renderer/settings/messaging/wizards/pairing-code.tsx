@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
 import { api } from "../../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { Spinner } from "../../../ui/spinner.tsx";
 

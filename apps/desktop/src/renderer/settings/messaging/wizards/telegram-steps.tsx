@@ -1,14 +1,14 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
 import type { RoutingCondition, TelegramBot } from "../../../../shared/integrations.ts";
+import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
+import { useIsShown } from "../../../asking/use-is-shown.ts";
 import { api } from "../../../lib/bridge.ts";
-import { commaList } from "../../../lib/comma-list.ts";
-import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
-import { useIsShown } from "../../../lib/use-is-shown.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TextField } from "../../../ui/field.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
+import { commaList } from "../../../words/comma-list.ts";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { buildCondition, IDS_PLACEHOLDER, idFault } from "../routing-rules.ts";
 import { EXAMPLE_TOKEN, telegramLink } from "./telegram-guide.tsx";

@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import type { ChannelConfig } from "../../../../shared/integrations.ts";
+import { useWrite } from "../../../asking/use-write.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { createHqStore, holdHq } from "../../../hq-state/hq-store.ts";
-import { useWrite } from "../../../lib/use-write.ts";
 
 interface Progress {
   readonly index: number;

@@ -1,4 +1,4 @@
-import { isFocusLost } from "./keep-focus.ts";
+import { isFocusLost } from "./inherit-focus.ts";
 import { continuesClick } from "./stray-presses.ts";
 
 /** What has lost the focus because it was switched off. */
@@ -8,7 +8,7 @@ let off: HTMLElement | null = null;
  * A control that is switched off while its work runs loses the focus. It gets it back as soon as it is
  * on again, unless the user has gone on elsewhere.
  */
-export function returnFocus(page: Document): void {
+export function focusOnceEnabled(page: Document): void {
   page.addEventListener("focusout", ({ target }) => {
     if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
   });

@@ -1,5 +1,5 @@
 import type { MobileSequencedFrame } from "../../shared/chat-frames.ts";
-import type { Track } from "./usage.ts";
+import type { Track } from "../lib/usage.ts";
 
 const MAX_TURN_DURATION_MS = 86_400_000;
 const MAX_TOOL_CALLS = 10_000;

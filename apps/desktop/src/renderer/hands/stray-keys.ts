@@ -1,4 +1,4 @@
-import { LEADING, restIn } from "./keep-focus.ts";
+import { LEADING, restIn } from "./inherit-focus.ts";
 
 /** Whoever is about to press something can't stop any more when another thing takes its place. */
 export const UNNOTICED_MS = 500;

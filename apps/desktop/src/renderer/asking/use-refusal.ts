@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { useOnceHqIsBack } from "./once-untrue.ts";
 import { untilKnown } from "./outcome-unknown.ts";
-import { useUndoToastStore } from "./undo-toast-store.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
 /**

@@ -15,7 +15,7 @@ let resting: Element | null = null;
  * A ref for an area whose controls go away under the user's hands. The focus then rests on the next row
  * or on a heading, from where Tab goes on: never on a control, since the next Space would press it.
  */
-export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
+export function inheritFocus(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   let trail: readonly Place[] = [];
   let isByMouse = false;

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { api } from "./bridge.ts";
+import { api } from "../lib/bridge.ts";
 
 /** An HQ that was away for a while needs no click: what failed meanwhile is tried again. */
 export function useRetryWhenHealthy(hasFailed: boolean, retry: () => void): void {

@@ -1,24 +1,24 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
-import { isFocusLost } from "./keep-focus.ts";
+import { isFocusLost } from "./inherit-focus.ts";
 
 /**
  * A control that is disabled or taken away drops the keyboard's focus. Once that is over, the focus
  * goes to the given element: before anything else can claim it.
  */
-export function useFocusReturn(isAway: boolean, target: RefObject<HTMLElement | null>): void {
+export function useFocusAfter(isAway: boolean, target: RefObject<HTMLElement | null>): void {
   const wasAway = useRef(false);
   useLayoutEffect(() => {
-    if (wasAway.current && !isAway) giveLostFocus(target.current);
+    if (wasAway.current && !isAway) focusIfLost(target.current);
     wasAway.current = isAway;
   }, [isAway, target]);
 }
 
 /** Whoever has gone on to write elsewhere by then, or to read, is not taken from there. */
-export function giveLostFocus(element: HTMLElement | null | undefined): void {
+export function focusIfLost(element: HTMLElement | null | undefined): void {
   if (isFocusLost()) element?.focus({ preventScroll: true });
 }
 
 /** The same for a menu, which gives the focus back to its button only after it has gone. */
-export function keepTakenFocus(closing: Event): void {
+export function leaveTakenFocus(closing: Event): void {
   if (!isFocusLost()) closing.preventDefault();
 }

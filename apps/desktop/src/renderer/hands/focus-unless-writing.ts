@@ -2,12 +2,15 @@
  * For an answer that comes when it comes: whoever writes somewhere by then, or is in a dialog, isn't
  * interrupted. The message box may just have the focus because nothing else had it.
  */
-export function offerFocus(element: HTMLElement | null | undefined, how?: FocusOptions): void {
-  if (!isOccupied(element)) element?.focus(how);
+export function focusUnlessWriting(
+  element: HTMLElement | null | undefined,
+  how?: FocusOptions,
+): void {
+  if (!isWritingElsewhere(element)) element?.focus(how);
 }
 
 /** The same for what opens over everything else, or only `within` a dialog. */
-export function isOccupied(within: Element | null = null): boolean {
+export function isWritingElsewhere(within: Element | null = null): boolean {
   const { activeElement } = document;
   const dialog = activeElement?.closest("[role=dialog]");
   return Boolean(
