@@ -3,6 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { holdStill } from "../../lib/hold-still.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
@@ -52,6 +53,7 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
 
   return (
     <section
+      ref={holdStill}
       aria-label="Follow Up queue"
       className="flex max-h-[min(20rem,40vh)] min-h-20 flex-col rounded-card bg-panel ring-1 ring-line ring-inset"
     >

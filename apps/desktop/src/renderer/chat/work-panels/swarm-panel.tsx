@@ -16,6 +16,7 @@ import {
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
+import { holdStill } from "../../lib/hold-still.ts";
 import { giveLostFocus } from "../../lib/use-focus-return.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
@@ -50,7 +51,7 @@ export function SwarmPanel({ onClose }: { onClose: () => void }) {
           <NoEntries />
         </div>
       ) : (
-        <ul className="min-h-0 flex-1 divide-y divide-line overflow-y-auto">
+        <ul ref={holdStill} className="min-h-0 flex-1 divide-y divide-line overflow-y-auto">
           {entries.map((entry) => (
             <SubagentRow key={entry.id} entry={entry} />
           ))}
