@@ -2,9 +2,11 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
-import type { RunningApp } from "./support/app.ts";
+import { type RunningApp, startApp } from "./support/app.ts";
 import { endOfReply, messageBox, newChat, openChat, send, unsent } from "./support/chat.ts";
+import { startTestCloud } from "./support/cloud.ts";
 import { button, card, mainButton } from "./support/controls.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
 import { openSettings } from "./support/settings.ts";
@@ -480,7 +482,24 @@ test.each(Object.entries(LISTS))(
   },
 );
 
-async function walkOver(app: RunningApp, name: string, list: List): Promise<void> {
+test("among paired devices a second press takes no other entry with it", async () => {
+  const cloud = await startTestCloud();
+  const app = await startApp({ env: cloud.applicationEnv });
+  const { page, api } = app;
+  await signUp(page, cloud);
+  await nameHq(page, "Attic Mac");
+  await skipPhone(page);
+  await button(page, "Do this later").click();
+  await button(page, "Add now").click();
+  for (const _ of NAMES) await api.pairingGetInfo();
+  await walkOver(app, "paired devices", {
+    open: () => openSettings(page, "Devices"),
+    controls: () => mainButton(page, /^Revoke /),
+    held: async () => (await api.devicesList()).map(({ id }) => id),
+  });
+});
+
+async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">): Promise<void> {
   const { open, controls, folds, yes, switches, closesUp, held } = list;
   const { page } = app;
   await open(app);
