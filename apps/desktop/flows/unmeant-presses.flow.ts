@@ -337,6 +337,12 @@ const LISTS: Record<string, Record<string, List>> = {
       yes: (page) => button(page.getByRole("dialog"), "Remove"),
       held: async ({ api }) => (await api.plugins.list()).map(({ name }) => name).filter(isOurs),
     },
+    "fallback models": {
+      fill: ({ api }) => api.settingsSet({ defaultModel: "x/a0", defaultFallbackModels: NAMES }),
+      open: ({ page }) => openSettings(page, "Agent defaults"),
+      controls: (page) => mainButton(page, "Remove fallback"),
+      held: async ({ api }) => (await api.settingsGet()).defaultFallbackModels ?? [],
+    },
     "a provider's keys": {
       fill: async ({ api }) => {
         for (const name of NAMES) await api.credentialsSet(`openai-api-key:${name}`, "key");

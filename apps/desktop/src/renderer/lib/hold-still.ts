@@ -221,10 +221,8 @@ function keepOrder(list: HTMLElement, places: Places, held: Set<HTMLElement>): v
   }
 }
 
-const SET_TO_HOLD = [
-  ...["margin-top", "margin-left", "margin-bottom", "position", "top"],
-  ...["order", "display", "flex-direction"],
-];
+const SET_TO_HOLD =
+  "margin-top margin-left margin-bottom position top order display flex-direction".split(" ");
 
 function release(held: Set<HTMLElement>): void {
   for (const { style } of held) {
