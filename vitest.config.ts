@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 const withOwnEnvironment = [
   "apps/desktop/src/main/hq-lifecycle/**/*.test.ts",
   "packages/chromium-shell/src/**/*.test.ts",
-  "apps/desktop/src/renderer/{lib/times,agents/work/words}.test.ts",
+  "apps/desktop/src/renderer/{words/times,agents/work/words}.test.ts",
 ];
 
 /** A program can't start while another thread, just starting one too, still holds the file as being written. */

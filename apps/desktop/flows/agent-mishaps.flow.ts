@@ -73,7 +73,7 @@ test("what the HQ did is shown even when its answer was lost", async () => {
   await page.getByRole("link", { name: "Manage" }).click();
   await button(page, "Remove Robin").press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
-  await focusReaches(page.getByLabel("Search agents"));
+  await focusReaches(page.getByRole("heading", { name: "Crewlet" }));
 });
 
 test("a change is told as it ended: unanswered, too late, or after its page was left", async () => {

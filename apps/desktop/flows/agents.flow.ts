@@ -172,9 +172,10 @@ test("two hundred agents are searched, opened and removed by keyboard", async ()
   await focusReaches(page.getByRole("dialog", { name: "Remove Agent 19?" }).getByText("Cancel"));
   for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
   await expect.poll(() => rows.count()).toBe(10);
-  await focusReaches(search);
+  // The keyboard goes on from the next one.
+  await focusReaches(rows.first());
 
-  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
   const title = page.getByRole("heading", { level: 1 });
   await button(title, "Agent 190").press("Enter");
   await page.keyboard.type(" Last ");

@@ -2,9 +2,11 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
-import type { RunningApp } from "./support/app.ts";
-import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { endOfReply, messageBox, newChat, openChat, send, unsent } from "./support/chat.ts";
+import { startTestCloud } from "./support/cloud.ts";
 import { button, card, mainButton } from "./support/controls.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
 import { openSettings } from "./support/settings.ts";
@@ -156,13 +158,18 @@ interface List {
   controls(page: Page): Locator;
   /** Where one shows only once its entry was pressed. */
   folds?(page: Page): Locator;
+  /** What says yes where it is asked first. */
+  yes?(page: Page): Locator;
   /** Its entries stay where they are. */
   switches?: boolean;
-  /** What the HQ holds of them, in the same order. */
+  /** As a browser's tabs do, the next one comes to where the last was closed. */
+  closesUp?: boolean;
+  /** What there is of them, in the same order. */
   held(app: RunningApp): Promise<readonly string[]>;
 }
 
 const NAMES = ["a1", "a2", "a3", "a4", "a5"];
+const isOurs = (name: string) => NAMES.includes(name);
 const robin = async ({ api }: RunningApp) => (await api.agentsList())[0]?.id ?? "";
 const openAgentTab = (tab: string) => async (app: RunningApp) => {
   await app.page.evaluate((to) => location.assign(to), `#/agents/${await robin(app)}`);
@@ -174,149 +181,371 @@ const routines = async (app: RunningApp, purpose: string) => {
   return active.map(({ id }) => id);
 };
 
-const LISTS: Record<string, List> = {
-  "the sidebar's chats": {
-    fill: async (app) => {
-      for (const name of NAMES) {
-        await newChat(app);
-        await send(app, name);
-        await endOfReply(app);
-      }
-    },
-    open: async () => {},
-    folds: (page) => button(page, /^a\d/i),
-    controls: (page) => button(page, "Archive chat"),
-    held: async ({ api }) =>
-      (await api.chatListConversations()).items
-        .filter(({ archivedAt, lastSeq }) => !archivedAt && lastSeq > 0)
-        .map(({ id }) => id),
-  },
-  "wake-ups": {
-    fill: async (app) => {
-      for (const _ of NAMES) {
-        await send(app, "/wake");
-        await endOfReply(app);
-      }
-    },
-    open: openAgentTab("Work"),
-    controls: (page) => mainButton(page, "Cancel"),
-    held: (app) => routines(app, "wake"),
-  },
-  routines: {
-    fill: async (app) => {
-      for (const title of NAMES) {
-        await app.api.routineCreate(await robin(app), {
-          title,
-          instructions: title,
-          schedule: { kind: "once", at: new Date(Date.now() + 3_600_000).toISOString() },
-          destination: "main_chat",
-          notify: "always",
-        });
-      }
-    },
-    open: openAgentTab("Work"),
-    controls: (page) => page.getByRole("main").getByRole("switch", { name: /^a\d$/ }),
-    switches: true,
-    held: (app) => routines(app, "routine"),
-  },
-  lessons: {
-    fill: async (app) => {
-      await newChat(app);
-      await send(app, "/learn");
+const WAKE_UPS: List = {
+  fill: async (app) => {
+    for (const _ of NAMES) {
+      await send(app, "/wake");
       await endOfReply(app);
-    },
-    open: async (app) => {
-      await openAgentTab("Skills")(app);
-      await mainButton(app.page, /^tidy-dates/).click();
-    },
-    controls: (page) => mainButton(page, "Retire"),
-    held: async (app) =>
-      (await app.api.skillsLessons(await robin(app), "tidy-dates"))?.bullets.map(({ id }) => id) ??
-      [],
+    }
   },
-  memories: {
-    fill: async (app) => {
-      const memory = { description: "It", type: "user", content: "It" };
-      for (const name of NAMES) await app.api.memoryPut(await robin(app), name, memory);
-    },
-    open: openAgentTab("Memory"),
-    folds: (page) => mainButton(page, /^a\d/),
-    controls: (page) => mainButton(page, "Delete"),
-    held: async (app) =>
-      (await app.api.memoryList(await robin(app))).map(({ name }) => name).toSorted(),
+  open: openAgentTab("Work"),
+  controls: (page) => mainButton(page, "Cancel"),
+  held: (app) => routines(app, "wake"),
+};
+
+const ROUTINES: List = {
+  fill: async (app) => {
+    for (const title of NAMES) {
+      await app.api.routineCreate(await robin(app), {
+        title,
+        instructions: title,
+        schedule: { kind: "once", at: new Date(Date.now() + 3_600_000).toISOString() },
+        destination: "main_chat",
+        notify: "always",
+      });
+    }
   },
-  "URL patterns": {
-    fill: ({ api }) => api.mcpSetAllowlist(NAMES.map((name) => `https://${name}.example/*`)),
-    open: async ({ page }) => {
-      await openSettings(page, "Connectors (MCP)");
-      await mainButton(page, "URL Allowlist").click();
+  open: openAgentTab("Work"),
+  controls: (page) => page.getByRole("main").getByRole("switch", { name: /^a\d$/ }),
+  switches: true,
+  held: (app) => routines(app, "routine"),
+};
+
+/** Those of one place are walked over in one application. */
+const LISTS: Record<string, Record<string, List>> = {
+  "the sidebar": {
+    "the sidebar's chats": {
+      fill: async (app) => {
+        for (const name of NAMES) {
+          await newChat(app);
+          await send(app, name);
+          await endOfReply(app);
+        }
+      },
+      open: async () => {},
+      folds: (page) => button(page, /^a\d/i),
+      controls: (page) => button(page, "Archive chat"),
+      held: async ({ api }) =>
+        (await api.chatListConversations()).items
+          .filter(({ archivedAt, lastSeq }) => !archivedAt && lastSeq > 0)
+          .map(({ id }) => id),
     },
-    controls: (page) => mainButton(page, /^Remove https:/),
-    held: ({ api }) => api.mcpGetAllowlist(),
   },
-  connectors: {
-    fill: async ({ api }) => {
-      for (const name of NAMES) {
-        await api.mcpAddConnector({ name, transport: { type: "stdio", command: name } });
-      }
+  "an agent's page": {
+    "wake-ups": WAKE_UPS,
+    "browser profiles": {
+      fill: async (app) => {
+        await send(app, "/profiles");
+        await endOfReply(app);
+        await send(app, "/browser");
+        await endOfReply(app);
+        await send(app, "/browser-close");
+        await endOfReply(app);
+      },
+      open: openAgentTab("Browser"),
+      controls: (page) => mainButton(page, /^Delete profile/),
+      yes: (page) => button(page.getByRole("dialog"), "Delete"),
+      held: async (app) =>
+        (await app.api.browserProfilesList(await robin(app))).map(({ name }) => name),
     },
-    open: ({ page }) => openSettings(page, "Connectors (MCP)"),
-    controls: (page) => mainButton(page, "Remove"),
-    held: async ({ api }) => (await api.mcpListConnectors()).map(({ name }) => name),
+    lessons: {
+      fill: async (app) => {
+        await newChat(app);
+        await send(app, "/learn");
+        await endOfReply(app);
+      },
+      open: async (app) => {
+        await openAgentTab("Skills")(app);
+        await mainButton(app.page, /^tidy-dates/).click();
+      },
+      controls: (page) => mainButton(page, "Retire"),
+      held: async (app) =>
+        (await app.api.skillsLessons(await robin(app), "tidy-dates"))?.bullets.map(
+          ({ id }) => id,
+        ) ?? [],
+    },
+    routines: ROUTINES,
+    memories: {
+      fill: async (app) => {
+        const memory = { description: "It", type: "user", content: "It" };
+        for (const name of NAMES) await app.api.memoryPut(await robin(app), name, memory);
+      },
+      open: openAgentTab("Memory"),
+      folds: (page) => mainButton(page, /^a\d/),
+      controls: (page) => mainButton(page, "Delete"),
+      held: async (app) =>
+        (await app.api.memoryList(await robin(app))).map(({ name }) => name).toSorted(),
+    },
+    skills: {
+      fill: async ({ api, ...app }) => {
+        for (const name of NAMES)
+          await api.skillsCreate(await robin({ api, ...app }), name, "It", "It");
+      },
+      open: openAgentTab("Skills"),
+      controls: (page) => mainButton(page, /^Remove a\d$/),
+      held: async (app) =>
+        (await app.api.skillsList(await robin(app))).map(({ name }) => name).filter(isOurs),
+    },
+    "an agent's connectors": {
+      fill: async (app) => app.api.agentsUpdate(await robin(app), { mcpServers: NAMES }),
+      open: async (app) => {
+        await openAgentTab("Configuration")(app);
+        await mainButton(app.page, /^Connectors/).click();
+      },
+      controls: (page) => mainButton(page, /^Remove a\d$/),
+      held: async (app) => (await app.api.agentsGet(await robin(app))).config?.mcpServers ?? [],
+    },
   },
-  "blocked senders": {
-    fill: ({ api }) =>
-      api.channelsCreate({
-        name: "bot",
-        adapter: "telegram",
-        token: "1:a",
-        globalDenyList: NAMES,
-        routing: [],
-      }),
-    open: ({ page }) => page.evaluate(() => location.assign("#/settings/messaging-apps/bot")),
-    controls: (page) => mainButton(page, /^Unblock /),
-    held: async ({ api }) => (await api.channelsGet("bot")).globalDenyList ?? [],
+  "the settings": {
+    "URL patterns": {
+      fill: ({ api }) => api.mcpSetAllowlist(NAMES.map((name) => `https://${name}.example/*`)),
+      open: async ({ page }) => {
+        await openSettings(page, "Connectors (MCP)");
+        await mainButton(page, "URL Allowlist").click();
+      },
+      controls: (page) => mainButton(page, /^Remove https:/),
+      held: ({ api }) => api.mcpGetAllowlist(),
+    },
+    connectors: {
+      fill: async ({ api }) => {
+        for (const name of NAMES) {
+          await api.mcpAddConnector({ name, transport: { type: "stdio", command: name } });
+        }
+      },
+      open: ({ page }) => openSettings(page, "Connectors (MCP)"),
+      controls: (page) => mainButton(page, "Remove"),
+      held: async ({ api }) => (await api.mcpListConnectors()).map(({ name }) => name),
+    },
+    "switches of plugins": {
+      fill: async ({ api }) => {
+        for (const name of NAMES) await api.plugins.install({ source: `git:crew/${name}` });
+      },
+      open: ({ page }) => openSettings(page, "Plugins"),
+      controls: (page) => mainButton(page, /^(Disable|Enable)$/),
+      switches: true,
+      held: async ({ api }) =>
+        (await api.plugins.list())
+          .filter(({ enabled, name }) => enabled && isOurs(name))
+          .map(({ name }) => name),
+    },
+    plugins: {
+      fill: async ({ api }) => {
+        for (const name of NAMES) await api.plugins.install({ source: `git:crew/${name}` });
+      },
+      open: ({ page }) => openSettings(page, "Plugins"),
+      controls: (page) => mainButton(page, "Remove"),
+      yes: (page) => button(page.getByRole("dialog"), "Remove"),
+      held: async ({ api }) => (await api.plugins.list()).map(({ name }) => name).filter(isOurs),
+    },
+    "fallback models": {
+      fill: ({ api }) => api.settingsSet({ defaultModel: "x/a0", defaultFallbackModels: NAMES }),
+      open: ({ page }) => openSettings(page, "Agent defaults"),
+      controls: (page) => mainButton(page, "Remove fallback"),
+      held: async ({ api }) => (await api.settingsGet()).defaultFallbackModels ?? [],
+    },
+    "a provider's keys": {
+      fill: async ({ api }) => {
+        for (const name of NAMES) await api.credentialsSet(`openai-api-key:${name}`, "key");
+      },
+      open: ({ page }) => openSettings(page, "AI Providers"),
+      controls: (page) => mainButton(page, /^Remove key a\d/),
+      yes: (page) => mainButton(page, "Yes, remove"),
+      held: async ({ api }) =>
+        (await api.credentialsList()).filter((key) => key.startsWith("openai")),
+    },
+    "blocked senders": {
+      fill: ({ api }) =>
+        api.channelsCreate({
+          name: "bot",
+          adapter: "telegram",
+          token: "1:a",
+          globalDenyList: NAMES,
+          routing: [],
+        }),
+      open: ({ page }) => page.evaluate(() => location.assign("#/settings/messaging-apps/bot")),
+      controls: (page) => mainButton(page, /^Unblock /),
+      held: async ({ api }) => (await api.channelsGet("bot")).globalDenyList ?? [],
+    },
+    "rules of who may write": {
+      fill: async (app) =>
+        app.api.channelsCreate({
+          name: "crew",
+          adapter: "telegram",
+          token: "2:b",
+          routing: await Promise.all(
+            NAMES.map(async (name) => ({
+              agentId: await robin(app),
+              condition: { type: "sender" as const, ids: [name] },
+              allowList: [name],
+              denyList: [],
+            })),
+          ),
+        }),
+      open: ({ page }) => page.evaluate(() => location.assign("#/settings/messaging-apps/crew")),
+      controls: (page) => mainButton(page, /^Remove rule /),
+      held: async ({ api }) =>
+        (await api.channelsGet("crew")).routing.map(({ allowList }) => allowList[0] ?? ""),
+    },
+    agents: {
+      fill: async ({ api }) => {
+        for (const name of NAMES)
+          await api.agentsCreate({ name, model: "", systemPrompt: "", tools: [] });
+      },
+      open: ({ page }) => page.getByRole("link", { name: "Manage" }).click(),
+      controls: (page) => mainButton(page, /^Remove a\d$/),
+      yes: (page) => button(page.getByRole("dialog"), "Remove"),
+      held: async ({ api }) => (await api.agentsList()).map(({ name }) => name).filter(isOurs),
+    },
+  },
+  "the follow-ups": {
+    "a chat's follow-ups": {
+      fill: async (app) => {
+        playTrial(app.home.data, { speed: 1 });
+        await send(app, "/wait 3600");
+        await button(app.page, "Cancel response").waitFor();
+        for (const name of NAMES) await send(app, `then ${name}`);
+        await app.page.getByText("Follow-ups (5)").waitFor();
+      },
+      open: async () => {},
+      controls: (page) => button(page, /^Remove Follow Up/),
+      held: async ({ api }) => {
+        const [chat] = (await api.chatListConversations()).items;
+        if (!chat) return [];
+        const { pendingInputs } = await api.chatGetInitialState({ id: chat.id, origin: "gateway" });
+        return pendingInputs.map(({ text }) => text ?? "");
+      },
+    },
+  },
+  "the unsent messages": {
+    "unsent messages": {
+      fill: async (app) => {
+        playTrial(app.home.data, { speed: 1 });
+        await send(app, "/wait 3600");
+        await button(app.page, "Cancel response").waitFor();
+        await send(app, "then this");
+        await app.page.getByText("Follow-ups (1)").waitFor();
+        await button(app.page, "Cancel response").click();
+        await button(app.page, "Resume Follow Ups").waitFor();
+        for (const name of NAMES) {
+          await messageBox(app).fill(name);
+          await messageBox(app).press("Enter");
+        }
+        await expect.poll(() => unsent(app).getByRole("listitem").count()).toBe(5);
+      },
+      open: async () => {},
+      controls: (page) => button(page, "Discard message"),
+      held: (app) => unsent(app).getByText(/^a\d$/).allInnerTexts(),
+    },
+  },
+  "the sub-agents": {
+    "sub-agents": {
+      fill: async (app) => {
+        const subagents = NAMES.map((name) => ({
+          name,
+          type: "worker",
+          description: "It",
+          steps: [{ waitMs: 3_600_000 }],
+          report: "",
+        }));
+        playTrial(app.home.data, { speed: 1, scenarios: { Delegate: [{ subagents }] } });
+        await send(app, "Delegate");
+        await button(app.page, "Toggle sub-agent panel").click();
+        await expect.poll(() => button(app.page, "Stop").count()).toBe(5);
+      },
+      open: async () => {},
+      controls: (page) => button(page, "Stop"),
+      held: async ({ api }) => {
+        const [chat] = (await api.chatListConversations()).items;
+        return (await api.subagentsList(chat?.id ?? ""))
+          .filter(({ status }) => status === "running")
+          .map(({ name }) => name);
+      },
+    },
+  },
+  "the tabs": {
+    "open tabs": {
+      fill: async (app) => {
+        for (const name of NAMES) {
+          await newChat(app);
+          await send(app, name);
+          await endOfReply(app);
+        }
+      },
+      open: async () => {},
+      controls: (page) => button(page, /^Close a\d/i),
+      closesUp: true,
+      held: ({ page }) => page.getByRole("tab", { name: /^a\d/i }).allInnerTexts(),
+    },
   },
 };
 
 test.each(Object.entries(LISTS))(
-  "among %s a second press takes no other entry with it",
-  async (_, { fill, open, controls, folds, switches, held }) => {
+  "in %s a second press takes no other entry with it",
+  async (_, lists) => {
     const app = await openChat(50);
-    const { page } = app;
-    await fill(app);
-    await open(app);
-    const left = [...(await held(app))];
-    const all = left.length;
-    expect(all).toBeGreaterThan(2);
-    const isLeft = (message: string) => expect.poll(() => held(app), { message }).toEqual(left);
-    const next = () => controls(page).nth(switches ? all - left.length : 0);
-    await folds?.(page).first().click();
-    await next().scrollIntoViewIfNeeded();
-    await atRest(page);
-
-    // The next is pressed where it was seen, before the list could be looked at anew.
-    const spots = [await spotOf(next())];
-    if (!folds && all > 3) spots.push(await spotOf(controls(page).nth(1)));
-    for (const spot of spots) {
-      await pressAt(page, spot);
-      left.shift();
-      await isLeft("by mouse");
-    }
-    for (const key of ["Space", "Enter"]) {
-      await sleep(NOTICED_MS);
-      await slip(page, key);
-    }
-    await isLeft("after a press with the mouse");
-
-    await folds?.(page).first().press("Enter");
-    await next().press("Enter");
-    left.shift();
-    await isLeft("by keyboard");
-    await slip(page, "Enter", "Space");
-    await isLeft("by two presses");
+    for (const { fill } of Object.values(lists)) await fill(app);
+    for (const [name, list] of Object.entries(lists)) await walkOver(app, name, list);
   },
 );
+
+test("among paired devices a second press takes no other entry with it", async () => {
+  const cloud = await startTestCloud();
+  const app = await startApp({ env: cloud.applicationEnv });
+  const { page, api } = app;
+  await signUp(page, cloud);
+  await nameHq(page, "Attic Mac");
+  await skipPhone(page);
+  await button(page, "Do this later").click();
+  await button(page, "Add now").click();
+  for (const _ of NAMES) await api.pairingGetInfo();
+  await walkOver(app, "paired devices", {
+    open: () => openSettings(page, "Devices"),
+    controls: () => mainButton(page, /^Revoke /),
+    held: async () => (await api.devicesList()).map(({ id }) => id),
+  });
+});
+
+async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">): Promise<void> {
+  const { open, controls, folds, yes, switches, closesUp, held } = list;
+  const { page } = app;
+  await open(app);
+  await controls(page)
+    .or(folds?.(page) ?? controls(page))
+    .first()
+    .waitFor();
+  const left = [...(await held(app))];
+  const all = left.length;
+  expect(all, name).toBeGreaterThan(2);
+  const isLeft = (when: string) =>
+    expect.poll(() => held(app), { message: `${name}, ${when}` }).toEqual(left);
+  const next = () => controls(page).nth(switches ? all - left.length : 0);
+  await folds?.(page).first().click();
+  await next().evaluate((control) => control.scrollIntoView({ block: "center" }));
+  await atRest(page);
+
+  // The next is pressed where it was seen, before the list could be looked at anew.
+  const spots = [await spotOf(next())];
+  if (!folds && !closesUp && all > 3) spots.push(await spotOf(controls(page).nth(1)));
+  for (const spot of spots) {
+    await pressAt(page, spot);
+    if (yes) await pressAt(page, await spotOf(yes(page)));
+    left.shift();
+    await isLeft("by mouse");
+  }
+  for (const key of ["Space", "Enter"]) {
+    await sleep(NOTICED_MS);
+    await slip(page, key);
+  }
+  await isLeft("after a press with the mouse");
+
+  await folds?.(page).first().press("Enter");
+  await next().press("Enter");
+  await yes?.(page).press("Enter");
+  left.shift();
+  await isLeft("by keyboard");
+  await slip(page, "Enter", "Space");
+  await isLeft("by two presses");
+}
 
 test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void>]>([
   [
@@ -339,7 +568,7 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
   ],
 ])("five wake-ups are cancelled in a row by %s", async (_, remove) => {
   const app = await openChat(50);
-  const { fill, open, controls, held } = LISTS["wake-ups"] as List;
+  const { fill, open, controls, held } = WAKE_UPS;
   await fill(app);
   await open(app);
   await expect.poll(() => controls(app.page).count()).toBe(NAMES.length);
@@ -348,25 +577,49 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
   await expect.poll(() => held(app)).toEqual([]);
 });
 
-test("a sign-in waits for whoever comes back to it, and a chosen picture for its words", async () => {
+test("what is meant at a quick pace is done", async () => {
+  const app = await openChat(50);
+  const { page, api } = app;
+  const press = async (control: Locator) => {
+    await control.waitFor();
+    await pressAt(page, await spotOf(control));
+  };
+  await send(app, "Notes");
+  await endOfReply(app);
+  await newChat(app);
+  await send(app, "Letters");
+  await endOfReply(app);
+
+  // The question stands where its row did, and comes with the press.
+  await press(button(page, "Browse conversations"));
+  await page.getByRole("option", { name: /^Notes/ }).hover();
+  await press(button(page, "Delete Notes"));
+  await press(button(page.getByRole("dialog"), "Delete"));
+  const titles = async () =>
+    (await api.chatListConversations()).items.map(({ title }) => title).toSorted();
+  await expect.poll(titles).toEqual(["Letters"]);
+  await page.keyboard.press("Escape");
+
+  const { fill, open, held } = ROUTINES;
+  await fill(app);
+  await open(app);
+  await atRest(page);
+  const [first, second, ...others] = await held(app);
+  await press(button(page, "More for a1"));
+  await press(page.getByRole("menuitem", { name: "Delete" }));
+  await press(mainButton(page, "Delete"));
+  await expect.poll(() => held(app)).toEqual([second, ...others]);
+  expect(first).toBeDefined();
+
+  await press(page.getByRole("switch", { name: "a2" }));
+  await sleep(300);
+  await press(page.getByRole("switch", { name: "a3" }));
+  await expect.poll(() => held(app)).toEqual(others.slice(1));
+});
+
+test("a sign-in waits for whoever comes back to it", async () => {
   const app = await openChat(50);
   const { page } = app;
-  const [chooser] = await Promise.all([
-    page.waitForEvent("filechooser"),
-    button(page, "Choose image attachments").click(),
-  ]);
-  await chooser.setFiles({
-    name: "dot.png",
-    mimeType: "image/png",
-    buffer: Buffer.from(
-      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-      "base64",
-    ),
-  });
-  await page.getByRole("img", { name: "Attachment 1" }).waitFor();
-  await page.keyboard.type("What is this?");
-  expect(await messageBox(app).inputValue()).toBe("What is this?");
-
   await openSettings(page, "AI Providers");
   await button(card(page, "Anthropic"), "Add Claude Login Key").click();
   await button(page, "Sign in with Claude").click();
@@ -377,4 +630,37 @@ test("a sign-in waits for whoever comes back to it, and a chosen picture for its
   expect(await code.isVisible()).toBe(true);
   await page.keyboard.press("Escape");
   await code.waitFor({ state: "detached" });
+});
+
+const DOT = {
+  name: "dot.png",
+  mimeType: "image/png",
+  buffer: Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "base64",
+  ),
+};
+
+test("words follow a chosen picture, in the message box and in a queued message", async () => {
+  const app = await openChat(1);
+  const { page } = app;
+  const choosePicture = async (by: string) => {
+    const chooser = page.waitForEvent("filechooser");
+    await button(page, by).click();
+    await (await chooser).setFiles(DOT);
+  };
+  await send(app, "/wait 3600");
+  await button(page, "Cancel response").waitFor();
+  await send(app, "then this");
+  await button(page, /^Edit Follow Up/).click();
+  await choosePicture("Attach images to Follow Up");
+  await page.getByRole("img", { name: "Editor attachment 1" }).waitFor();
+  await page.keyboard.type(" and that");
+  const editor = page.getByRole("textbox", { name: /^Edit Follow Up text/ });
+  expect(await editor.inputValue()).toBe("then this and that");
+
+  await choosePicture("Choose image attachments");
+  await page.getByRole("img", { name: "Attachment 1", exact: true }).waitFor();
+  await page.keyboard.type("What is this?");
+  expect(await messageBox(app).inputValue()).toBe("What is this?");
 });

@@ -1,5 +1,5 @@
-/** What a hand aims at: the rows of lists, and the cards of a page. */
-const ROWS = "li, section, article";
+import { ROWS } from "./inherit-focus.ts";
+
 const LISTS = "ul, ol";
 
 /**
@@ -51,8 +51,9 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   watchHand(signal, {
     restsOn(element) {
       const under = element.closest(`${ROWS}, ${LISTS}`);
-      if (!under || under === area || !area.contains(under)) return ON_ITS_WAY_MS;
-      return under.matches(LISTS) ? FREE_PLACE_MS : null;
+      if (!under || !area.contains(under)) return ON_ITS_WAY_MS;
+      if (under.matches(LISTS)) return FREE_PLACE_MS;
+      return under === area ? ON_ITS_WAY_MS : null;
     },
     onNear() {
       if (places) return;
@@ -186,7 +187,13 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
     if (height === 0) continue;
     const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];
     const { marginTop, marginLeft } = getComputedStyle(row);
-    if (down >= 1) row.style.marginTop = `${Number.parseFloat(marginTop) + down}px`;
+    const table = row.closest("table");
+    if (down >= 1 && table) {
+      // Its rows take no margin, so each is moved by itself.
+      Object.assign(row.style, { position: "relative", top: `${down}px` });
+      table.style.marginBottom = `${down}px`;
+      held.add(table);
+    } else if (down >= 1) row.style.marginTop = `${Number.parseFloat(marginTop) + down}px`;
     else if (right >= 1) row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
     else continue;
     held.add(row);
@@ -214,18 +221,24 @@ function keepOrder(list: HTMLElement, places: Places, held: Set<HTMLElement>): v
   }
 }
 
+const SET_TO_HOLD =
+  "margin-top margin-left margin-bottom position top order display flex-direction".split(" ");
+
 function release(held: Set<HTMLElement>): void {
   for (const { style } of held) {
-    for (const set of ["margin-top", "margin-left", "order", "display", "flex-direction"]) {
-      style.removeProperty(set);
-    }
+    for (const set of SET_TO_HOLD) style.removeProperty(set);
   }
   held.clear();
 }
 
-/** Whoever saves or discards what was typed expects its form to close. */
+/**
+ * Whoever saves or discards what was typed expects its form to close. A list's filter goes by itself, once
+ * few entries are left.
+ */
 const closesForm = ({ removedNodes }: MutationRecord): boolean =>
   [...removedNodes].some(
     (node) =>
-      node instanceof Element && !node.matches(ROWS) && node.querySelector("input, textarea"),
+      node instanceof Element &&
+      !node.matches(ROWS) &&
+      node.querySelector("input:not([type=search]), textarea"),
   );

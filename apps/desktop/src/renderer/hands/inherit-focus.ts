@@ -1,6 +1,7 @@
 import { watchTyping } from "./watch-typing.ts";
 
-const ROWS = "li, section, article";
+/** What a hand aims at: the rows of lists and tables, and the cards of a page. */
+export const ROWS = "li, tr, section, article";
 const HEADINGS = "h1, h2, h3, h4, h5, h6";
 /** What only leads on or unfolds. Of any other button nobody can tell that it does nothing at once. */
 export const LEADING = "a, [aria-haspopup], [aria-expanded]";

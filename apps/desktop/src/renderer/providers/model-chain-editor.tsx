@@ -1,4 +1,5 @@
 import { RefreshCw, X } from "lucide-react";
+import { useState } from "react";
 import { Button } from "../ui/button.tsx";
 import type { FieldProps } from "../ui/field.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
@@ -33,6 +34,7 @@ export function ModelChainEditor({
   refreshing,
   allowedProviders,
 }: ModelChainEditorProps) {
+  const rowKeys = useRowKeys(fallbackModels);
   const hasNoOptions = availableModels.length === 0;
   if (hasNoOptions && !model && fallbackModels.length === 0) {
     return (
@@ -74,8 +76,7 @@ export function ModelChainEditor({
           <legend className={`mb-1.5 ${LABEL_CLASS}`}>Fallback models (in order)</legend>
           <ol className="flex flex-col gap-2">
             {fallbackModels.map((id, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a row is a place, and keeps the focus when its model changes
-              <li key={at} className="flex items-center gap-2">
+              <li key={rowKeys[at]} className="flex items-center gap-2">
                 <span className="w-4 text-ink-faint tabular-nums">{at + 1}.</span>
                 <GroupedModelSelect
                   label={`Fallback model ${at + 1}`}
@@ -140,4 +141,21 @@ function GroupedModelSelect({ models, ...select }: GroupedModelSelectProps) {
   return (
     <Select compact className="min-w-0 flex-1" options={[...unlisted, ...groups]} {...select} />
   );
+}
+
+/**
+ * A row stays the same when its model is changed, and keeps the focus. When one is removed it is that one
+ * which goes: with their places for keys, the next model would slip under the press.
+ */
+function useRowKeys(models: readonly string[]): readonly number[] {
+  const [known, setKnown] = useState({ models, keys: [...models.keys()] });
+  if (known.models === models) return known.keys;
+  const { keys } = known;
+  const removed = known.models.findIndex((model, at) => model !== models[at]);
+  const left =
+    models.length < keys.length ? keys.toSpliced(removed, keys.length - models.length) : keys;
+  const unused = Math.max(-1, ...keys) + 1;
+  const now = { models, keys: models.map((_, at) => left[at] ?? unused + at) };
+  setKnown(now);
+  return now.keys;
 }

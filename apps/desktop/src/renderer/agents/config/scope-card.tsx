@@ -48,17 +48,19 @@ export function ScopeCard({
       {entries.length === 0 ? (
         meaning
       ) : (
-        <div className="flex flex-wrap gap-1.5">
+        <ul className="flex flex-wrap gap-1.5">
           {entries.map((entry) => {
             const { text, icon, removeLabel } = chipOf(entry);
             const onClick = () => change({ entry, assigns: false });
             return (
-              <Chip key={entry} icon={icon} remove={{ label: removeLabel, onClick }}>
-                {text}
-              </Chip>
+              <li key={entry} className="max-w-full">
+                <Chip icon={icon} remove={{ label: removeLabel, onClick }}>
+                  {text}
+                </Chip>
+              </li>
             );
           })}
-        </div>
+        </ul>
       )}
       {offered.length > 0 ? (
         <Select

@@ -36,7 +36,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
       <div className="overflow-hidden rounded-card border border-line bg-panel">
         <table
           aria-labelledby={headingId}
-          className="w-full table-fixed text-left [&_tr>*]:py-2.5 @2xl:[&_tr>*]:pl-4 [&_tr>*]:pl-3 [&_tr>*]:align-top"
+          className="w-full table-fixed border-separate border-spacing-0 text-left [&_tr>*]:py-2.5 @2xl:[&_tr>*]:pl-4 [&_tr>*]:pl-3 [&_tr>*]:align-top"
         >
           <thead className={LABEL_CLASS}>
             <tr className="*:font-medium">
@@ -89,7 +89,7 @@ const AgentRow = memo(function AgentRow({
   const id = useId();
   const dot = trouble ? "bg-warn" : isActiveAgent(agent) ? "bg-good" : "bg-bad";
   return (
-    <tr data-row className="relative border-line border-t text-ink-muted hover:bg-hover">
+    <tr data-row className="relative text-ink-muted *:border-line *:border-t hover:bg-hover">
       <td id={`${id}-status`} className="whitespace-nowrap">
         <span className={cx("mr-2 inline-block size-1.5 rounded-full align-middle", dot)} />
         {AGENT_STATUS_LABEL[agent.status]}

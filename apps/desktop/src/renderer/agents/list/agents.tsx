@@ -1,7 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { Bot, Plus } from "lucide-react";
-import { useDeferredValue, useEffect, useRef, useState } from "react";
-import { flushSync } from "react-dom";
+import { useDeferredValue, useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createKeptPlace } from "../../hq-state/kept-place.ts";
@@ -22,23 +21,14 @@ export function Agents() {
   // Typing never waits for a long list to be drawn.
   const shownSearch = useDeferredValue(search);
   const [removeTarget, setRemoveTarget] = useState<AgentRecord | null>(null);
-  const searchField = useRef<HTMLInputElement>(null);
 
   useEffect(() => {
     useAgentsStore.getState().loadAgents();
   }, []);
 
-  const remove = async ({ id }: AgentRecord) => {
-    await useAgentsStore.getState().removeAgent(id);
-    flushSync(() => setRemoveTarget(null));
-    // The focus would return to the row's button, which is gone.
-    searchField.current?.focus({ preventScroll: true });
-  };
-
   const actions = (
     <>
       <SearchField
-        ref={searchField}
         label="Search agents"
         placeholder="Search agents..."
         className="@2xl:w-60 w-44"
@@ -70,7 +60,7 @@ export function Agents() {
       {removeTarget && (
         <RemoveAgentDialog
           agent={removeTarget}
-          onRemove={() => remove(removeTarget)}
+          onRemove={() => useAgentsStore.getState().removeAgent(removeTarget.id)}
           onClose={() => setRemoveTarget(null)}
         />
       )}
