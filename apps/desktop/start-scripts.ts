@@ -9,11 +9,16 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
   // What the entry script imports: it runs while the others are still being compiled.
   {
     name: "early",
-    test: /[\\/](error-reports|return-focus|stray-presses|early-status|service-address)\.ts$|vite[\\/]preload-helper/,
+    test: /[\\/](error-reports|focus-once-enabled|stray-presses|early-status|service-address)\.ts$|vite[\\/]preload-helper/,
   },
   { name: "react", test: /node_modules[\\/](react|react-dom)[\\/]/ },
   // What the companion's page needs too, so that it loads none of those below.
-  { name: "common", test: /[\\/](lib|node_modules)[\\/]/, tags: ["$initial"], minShareCount: 2 },
+  {
+    name: "common",
+    test: /[\\/](lib|hands|asking|words|node_modules)[\\/]/,
+    tags: ["$initial"],
+    minShareCount: 2,
+  },
   { name: "router", test: /node_modules[\\/]@tanstack[\\/]react-router[\\/]/ },
   { name: "chat-store", test: /[\\/]use-chat-store\.ts$/ },
   { name: "sidebar", test: /frame[\\/]sidebar[\\/]sidebar\.tsx$/ },

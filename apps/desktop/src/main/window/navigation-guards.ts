@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { isWebAddress } from "./origin.ts";
+import { isWebAddress } from "../../shared/web-address.ts";
 
 /** Keeps a page on the application's own origins; web links open in the system's browser. */
 export function installNavigationGuards(

@@ -3,5 +3,3 @@ export function originOf(url: string): string | undefined {
   const parsed = URL.parse(url);
   return parsed ? `${parsed.protocol}//${parsed.host}` : undefined;
 }
-
-export const isWebAddress = (url: string): boolean => /^https?:\/\//.test(url);

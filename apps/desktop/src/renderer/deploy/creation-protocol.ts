@@ -190,13 +190,17 @@ class DraftFault extends Error {
 }
 
 function refusalOf(failure: unknown): Pick<CreationState, "error" | "wrongField"> {
-  const error = ipcErrorMessage(failure);
+  const error = creationRefusalMessage(failure);
   if (failure instanceof DraftFault) return { error, wrongField: failure.field };
-  if (/already (registered|exists)/i.test(error)) {
-    return { error: "This agent name is in use. Enter another name.", wrongField: "name" };
-  }
   // The HQ has only words for what it refuses. A conflict without any is one of names, too.
   return { error, wrongField: /\bname\b|409/i.test(error) ? "name" : null };
+}
+
+function creationRefusalMessage(failure: unknown): string {
+  const text = ipcErrorMessage(failure);
+  return /already (registered|exists)/i.test(text)
+    ? "This agent name is in use. Enter another name."
+    : text;
 }
 
 /** The page was left, and nobody waits for its next step any more. */

@@ -1,12 +1,10 @@
+import { isWebAddress } from "../../shared/web-address.ts";
 import { api } from "./bridge.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 
 const NO_BROWSER =
   "No browser opened the link. Choose a default browser in your system's settings.";
 const DOUBLE_CLICK_MS = 500;
-
-/** Only such addresses, taken from what agents write, are ever handed to the system. */
-export const isWebAddress = (address: string): boolean => /^https?:\/\//.test(address);
 
 let last = { address: "", at: 0 };
 

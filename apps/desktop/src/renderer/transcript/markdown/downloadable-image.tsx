@@ -1,7 +1,8 @@
 import { Download, ImageOff } from "lucide-react";
 import { useState } from "react";
 import { IMAGE_MEDIA_TYPES } from "../../../shared/chat-frames.ts";
-import { isWebAddress, openWebAddress } from "../../lib/web-address.ts";
+import { isWebAddress } from "../../../shared/web-address.ts";
+import { openWebAddress } from "../../lib/web-address.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Drawing } from "../pictures/drawing.tsx";
 import { only, Picture, PictureButton } from "../pictures/picture.tsx";
