@@ -19,7 +19,7 @@ if (accountKey) {
   document.head.append(Object.assign(document.createElement("link"), link));
 }
 const drafts = draftsRead();
-// Whoever takes them hears of the failure.
+// `showPage` hears of the failure.
 drafts.catch(() => {});
 // Otherwise the first screen is laid out twice, the first time in fonts of the system.
 document.fonts.load('1em "Inter Latin", "Inter Key Signs"').catch(() => {});

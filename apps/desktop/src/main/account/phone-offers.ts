@@ -10,7 +10,7 @@ const PHONE_TOO_MANY_CODES_MESSAGE = "Too many codes. Try again in an hour.";
 
 /**
  * Adds a trusted phone to the account: the HQ makes a code, a phone scans it, and the user is asked
- * here, where no page can answer for him. One code is open at a time, and only while he can see it.
+ * here, where no page can answer for them. One code is open at a time, and only while they can see it.
  */
 export interface PhoneOffers {
   /** None where the HQ can't add phones. */

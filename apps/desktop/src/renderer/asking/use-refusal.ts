@@ -5,8 +5,8 @@ import { untilKnown } from "./outcome-unknown.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
 /**
- * Why a change failed, for the place where it was asked for. Whoever has left that place meanwhile
- * is told in a toast, with `what` could not be done: he would otherwise take the change for made.
+ * Why a change failed, for the place where it was asked for. Users who have left that place meanwhile
+ * would take the change for made, so a toast tells them `what` could not be done.
  */
 export function useRefusal(what: string) {
   const [refusal, setRefusal] = useState<string | null>(null);

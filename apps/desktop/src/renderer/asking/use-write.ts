@@ -21,7 +21,7 @@ interface Write {
 }
 
 /**
- * One change at a time, with what its controls need to say about it. `what` tells whoever has left
+ * One change at a time, with what its controls need to say about it. `what` tells users who have left
  * the page meanwhile: "The routine could not be saved".
  */
 export function useWrite(

@@ -1,5 +1,5 @@
 const HIDDEN_PAGE_MS = 100;
-/** What is drawn often may take up this share of the page's time; the rest is for whoever types or scrolls. */
+/** What is drawn often may take up this share of the page's time; the rest is for typing and scrolling. */
 const SHARE = 0.06;
 const LONGEST_PAUSE_MS = 200;
 

@@ -2,7 +2,7 @@
 export const bringIntoView = (element: HTMLElement | null): void =>
   element?.scrollIntoView({ block: "nearest" });
 
-/** The same for what had to be read first: whoever has scrolled on meanwhile stays there. */
+/** The same for what had to be read first, unless the user has scrolled on meanwhile. */
 export function bringIntoViewOnceRead(element: HTMLElement | null): void {
   const { top } = element?.getBoundingClientRect() ?? { top: -1 };
   if (top >= 0 && top < innerHeight) bringIntoView(element);

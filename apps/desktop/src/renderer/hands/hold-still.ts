@@ -3,8 +3,8 @@ import { ROWS } from "./inherit-focus.ts";
 const LISTS = "ul, ol";
 
 /**
- * Whoever has moved the pointer so lately may be on the way to any of them. Longer than the browser takes
- * what moves for the work of the last press.
+ * A pointer that was moved so lately may be on its way to any row. It is longer than the time in which the
+ * browser takes what moves for the work of the last press.
  */
 const ON_ITS_WAY_MS = 600;
 
@@ -232,7 +232,7 @@ function release(held: Set<HTMLElement>): void {
 }
 
 /**
- * Whoever saves or discards what was typed expects its form to close. A list's filter goes by itself, once
+ * When typed text is saved or discarded, its form is expected to close. A list's filter goes by itself, once
  * few entries are left.
  */
 const closesForm = ({ removedNodes }: MutationRecord): boolean =>

@@ -57,7 +57,7 @@ export function inheritFocus(area: HTMLElement | null): (() => void) | undefined
 export const isResting = (element: Element | null): boolean =>
   resting === element && document.activeElement === element;
 
-/** Whether nobody would miss the focus where it is: whoever knows a better place may take it. */
+/** Whether nobody would miss the focus where it is: a better place may take it. */
 export const isFocusLost = (): boolean =>
   document.activeElement === document.body || isResting(document.activeElement);
 

@@ -8,7 +8,7 @@ export function selectName(field: HTMLInputElement | null): void {
   field.scrollLeft = 0;
 }
 
-/** Whoever looks a name up in another window comes back to the field, which isn't left by that. */
+/** A look at another window doesn't count: the user comes back to the field. */
 export const onLeave =
   (act: (field: HTMLInputElement) => unknown) =>
   ({ currentTarget }: FocusEvent<HTMLInputElement>): void => {

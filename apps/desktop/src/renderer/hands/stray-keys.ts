@@ -1,6 +1,6 @@
 import { LEADING, restIn } from "./inherit-focus.ts";
 
-/** Whoever is about to press something can't stop any more when another thing takes its place. */
+/** When something else takes the place of what is about to be pressed, the hand can't stop so soon. */
 export const UNNOTICED_MS = 500;
 
 const FIELDS = "input:not([type=checkbox], [type=radio]), textarea, canvas";
@@ -42,7 +42,7 @@ export function ignoreStrayKeys(page: Window): void {
       last = { ...last, at };
       swallow(event);
     } else if (wasAtMouse && target.matches("button") && !target.matches(ASKED)) {
-      // Whoever works with the mouse scrolls with these keys, and doesn't see what has the focus.
+      // After a press with the mouse these keys are to scroll, and nothing shows what has the focus.
       event.stopImmediatePropagation();
       restIn(target.closest<HTMLElement>("li, section, article, main") ?? target);
     } else last = { name, target, at };

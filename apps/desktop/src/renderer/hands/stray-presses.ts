@@ -80,7 +80,7 @@ function watchPointer(page: Window): void {
     }
     place = event;
   };
-  // Whoever scrolls something under the pointer means it. It may have come just before the event.
+  // What the user has scrolled under the pointer is meant. It may have come just before the event.
   const onScroll = () => {
     place = null;
     slid = null;
@@ -99,7 +99,7 @@ export const isSlidUnder = (click: Press & Pick<MouseEvent, "detail">): boolean 
 
 type Press = Pick<MouseEvent, "timeStamp" | "clientX" | "clientY">;
 
-/** At the same place: whoever has moved the pointer since has seen what lies there. */
+/** At the same place: after a movement of the pointer the user has seen what lies there. */
 const isSoonAfter = (before: Press | null, { timeStamp, clientX, clientY }: Press): boolean =>
   before !== null &&
   timeStamp - before.timeStamp < UNNOTICED_MS &&

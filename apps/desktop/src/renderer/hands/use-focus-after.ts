@@ -13,7 +13,7 @@ export function useFocusAfter(isAway: boolean, target: RefObject<HTMLElement | n
   }, [isAway, target]);
 }
 
-/** Whoever has gone on to write elsewhere by then, or to read, is not taken from there. */
+/** Not where the user has gone on to write or to read elsewhere. */
 export function focusIfLost(element: HTMLElement | null | undefined): void {
   if (isFocusLost()) element?.focus({ preventScroll: true });
 }

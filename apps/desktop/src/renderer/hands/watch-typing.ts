@@ -18,7 +18,7 @@ export function watchTyping(area: EventTarget, signal: AbortSignal): () => boole
   return () => isTyping;
 }
 
-/** Whoever has typed nothing for so long has stopped for now. */
+/** After so long without a letter the user has stopped for now. */
 const TYPING_PAUSE_MS = 700;
 
 /**

@@ -1,6 +1,6 @@
 import { hasMarker, removeMarker, writeMarker } from "../supervisor/marker-files.ts";
 
-/** Tells the user that phones and browsers must pair again, until he closes the notice. */
+/** Tells the user that phones and browsers must pair again, until they close the notice. */
 export interface ChatTokenNotice {
   /** Not while the user works with another HQ: that one's key is the same. */
   isOpen(): Promise<boolean>;
