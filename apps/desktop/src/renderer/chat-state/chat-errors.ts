@@ -32,6 +32,12 @@ export function isRefusal(error: unknown): boolean {
   return record !== null && record.code !== "gateway_offline";
 }
 
+/** An HQ that is overloaded refuses before it looks at the command: an earlier copy may still run. */
+export function isOverload(error: unknown): boolean {
+  const { code, retryable } = mobileError(error) ?? {};
+  return retryable === true && ["unavailable", "rate_limited", "network"].includes(code ?? "");
+}
+
 /** The conversation takes no ordinary message while a reply runs in it. */
 export const isBusy = (error: unknown): boolean => mobileError(error)?.code === "conversation_busy";
 

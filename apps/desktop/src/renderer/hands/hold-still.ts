@@ -50,6 +50,8 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   };
   watchHand(signal, {
     restsOn(element) {
+      // It asks about one of the rows, and the hand comes back to the others.
+      if (element.closest("[role=dialog]")) return null;
       const under = element.closest(`${ROWS}, ${LISTS}`);
       if (!under || !area.contains(under)) return ON_ITS_WAY_MS;
       if (under.matches(LISTS)) return FREE_PLACE_MS;
@@ -65,11 +67,13 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 
   /** The row of what the user does in this moment. */
   let acting: { readonly row: Element | null } | null = null;
+  const endAct = () => {
+    acting = null;
+  };
   const act = ({ target }: Event) => {
     acting = { row: target instanceof Element ? target.closest(ROWS) : null };
-    setTimeout(() => {
-      acting = null;
-    });
+    // For an event that doesn't reach the window.
+    setTimeout(endAct);
     // Some things change without the page's tree, like a field that grows with its text.
     requestAnimationFrame(look);
   };
@@ -94,6 +98,9 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   area.addEventListener("scroll", look, listening);
   for (const type of ["pointerdown", "mousedown", "click", "keydown"]) {
     document.addEventListener(type, act, listening);
+    // By then the page shows what the event has changed. On a busy computer an answer of the HQ would
+    // overtake any timer, and pass for the user's own doing.
+    addEventListener(type, endAct, { signal });
   }
   // A hand that types isn't at the mouse, and may be looking for something in the list.
   document.addEventListener("input", letGo, listening);

@@ -2,7 +2,7 @@ import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
-import { isBusy, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
+import { isBusy, isOverload, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -95,7 +95,8 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     const refusal = isRefusal(failure) ? mobileError(failure) : null;
     const question = readDeliveryChoice(failure) ?? undefined;
     const reason = ipcErrorMessage(failure);
-    if (refusal) changeOutgoing(message.id, { command: undefined, question, lastRefusal: reason });
+    if (refusal) changeOutgoing(message.id, { question, lastRefusal: reason });
+    if (hasNotCome(failure)) changeOutgoing(message.id, { command: undefined });
     if (question) return;
     if (refusal && !refusal.retryable) giveBack(key, message, reason);
     else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
@@ -120,13 +121,13 @@ async function send(
       ? sendMessage(conversation, text, images, inputId)
       : enqueueInput(conversation, { ...command, behavior, text, images });
   };
-  // What may have left is asked for with the very same command. The HQ's no says that it never came.
+  // What may have left is asked for with the very same command.
   let refusal: unknown;
   if (earlier) {
     try {
       return void (await sendAs(earlier));
     } catch (failure) {
-      if (!isRefusal(failure)) throw failure;
+      if (!hasNotCome(failure)) throw failure;
       refusal = failure;
     }
   }
@@ -141,11 +142,14 @@ async function send(
       return void (await sendAs(command));
     } catch (failure) {
       const isOutdated = isBusy(failure) || activeTurnOf(key) !== command.activeTurnId;
-      if (!isRefusal(failure) || !isOutdated || tries === 3) throw failure;
+      if (!hasNotCome(failure) || !isOutdated || tries === 3) throw failure;
       refusal = failure;
     }
   }
 }
+
+/** The HQ knows all commands that have come. Its no says that this one isn't among them. */
+const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isOverload(failure);
 
 function newCommand(
   delivery: DeliveryBehavior,

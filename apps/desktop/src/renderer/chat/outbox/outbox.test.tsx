@@ -34,9 +34,9 @@ afterEach(() => {
 });
 
 const running = { status: "running", activeTurnId: "run" } as const;
-const refusal = (code: string, details = {}) => ({
+const refusal = (code: string, details = {}, retryable = false) => ({
   orvantaChatIpcFailure: true,
-  error: { message: "Refused", apiError: { code, error: "Refused", retryable: false, details } },
+  error: { message: "Refused", apiError: { code, error: "Refused", retryable, details } },
 });
 const lost = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
 
@@ -115,8 +115,11 @@ test("a message that is taken back to be changed never goes out as it was", asyn
   expect(chatSend).toHaveBeenCalledOnce();
 });
 
-test("a message whose answer is lost is asked for with the very same command", async () => {
-  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+test.each([
+  ["whose answer is lost", lost],
+  ["that an overloaded HQ refuses", refusal("unavailable", {}, true)],
+])("a message %s is asked for with the very same command", async (_, failure) => {
+  const chatSend = vi.fn<Send>(() => Promise.reject(failure));
   await openChat({ chatSend });
   await say("Hello");
   chatSend.mockImplementation(async (_, turn) => accepted(turn, 1));
