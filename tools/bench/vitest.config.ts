@@ -4,6 +4,8 @@ import { defineConfig } from "vitest/config";
 /** Kept out of `npm test`: a busy machine measures anything. */
 export default defineConfig({
   test: {
+    // They count what the application asks of its HQ.
+    env: { ORVANTA_HQ_REQUEST_LOG: "yes" },
     root: join(import.meta.dirname, "../.."),
     include: ["apps/desktop/flows/**/*.bench.ts"],
     fileParallelism: false,
