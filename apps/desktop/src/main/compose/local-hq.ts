@@ -130,7 +130,7 @@ export async function superviseLocalHq(
     onKeychainWait: keychainRetry.arm,
     onHqExited({ pid, code, signal }) {
       console.warn(`[hq] HQ pid ${pid} exited by itself (code ${code}, signal ${signal})`);
-      inBackground(crashRestart.onHqExited(), RESTART_FAILED);
+      inBackground(crashRestart.onHqExited(code), RESTART_FAILED);
     },
     uploadChatToken: webChatToken.upload,
     onChatTokenRotated: chatTokenNotice.open,

@@ -6,10 +6,12 @@ import { quietDelay } from "../../lib/timers.ts";
 const HQ_CRASH_RESTART_DELAYS_MS = [2000, 10_000, 30_000];
 /** An HQ that ends sooner than this after its start has not come back. */
 const LASTING_MS = 60_000;
+/** So an HQ ends on purpose once its files were replaced, as by a backup: the next one reads them. */
+const FILES_REPLACED = 4;
 
 /** Starts the local HQ again when it ended by itself. */
 export interface CrashRestart {
-  onHqExited(): Promise<void>;
+  onHqExited(code?: number | null): Promise<void>;
   /** An HQ from an earlier launch reports no exit: its silence and its dead process show it. */
   onPoll(status: GatewayStatus): Promise<void>;
   /** Meanwhile only a person starts the HQ besides this. */
@@ -54,7 +56,10 @@ export function createHqCrashRestart(deps: {
 
   return {
     givenUpFor: () => givenUpFor,
-    onHqExited: recover,
+    onHqExited(code) {
+      if (code === FILES_REPLACED) startedAt = Number.NEGATIVE_INFINITY;
+      return recover();
+    },
     isInCharge: () => recover.running() !== undefined || givenUpFor !== null,
     async onPoll(status) {
       if (status === "healthy") givenUpFor = null;

@@ -91,6 +91,18 @@ test("an HQ that ends soon after each start is not started for ever", async () =
   expect(restart.isInCharge()).toBe(true);
 });
 
+test("an HQ that ends for replaced files is started each time", async () => {
+  const starts: number[] = [];
+  const { restart, onGivenUp } = restartOf(async () => {
+    starts.push(Date.now() / SECOND);
+    if (starts.length < 5) setTimeout(() => void restart.onHqExited(4), 5 * SECOND);
+  });
+  void restart.onHqExited(4);
+  await vi.advanceTimersByTimeAsync(100 * SECOND);
+  expect(starts).toEqual([2, 9, 16, 23, 30]);
+  expect(onGivenUp).not.toHaveBeenCalled();
+});
+
 test("a silent HQ that lives, and one that may not start, are left alone", async () => {
   const start = vi.fn(async () => undefined);
   const { restart, given, onGivenUp } = restartOf(start);
