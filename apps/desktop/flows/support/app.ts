@@ -144,7 +144,7 @@ async function describe({ page, output }: RunningApp): Promise<string> {
   const thrown = await page.pageErrors().catch(() => []);
   const pageConsole = [...said, ...thrown].slice(-20).join("\n");
   return [
-    `The page at ${page.url()}:\n${shown.slice(0, 3000)}`,
+    `The page at ${page.url()}:\n${shown.slice(0, 2000)}\n…\n${shown.slice(2000).slice(-2000)}`,
     `What it heard of the pointer and the focus:\n${presses}`,
     `Its console:\n${pageConsole}`,
     `The main process:\n${output().slice(-3000)}`,
