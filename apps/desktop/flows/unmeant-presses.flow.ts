@@ -211,17 +211,19 @@ const ROUTINES: List = {
   held: (app) => routines(app, "routine"),
 };
 
+async function writeChats(app: RunningApp): Promise<void> {
+  for (const name of NAMES) {
+    await newChat(app);
+    await send(app, name);
+    await endOfReply(app);
+  }
+}
+
 /** Those of one place are walked over in one application. */
 const LISTS: Record<string, Record<string, List>> = {
   "the sidebar": {
     "the sidebar's chats": {
-      fill: async (app) => {
-        for (const name of NAMES) {
-          await newChat(app);
-          await send(app, name);
-          await endOfReply(app);
-        }
-      },
+      fill: writeChats,
       open: async () => {},
       folds: (page) => button(page, /^a\d/i),
       controls: (page) => button(page, "Archive chat"),
@@ -464,13 +466,7 @@ const LISTS: Record<string, Record<string, List>> = {
   },
   "the tabs": {
     "open tabs": {
-      fill: async (app) => {
-        for (const name of NAMES) {
-          await newChat(app);
-          await send(app, name);
-          await endOfReply(app);
-        }
-      },
+      fill: writeChats,
       open: async () => {},
       controls: (page) => button(page, /^Close a\d/i),
       closesUp: true,
