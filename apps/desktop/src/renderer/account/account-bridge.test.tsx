@@ -10,10 +10,6 @@ import { markUserSignOut, signOut } from "./user-sign-out.ts";
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", sessionId: "s1", orgId: "o1" };
 
-/** The account service's own cache goes by this computer's clock. */
-const freshToken = async (options?: { skipCache?: boolean }): Promise<string | null> =>
-  options?.skipCache ? "token" : "token that has long ended";
-
 const sdk = vi.hoisted(() => ({
   auth: {},
   email: undefined as string | undefined,
@@ -38,7 +34,7 @@ beforeEach(() => {
   localStorage.clear();
   sent.length = 0;
   sdk.email = "ada@x.test";
-  sdk.getToken = freshToken;
+  sdk.getToken = async () => "token";
   vi.stubGlobal("api", {
     accountKey: "pk_live_key",
     onAccountTokenRequest: (callback: typeof askForToken) => {
@@ -51,7 +47,10 @@ beforeEach(() => {
     accountSignedOut: send("signed out"),
   });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
 
 function openPage(auth: object) {
   sdk.auth = auth;
@@ -100,6 +99,25 @@ test("another organisation is reported before the next token, and not as a sign-
     ["changed", { sessionId: "s1", orgId: "o2" }],
     ["token", "r1", "token"],
   ]);
+});
+
+test("only the first token comes from the SDK's cache, which goes by this computer's clock", async () => {
+  sdk.getToken = async (options) => (options?.skipCache ? "new token" : "token of the start");
+  const change = openPage(ada);
+  await sentSoFar();
+  askForToken("r1");
+  askForToken("r2");
+  expect(await sentSoFar()).toEqual([
+    ["token", "r1", "token of the start"],
+    ["token", "r2", "new token"],
+  ]);
+
+  change({ ...ada, sessionId: "s2" });
+  await sentSoFar();
+  const now = performance.now();
+  vi.spyOn(performance, "now").mockReturnValue(now + 60_000);
+  askForToken("r3");
+  expect(await sentSoFar()).toEqual([["token", "r3", "new token"]]);
 });
 
 test("a token of a session that ended meanwhile is not handed on", async () => {
