@@ -45,7 +45,7 @@ export interface ChatService {
   readonly editFollowUp: BridgeApi["chatEditFollowUp"];
   readonly removeFollowUp: BridgeApi["chatRemoveFollowUp"];
   readonly resumeFollowUps: BridgeApi["chatResumeFollowUps"];
-  /** A message that hasn't left yet never does, and whoever waits for its answer hears at once. */
+  /** A message that hasn't left yet never does, and its caller is told at once. */
   readonly withdraw: BridgeApi["chatWithdraw"];
 
   // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
