@@ -62,7 +62,7 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
     SupervisorOptions,
     "onHqExited" | "onHqUpdated" | "onKeychainWait" | "onChatTokenRotated"
   >;
-  /** That of the last HQ that was started here: the program may be built anew at any time. */
+  /** Follows each start of the HQ here: its program may be built anew at any time. */
   bundledHqBuild: string | null;
   /** Keeps all changes of the HQ's records in order. */
   readonly recordTurns: InTurn;
