@@ -57,6 +57,8 @@ export function ChatComposer({
   const canSend = isEditable && isComplete(draft, maxImages);
   const isSending = useOutgoing(conversationKey).some(({ returned }) => returned === undefined);
   const [isAsked, ask] = useState(false);
+  // There is nothing to choose any more once the reply has ended, nor when the next one begins.
+  if (isAsked && !(isReplying && canSend)) ask(false);
 
   useKeptCaret(draftStore);
   useFocusWhenEditable(isEditable);
@@ -163,8 +165,7 @@ export function ChatComposer({
           </IconButton>
         )}
       </form>
-      {/* There is nothing to choose any more once the reply has ended. */}
-      {isAsked && isReplying && canSend && (
+      {isAsked && (
         <DeliveryChooser
           onChoose={choose}
           onDismiss={() => ask(false)}
