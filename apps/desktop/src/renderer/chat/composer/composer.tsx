@@ -15,6 +15,7 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -176,11 +177,6 @@ export function ChatComposer({
   );
 }
 
-const isBusyElsewhere = (): boolean =>
-  document.activeElement !== messageBox.current &&
-  document.activeElement?.matches("input, textarea, canvas, [role=status], [role=dialog] *") ===
-    true;
-
 function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   const { selectionStart, selectionEnd } = field;
   const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
@@ -197,7 +193,9 @@ function useFocusWhenEditable(isEditable: boolean): void {
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      if (!isBusyElsewhere()) messageBox.current?.focus();
+      // Where the last chat was deleted, the notice of that keeps what is still typed for it.
+      if (document.activeElement?.matches("[role=status]")) return;
+      focusUnlessWriting(messageBox.current);
     });
     return () => cancelAnimationFrame(frame);
   }, [isEditable]);
