@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImageFiles, createDraft, sendDraft, writeText } from "./draft.ts";
+import { addImageFiles, createDraft, emptyDraft, sendDraft, writeText } from "./draft.ts";
 import { attachmentFromMobileImage, isNameOf, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
@@ -54,6 +54,15 @@ test("two additions at once stay within the limit", async () => {
   const files = () => [file(), file(), file()];
   await Promise.all([addImageFiles(draft, files(), 4), addImageFiles(draft, files(), 4)]);
   expect(draft.getState().images).toHaveLength(4);
+});
+
+test("a message that leaves at once takes along all pictures that were added together", async () => {
+  const draft = createDraft();
+  const adding = addImageFiles(draft, [file(), file(), file()], 4);
+  expect(draft.getState().reading).toHaveLength(3);
+  emptyDraft(draft);
+  await adding;
+  expect(draft.getState()).toMatchObject({ images: [], reading: [] });
 });
 
 test("what was changed while it was sent is not what was sent, also when it reads the same", async () => {

@@ -116,6 +116,8 @@ export async function addImageFiles(
 ): Promise<void> {
   const explain = (imageProblem: string | null) => draft.setState({ imageProblem });
   explain(null);
+  const begun: Promise<ImageAttachment>[] = [];
+  // All at once: a message that leaves meanwhile takes each of them along.
   for (const file of files) {
     const problem = validateImageFile(file);
     if (problem) {
@@ -125,10 +127,15 @@ export async function addImageFiles(
     const { images, reading } = draft.getState();
     if (images.length + reading.length >= maxImages) {
       explain(tooManyImagesMessage(maxImages));
-      return;
+      break;
     }
     const read = attachmentFromFile(file);
+    // One that fails before its turn is no error of the page.
+    read.catch(() => {});
     draft.setState({ reading: [...reading, read] });
+    begun.push(read);
+  }
+  for (const read of begun) {
     const added = await read.catch((failure) => ipcErrorMessage(failure));
     // The message may have left with it.
     if (!draft.getState().reading.includes(read)) continue;
