@@ -96,7 +96,6 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     const question = readDeliveryChoice(failure) ?? undefined;
     const reason = ipcErrorMessage(failure);
     if (refusal) changeOutgoing(message.id, { question, lastRefusal: reason });
-    if (hasNotCome(failure)) changeOutgoing(message.id, { command: undefined });
     if (question) return;
     if (refusal && !refusal.retryable) giveBack(key, message, reason);
     else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
@@ -107,43 +106,33 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   }
 }
 
-/** Resolves once the HQ has the message. */
+/** Resolves once the HQ has the message, or the user doesn't want it to leave any more. */
 async function send(
   key: ConversationKey,
   { id, text, images, delivery, command: earlier }: OutgoingMessage,
   isOver: () => boolean,
 ): Promise<void> {
   const conversation = conversationRefFromKey(key);
-  const sendAs = (command: SentCommand): Promise<unknown> => {
-    const { sendMessage, enqueueInput } = useChatStore.getState();
-    const { behavior, inputId } = command;
-    return behavior === "send"
-      ? sendMessage(conversation, text, images, inputId)
-      : enqueueInput(conversation, { ...command, behavior, text, images });
-  };
+  const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
   // What may have left is asked for with the very same command.
-  let refusal: unknown;
-  if (earlier) {
-    try {
-      return void (await sendAs(earlier));
-    } catch (failure) {
-      if (!hasNotCome(failure)) throw failure;
-      refusal = failure;
-    }
-  }
+  let command = earlier ?? newCommand(delivery, activeTurnOf(key));
   // A reply may begin or end while the message is on its way: then it goes in another one.
   for (let tries = 1; !isOver(); tries += 1) {
-    if (isBusy(refusal)) {
-      await useChatStore.getState().invalidateConversation({ type: "changed", conversation });
-    }
-    const command = newCommand(delivery, activeTurnOf(key), isBusy(refusal));
+    const { behavior, inputId, activeTurnId } = command;
     changeOutgoing(id, { command, question: undefined });
     try {
-      return void (await sendAs(command));
+      await (behavior === "send"
+        ? sendMessage(conversation, text, images, inputId)
+        : enqueueInput(conversation, { ...command, behavior, text, images }));
+      return;
     } catch (failure) {
-      const isOutdated = isBusy(failure) || activeTurnOf(key) !== command.activeTurnId;
-      if (!hasNotCome(failure) || !isOutdated || tries === 3) throw failure;
-      refusal = failure;
+      if (!hasNotCome(failure)) throw failure;
+      changeOutgoing(id, { command: undefined });
+      const isOutdated =
+        command === earlier || isBusy(failure) || activeTurnOf(key) !== activeTurnId;
+      if (!isOutdated || tries === 3) throw failure;
+      if (isBusy(failure)) await invalidateConversation({ type: "changed", conversation });
+      command = newCommand(delivery, activeTurnOf(key), isBusy(failure));
     }
   }
 }
@@ -154,7 +143,7 @@ const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isOverl
 function newCommand(
   delivery: DeliveryBehavior,
   activeTurnId: string | null,
-  isBusy: boolean,
+  isBusy = false,
 ): SentCommand {
   const inputId = crypto.randomUUID();
   return activeTurnId === null && !isBusy
@@ -175,7 +164,7 @@ function hasArrived(key: ConversationKey, { inputId }: SentCommand): boolean {
 
 function giveBack(key: ConversationKey, { id }: OutgoingMessage, reason: string): void {
   withdraw(key, id);
-  returnOutgoing(key, id, reason);
+  returnOutgoing(id, reason);
   tellIfLeft(useChatStore.getState(), conversationRefFromKey(key), "Your message", reason);
 }
 
