@@ -2,7 +2,11 @@
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { type ConversationBootstrap, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import {
+  type CommandIssue,
+  type ConversationBootstrap,
+  EVERY_CONVERSATION,
+} from "../../../shared/conversations.ts";
 import { MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import {
   accepted,
@@ -280,6 +284,23 @@ test("what is written after a stop is the next message, not a part of the reply 
   await after(20);
   expect(enqueue).not.toHaveBeenCalled();
   expect(chat.sent()).toEqual(["Something else"]);
+});
+
+test("what is written after a stop that the HQ refuses reaches the reply, which goes on", async () => {
+  const enqueue = vi.fn<Enqueue>(() => new Promise(() => {}));
+  const chatCancel = vi.fn<BridgeApi["chatCancel"]>();
+  const chat = await openChat({ chatEnqueueInput: enqueue, chatCancel });
+  chat.hq.c2 = bootstrap({ throughSeq: 3 }, { ...dates, ...running });
+  await show(dates);
+  fireEvent.click(screen.getByRole("button", { name: "Cancel response" }), { detail: 1 });
+  await say("Then hurry up");
+  expect(enqueue).not.toHaveBeenCalled();
+  const [[conversation, commandId, localDispatchToken] = []] = chatCancel.mock.calls;
+  const apiError = { code: "gateway_offline", error: "Not connected", retryable: true };
+  const issue = { conversation, commandId, localDispatchToken, kind: "cancel", apiError };
+  act(() => useChatStore.getState().handleCommandIssue(issue as CommandIssue));
+  await after(20);
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Then hurry up"]);
 });
 
 test("a message that meets a reply which began elsewhere is left to the HQ", async () => {
