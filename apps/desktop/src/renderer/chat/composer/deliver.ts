@@ -2,7 +2,7 @@ import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { addOutgoing, changeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
-import { type DraftStore, emptyDraft } from "./draft.ts";
+import { asSent, type DraftStore, emptyDraft } from "./draft.ts";
 import { type ImageAttachment, mobileImage, validateImageGroup } from "./images.ts";
 
 /** Hands a draft's message to the outbox. The draft is free for the next one at once. */
@@ -11,11 +11,12 @@ export function deliver(
   draft: DraftStore,
   delivery: DeliveryBehavior = "auto",
 ): void {
-  const { text, images, reading } = draft.getState();
+  const message = draft.getState();
+  const { images, reading } = message;
   const id = crypto.randomUUID();
   const isReading = reading.length > 0;
   emptyDraft(draft);
-  addOutgoing(key, { id, text: text.trim(), images: images.map(mobileImage), delivery, isReading });
+  addOutgoing(key, { id, ...asSent(message), delivery, isReading });
   if (isReading) void addPictures(id, [...images, ...reading]);
 }
 

@@ -69,11 +69,11 @@ test("what was changed while it was sent is not what was sent, also when it read
   const draft = createDraft(" Hello ", [
     attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" }),
   ]);
-  const sent = await sendDraft(draft, async (payload) => {
-    expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
+  const isUnchanged = await sendDraft(draft, async (message) => {
+    expect(message).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
     writeText(draft, "Bye");
     writeText(draft, " Hello ");
   });
-  expect(sent).toEqual({ ok: true, isUnchanged: false });
-  expect(await sendDraft(draft, async () => {})).toMatchObject({ ok: true, isUnchanged: true });
+  expect(isUnchanged).toBe(false);
+  expect(await sendDraft(draft, async () => {})).toBe(true);
 });
