@@ -2,7 +2,7 @@ import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
-import { isBusy, isOverload, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
+import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -56,7 +56,7 @@ function look(): void {
 useChatStore.subscribe(look);
 useOutbox.subscribe(look);
 
-/** After a start, a reload or a change of HQ. */
+/** After a start, a reload or a change of HQ. Exported from here, so that its callers load the carrier. */
 export const resumeOutbox = bringBackOutgoing;
 
 function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage): boolean {
@@ -138,7 +138,7 @@ async function send(
 }
 
 /** The HQ knows all commands that have come. Its no says that this one isn't among them. */
-const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isOverload(failure);
+const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isTurnedAway(failure);
 
 function newCommand(
   delivery: DeliveryBehavior,

@@ -218,6 +218,17 @@ test("a message whose pictures the last page could not keep doesn't go out witho
   expect(unsent()?.textContent).toMatch(/Look at this.*was not read in time.*What is wrong there/);
 });
 
+test("a message stays the same command while the HQ doesn't take the key", async () => {
+  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+  await openChat({ chatSend });
+  await say("Hello");
+  chatSend.mockImplementation(() => Promise.reject(refusal("unauthorized")));
+  await after(2000);
+  await choose("Send again");
+  const turns = chatSend.mock.calls.map(([, turn]) => turn);
+  expect([turns.length, new Set(turns).size]).toEqual([3, 1]);
+});
+
 /** "Hello" may have arrived, and its chat is read once more before it goes out again. */
 async function sayHelloAndLoseLink(read: () => Promise<ConversationBootstrap>) {
   const chatSend = vi.fn<Send>(() => Promise.reject(lost));
