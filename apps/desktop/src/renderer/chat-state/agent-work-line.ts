@@ -13,7 +13,10 @@ export function agentWorkLine(
   /** Without it, this computer's. */
   timeZone?: string,
 ): string | null {
-  const goals = chats.flatMap(({ goal }) => (goal && isUnfinishedGoal(goal) ? [goal] : []));
+  // What an HQ that is away does with a goal isn't known.
+  const goals = chats.flatMap(({ goal, offline }) =>
+    goal && !offline && isUnfinishedGoal(goal) ? [goal] : [],
+  );
   const [first, ...others] = goals;
   if (first) {
     return goalLine(
