@@ -32,6 +32,8 @@ import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-ans
 
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
+/** A slow HQ has answered the hello and the subscription by then. */
+const SUBSCRIPTION_MS = 20_000;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** By then the frames that were missed have come, and show whether a run went on. */
 const CATCH_UP_MS = 2000;
@@ -107,6 +109,7 @@ export function createConversationSocket(deps: {
   let written = Promise.withResolvers<boolean>();
 
   let reconnects = 0;
+  /** For the subscription of a link, or for the next link. */
   let stopWaiting: (() => void) | undefined;
 
   const isSubscribed = () => link?.subscribed === true && link.socket.readyState === WebSocket.OPEN;
@@ -120,7 +123,6 @@ export function createConversationSocket(deps: {
     delivered = [];
     stopsAndAnswers.settleAnswers();
     stopsAndAnswers.forgetRuns((runId) => runId !== next.activeTurnId);
-    stopReconnect();
     dropLink();
     connect();
     return started.promise;
@@ -137,6 +139,8 @@ export function createConversationSocket(deps: {
   function listen(socket: WebSocket): void {
     const opened: Link = { socket, subscribed: false };
     link = opened;
+    // An HQ that overlooks the hello or the subscription would keep all messages waiting.
+    stopWaiting = quietTimeout(restart, SUBSCRIPTION_MS);
     socket.addEventListener("message", ({ data }) => {
       if (link !== opened) return;
       try {
@@ -147,7 +151,7 @@ export function createConversationSocket(deps: {
     });
     socket.addEventListener("close", ({ code, reason }) => {
       if (link !== opened) return;
-      link = undefined;
+      dropLink();
       // Written again, a command that is too large would end every further socket too.
       if (code === MESSAGE_TOO_BIG) commands.rejectAll(tooLarge);
       const error = closeError(code, reason);
@@ -199,6 +203,7 @@ export function createConversationSocket(deps: {
     if (current.subscribed || frame.id !== current.subscriptionId) return;
     if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
     current.subscribed = true;
+    stopWaiting?.();
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
@@ -294,19 +299,13 @@ export function createConversationSocket(deps: {
       giveUp(connectionLost({ closeCode }));
       return;
     }
-    stopWaiting = quietTimeout(() => {
-      stopWaiting = undefined;
-      connect();
-    }, reconnectDelay(reconnects));
+    stopWaiting = quietTimeout(connect, reconnectDelay(reconnects));
     reconnects += 1;
   }
 
-  function stopReconnect(): void {
-    stopWaiting?.();
-    stopWaiting = undefined;
-  }
-
+  /** With all that it waited for. */
   function dropLink(): void {
+    stopWaiting?.();
     const dropped = link;
     link = undefined;
     dropped?.socket.close();
@@ -325,7 +324,6 @@ export function createConversationSocket(deps: {
     opening?.reject(error);
     opening = undefined;
     commands.rejectAll(() => error);
-    stopReconnect();
     dropLink();
     return stopsAndAnswers.undelivered();
   }
