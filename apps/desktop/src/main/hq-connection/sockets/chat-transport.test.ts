@@ -510,6 +510,19 @@ it("asks again for a message that the HQ has overlooked, but not with its pictur
   expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });
 });
 
+it("stops a run again that the HQ has not stopped", async () => {
+  const { socket } = await open(0);
+  transport.cancel(chat.id, "turn");
+  const stop = await socket.next();
+  runChores();
+  expect(await socket.next()).toEqual(stop);
+  socket.send(done(1));
+  await heardNext(1);
+  runChores();
+  transport.cancelStep(chat.id, "probe");
+  expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });
+});
+
 it("doesn't send a message again that was too large for the last socket", async () => {
   const { socket } = await open(0);
   const sent = transport.send(chat, { turnId: "turn", text: "Look at these" });

@@ -20,13 +20,13 @@ import {
   protocolError,
 } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../../lib/timers.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
   readServerFrame,
 } from "./chat-socket.ts";
-import { type Acknowledgements, createPendingCommands } from "./pending-commands.ts";
+import { type Acknowledgements, createPendingCommands, REPEAT_MS } from "./pending-commands.ts";
 import { connectionLost, lostAnswer, tooLarge } from "./socket-errors.ts";
 import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-answers.ts";
 
@@ -60,7 +60,7 @@ export interface ConversationSocket {
   ): Promise<Acknowledgements[Frame["type"]]>;
   /** The command isn't written any more. */
   withdraw(commandId: string): void;
-  /** Written again after every reconnect, until the run ends. */
+  /** Written again and again, also after every reconnect, until the run ends. */
   cancel(runId: string): void;
   /** Written now or never. */
   cancelStep(runId: string): void;
@@ -107,6 +107,11 @@ export function createConversationSocket(deps: {
   const commands = createPendingCommands((frame) => isSubscribed() && write(frame));
   const stopsAndAnswers = createStopsAndAnswers(deps.carried);
   let written = Promise.withResolvers<boolean>();
+  // The HQ acknowledges no stop. Where it has overlooked one, what was written after it would wait on.
+  const stopRepeating = quietInterval(
+    () => isSubscribed() && stopsAndAnswers.writeAll(write),
+    REPEAT_MS,
+  );
 
   let reconnects = 0;
   /** For the subscription of a link, or for the next link. */
@@ -320,6 +325,7 @@ export function createConversationSocket(deps: {
 
   function end(error: Error): UndeliveredCommands {
     ended = true;
+    stopRepeating();
     written.resolve(false);
     opening?.reject(error);
     opening = undefined;
