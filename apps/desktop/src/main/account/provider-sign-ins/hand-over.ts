@@ -1,5 +1,6 @@
 import { type HqInUse, stayWithHq } from "../../hq-connection/active-hq/same-hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { isUnheard } from "../../hq-connection/management/told-failure.ts";
 import { quietDelay } from "../../lib/timers.ts";
 
@@ -22,10 +23,14 @@ export async function prepareHandOver(inUse: HqInUse, cancelled?: AbortSignal): 
         await store(client);
         return true;
       } catch (error) {
-        if (pause === null || !isUnheard(error)) throw error;
+        if (pause === null || !mayTakeItLater(error)) throw error;
         await quietDelay(pause, cancelled);
       }
     }
     return false;
   };
 }
+
+/** An overloaded HQ refuses only for now, while a key that is dropped lives on at its provider. */
+const mayTakeItLater = (error: unknown): boolean =>
+  isUnheard(error) || (isGatewayHttpError(error) && error.apiError?.retryable === true);
