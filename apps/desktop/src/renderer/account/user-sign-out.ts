@@ -1,6 +1,5 @@
 import { useRef } from "react";
 import { api } from "../lib/bridge.ts";
-import { readStored, writeStored } from "../lib/page-storage.ts";
 import { type AccountAuth, useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 
 let isPending = false;
@@ -16,15 +15,6 @@ export function markUserSignOut(): void {
 export function clearUserSignOut(): void {
   isPending = false;
 }
-
-const LEFT_SESSION_KEY = "orvanta.account.left-session";
-
-/**
- * Whether the user has signed out of this session. Without a connection the service isn't told of it,
- * and the SDK has the session again at the next start.
- */
-export const hasLeft = (sessionId: string | null | undefined): boolean =>
-  typeof sessionId === "string" && readStored(LEFT_SESSION_KEY) === sessionId;
 
 /**
  * The whole sign-out for such a screen. After a failure the session lives on, so the main process,
@@ -52,12 +42,11 @@ export function useSignOut(): () => Promise<void> {
   };
 }
 
-export async function signOut(auth: Pick<AccountAuth, "signOut" | "sessionId">): Promise<void> {
+export async function signOut(auth: Pick<AccountAuth, "signOut">): Promise<void> {
   markUserSignOut();
   try {
     await api().accountSignedOut();
     await auth.signOut();
-    writeStored(LEFT_SESSION_KEY, auth.sessionId ?? undefined);
   } catch (failure) {
     clearUserSignOut();
     throw failure;
