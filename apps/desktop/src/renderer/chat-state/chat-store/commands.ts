@@ -177,9 +177,11 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     async deleteConversation(ref) {
       await change(ref, async () => {
         const { revision } = assertDeletable(ref);
-        await whileLeaving(ref, () => chat.chatDeleteConversation(ref, revision));
+        await whileLeaving(ref, async () => {
+          await chat.chatDeleteConversation(ref, revision);
+          inner.purgeConversation(ref);
+        });
       });
-      inner.purgeConversation(ref);
     },
 
     async archiveConversation(ref, source) {

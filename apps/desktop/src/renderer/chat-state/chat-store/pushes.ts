@@ -4,12 +4,14 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { draftedFields, PICTURES } from "../../hq-state/drafts.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
+  draftOwner,
   keyOrNull,
 } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
@@ -17,6 +19,9 @@ import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
+
+/** Of what is typed for a chat, what outlives it. */
+const UNSENT_FIELDS = ["message", PICTURES, "outbox"];
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
 export function pushes({ get, set, change, followers, leaving, inner }: ChatContext) {
@@ -78,10 +83,15 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     // One that was deleted before the start is known by its id alone.
     const row = summaryOf(get(), ref);
     const name = row ? `“${row.title}”` : "The last chat";
+    const hasWords = draftedFields(draftOwner(key)).some((field) => UNSENT_FIELDS.includes(field));
+    const heir = hasWords && row?.agentName;
     inner.purgeConversation(ref);
     if (!isShown || leaving.has(key)) return;
     const isReplaced = get().selectedConversationRef !== null;
-    set({ selectionFailure: isReplaced ? `${name} was deleted elsewhere.` : null });
+    const words = heir ? ` What you had not sent waits for your next chat with ${heir}.` : "";
+    set({
+      selectionFailure: isReplaced || words ? `${name} was deleted elsewhere.${words}` : null,
+    });
   }
 
   async function changed(ref: ConversationRef): Promise<void> {

@@ -13,10 +13,11 @@ import {
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { noEntries, withEntries } from "./conversation-records.ts";
 import type { ChatActions, ChatState } from "./state.ts";
+import { summaryOf } from "./summaries.ts";
 
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
 export function selection(context: ChatContext) {
-  const { chat, get, set, inner } = context;
+  const { chat, get, set, leaving, inner } = context;
   const gone = new Set<ConversationKey>();
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
@@ -128,13 +129,14 @@ export function selection(context: ChatContext) {
         gone.add(key);
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
-        forgetDrafts((owner) => owner === draftOwner(key));
         set((state) => ({
+          lastRemoval: { key, chat: summaryOf(state, ref), isOwn: leaving.has(key) },
           conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
           ...withoutTab(state, key),
           unreadConversations: withoutMember(state.unreadConversations, key),
           ...withEntries(state, key, noEntries),
         }));
+        forgetDrafts((owner) => owner === draftOwner(key));
         if (isLinked) chat.chatUnsubscribeConversation(ref).catch(ignoreFailure);
         followSelectionSwitch(before);
       },

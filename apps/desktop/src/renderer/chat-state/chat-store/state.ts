@@ -18,7 +18,7 @@ import type {
   SubagentEntry,
 } from "../../../shared/conversations.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
-import type { ConversationProjection } from "../projection/model.ts";
+import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
 
 export interface ChatState extends ConversationRecords {
   /** Running ones first, then the latest change first. */
@@ -37,6 +37,12 @@ export interface ChatState extends ConversationRecords {
   readonly conversationError: string | null;
   /** Why the chat that the user asked for isn't the one on show: it is gone, or none was made. */
   readonly selectionFailure: string | null;
+  /** The chat that went for good last, and whether the user has deleted it here. */
+  readonly lastRemoval: {
+    readonly key: ConversationKey;
+    readonly chat: ProjectedConversation | undefined;
+    readonly isOwn: boolean;
+  } | null;
   readonly connectionIssue: ConnectionIssue | null;
   readonly mainChatSurfaceActive: boolean;
   /** Grows with every claim to the selection, and as the chat screen comes and goes. */
@@ -255,6 +261,7 @@ export const initialChatState: ChatState = {
   conversationListGeneration: 0,
   conversationError: null,
   selectionFailure: null,
+  lastRemoval: null,
   connectionIssue: null,
   mainChatSurfaceActive: false,
   mainChatSelectionGeneration: 0,

@@ -11,7 +11,7 @@ import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { comingChatKey, nextChatWith } from "../coming-chat.ts";
 import { onRemoval } from "../on-removal.ts";
-import { moveOutgoing, outgoing, returnOutgoing } from "../outbox/outbox.ts";
+import { moveOutgoing, outgoing, removeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 
@@ -116,4 +116,16 @@ function isEmpty(draft: DraftStore): boolean {
   return text === "" && images.length + reading.length === 0 && imageProblem === null;
 }
 
-onRemoval((conversation) => drafts.delete(placeOf(conversation).message));
+/** A chat that others delete takes none of the user's words along: they wait for the agent's next one. */
+onRemoval(({ key, chat, isOwn }) => {
+  if (chat && !isOwn) {
+    const next = nextChatWith(chat.agentId);
+    const [first] = outgoing(key);
+    if (first) returnOutgoing(first.id, `“${chat.title}” was deleted elsewhere.`);
+    moveOutgoing(key, next);
+    const [draft, others] = [draftFor(key), draftFor(next)];
+    if (!isEmpty(draft)) rewrite(others, joined(others.getState(), draft.getState()));
+  }
+  removeOutgoing(key, () => true);
+  drafts.delete(placeOf(key).message);
+});

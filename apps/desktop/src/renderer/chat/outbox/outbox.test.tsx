@@ -29,6 +29,7 @@ import {
   write,
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
+import { nextChatWith } from "../coming-chat.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { resumeOutbox } from "./carrier.ts";
@@ -102,6 +103,27 @@ test("a refused message comes back with those behind it, apart from what is bein
   await choose("Send again");
   expect(chatSend.mock.calls.map(([, , text]) => text)).toEqual(["one", "one"]);
   expect(new Set(chatSend.mock.calls.map(([, turn]) => turn)).size).toBe(2);
+});
+
+test.each([
+  ["elsewhere waits for the agent's next one", false],
+  ["here goes with it", true],
+])("what was not sent in a chat that is deleted %s", async (_, isOwn) => {
+  const tell = () =>
+    useChatStore.getState().invalidateConversation({ type: "deleted", conversation: c1 });
+  const chatSend = () => new Promise<never>(() => {});
+  await openChat({ chatSend, chatDeleteConversation: async () => {} });
+  await say("one");
+  write("two");
+  await act(() => (isOwn ? useChatStore.getState().deleteConversation(c1) : tell()));
+  await after(20);
+  const next = nextChatWith(plans.agentId);
+  const waiting = [...outgoing(next).map(({ text }) => text), draftFor(next).getState().text];
+  expect(waiting).toEqual(isOwn ? [""] : ["one", "two"]);
+  expect(outgoing("gateway:c1")).toEqual([]);
+  expect(screen.queryByText(/^“Plans” was deleted elsewhere\. What you had not/) === null).toBe(
+    isOwn,
+  );
 });
 
 test("a message that is taken back to be changed never goes out as it was", async () => {

@@ -15,7 +15,6 @@ import {
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { DeliveryChoicePrompt } from "../composer/delivery-choice.ts";
-import { onRemoval } from "../on-removal.ts";
 
 /** A message from when the user sends it until the HQ has taken it. */
 export interface OutgoingMessage {
@@ -163,5 +162,3 @@ function readOutgoing(key: ConversationKey): Messages {
   );
   return incomplete ? withReturned(messages, incomplete.id, UNREAD_PICTURE) : messages;
 }
-
-onRemoval((key) => removeOutgoing(key, () => true));

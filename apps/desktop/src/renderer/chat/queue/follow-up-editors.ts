@@ -106,6 +106,6 @@ const editorsIn = (conversation: ConversationKey) =>
     ([key, { inputId }]) => key === editorKey(conversation, inputId),
   );
 
-onRemoval((conversation) => {
+onRemoval(({ key: conversation }) => {
   for (const [key] of editorsIn(conversation)) closeEditor(key);
 });
