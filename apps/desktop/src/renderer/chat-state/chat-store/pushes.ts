@@ -89,9 +89,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     if (!isShown || leaving.has(key)) return;
     const isReplaced = get().selectedConversationRef !== null;
     const words = heir ? ` What you had not sent waits for your next chat with ${heir}.` : "";
-    set({
-      selectionFailure: isReplaced || words ? `${name} was deleted elsewhere.${words}` : null,
-    });
+    set({ selectionFailure: isReplaced ? `${name} was deleted elsewhere.${words}` : null });
   }
 
   async function changed(ref: ConversationRef): Promise<void> {
