@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import { api } from "../lib/bridge.ts";
-import { type AccountAuth, useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
+import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 
 let isPending = false;
 
@@ -28,9 +28,12 @@ export function useSignOut(): () => Promise<void> {
 
   return async () => {
     const { sessionId } = auth;
+    markUserSignOut();
     try {
-      await signOut(auth);
+      await api().accountSignedOut();
+      await auth.signOut();
     } catch (failure) {
+      clearUserSignOut();
       const { orgId } = latest.current;
       if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
         api()
@@ -40,17 +43,6 @@ export function useSignOut(): () => Promise<void> {
       throw failure;
     }
   };
-}
-
-export async function signOut(auth: Pick<AccountAuth, "signOut">): Promise<void> {
-  markUserSignOut();
-  try {
-    await api().accountSignedOut();
-    await auth.signOut();
-  } catch (failure) {
-    clearUserSignOut();
-    throw failure;
-  }
 }
 
 export const isUserSignOutPending = (): boolean => isPending;
