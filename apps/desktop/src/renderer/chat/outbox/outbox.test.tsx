@@ -113,6 +113,7 @@ test.each([
     useChatStore.getState().invalidateConversation({ type: "deleted", conversation: c1 });
   const chatSend = () => new Promise<never>(() => {});
   await openChat({ chatSend, chatDeleteConversation: async () => {} });
+  for (const chat of [dates, plans]) await show(chat);
   await say("one");
   write("two");
   await act(() => (isOwn ? useChatStore.getState().deleteConversation(c1) : tell()));
