@@ -31,6 +31,14 @@ test.each([
   expect(await outcomeOf(settle(lost, look))).toEqual(outcome);
 });
 
+test("a change is not given up while a slow HQ may still be at it", async () => {
+  const late = () => new Promise((_, fail) => setTimeout(() => fail(answerLost()), 10_000));
+  const look = vi.fn(async (): Promise<string | null> => "run");
+  for (let looks = 0; looks < 4; looks += 1) look.mockImplementationOnce(async () => null);
+  const [unknown] = (await outcomeOf(settle(late, look))) as [OutcomeUnknownError];
+  expect(await unknown.outcome).toBe("run");
+});
+
 test.each([
   ["that is there", "made", "made", 1],
   ["that isn't there", null, true, 2],

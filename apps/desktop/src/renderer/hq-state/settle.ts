@@ -6,6 +6,8 @@ import { holdHq } from "./hq-store.ts";
 const PAUSES_MS = [0, 1000, 1000, 2000, 4000, 8000];
 const LONGEST_PAUSE_MS = 15_000;
 const PATIENCE_MS = 4000;
+/** An HQ that keeps the line open for so long without an answer is still at it. */
+const LONG_SILENCE_MS = 5000;
 
 /** What a look finds: what the change was to bring about, or nothing. */
 type Found<Value> = Value | false | null | undefined;
@@ -22,11 +24,14 @@ export async function settle<Answer, Value>(
   isSentAgain = false,
 ): Promise<Answer | Value> {
   const isSameHq = holdHq();
+  const sentAt = performance.now();
   try {
     return await send();
   } catch (failure) {
     if (!isAnswerLost(failure)) throw failure;
-    const outcome = findOut(look, isSentAgain, isSameHq, ipcErrorMessage(failure));
+    const isAtIt = performance.now() - sentAt > LONG_SILENCE_MS;
+    const looks = isAtIt ? PAUSES_MS.length : 2;
+    const outcome = findOut(look, looks, isSentAgain, isSameHq, ipcErrorMessage(failure));
     const patience = pause(PATIENCE_MS).then(() => {
       throw new OutcomeUnknownError(outcome, isSentAgain);
     });
@@ -75,6 +80,8 @@ export const settleRemoval = (
 
 async function findOut<Value>(
   look: () => Promise<Found<Value>>,
+  /** How many have to find nothing: the HQ may still have been at it the first time. */
+  most: number,
   isSentAgain: boolean,
   isSameHq: () => boolean,
   refusal: string,
@@ -92,9 +99,8 @@ async function findOut<Value>(
     );
     if (!isSameHq()) break;
     if (reading?.found) return reading.found;
-    // The HQ may still have been at it the first time.
     if (reading) misses += 1;
-    if (misses === 2) throw new Error(refusal);
+    if (misses === most) throw new Error(refusal);
   }
   throw new Error("Another HQ is in use now. Look there whether this was done.");
 }
