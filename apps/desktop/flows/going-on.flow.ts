@@ -137,3 +137,19 @@ test("what is written while the follow-ups wait goes out after them", async () =
     "three",
   ]);
 });
+
+test("the first message of a chat that the HQ is still making outlives the page", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  await send(app, "Hello");
+  await endOfReply(app);
+  signal(app, "SIGSTOP");
+  await newChat(app);
+  await messageBox(app).fill("Order three");
+  await page.keyboard.press("Enter");
+  await page.getByRole("main").getByText("Order three").waitFor();
+  await page.reload();
+  signal(app, "SIGCONT");
+  await button(page, /^Order three/).click();
+  await conversation(app).getByText("You wrote: “Order three”.").waitFor();
+});

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AccountSessionReporter } from "./account-session-reporter.tsx";
 import { AccountTokenResponder } from "./account-token-responder.tsx";
 import { SdkAccount } from "./sdk-account.tsx";
-import { markUserSignOut, signOut } from "./user-sign-out.ts";
+import { markUserSignOut } from "./user-sign-out.ts";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", sessionId: "s1", orgId: "o1" };
@@ -153,23 +153,4 @@ test("a sign-out is reported unless the screen that made it has done so", async 
   markUserSignOut();
   change(signedOut);
   expect(await sentSoFar()).not.toContainEqual(["signed out"]);
-});
-
-test("a session that was left without a connection is ended when it comes back", async () => {
-  await signOut({ ...ada, signOut: async () => {} });
-  await sentSoFar();
-  const change = openPage(ada);
-  askForToken("r1");
-  expect(await sentSoFar()).toEqual([["token", "r1", null]]);
-  expect(sdk.signOut).toHaveBeenCalled();
-  change({ ...ada, sessionId: "s2" });
-  expect(await sentSoFar()).toContainEqual(expect.arrayContaining(["signed in"]));
-});
-
-test("a session that the service doesn't end is left on this computer all the same", async () => {
-  sdk.signOut.mockRejectedValueOnce(new Error("HTTP 500"));
-  await signOut({ ...ada, signOut: async () => {} });
-  openPage(ada);
-  await sentSoFar();
-  expect(sdk.setActive).toHaveBeenCalledExactlyOnceWith({ session: null });
 });

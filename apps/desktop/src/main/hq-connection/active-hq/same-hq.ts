@@ -1,6 +1,7 @@
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { quietDelay, timeLeft } from "../../lib/timers.ts";
 import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
+import { isGatewayHttpError } from "../management/management-errors.ts";
 import { isUnheard } from "../management/told-failure.ts";
 import { isAnotherHq, otherHqInUse } from "./hq-switch.ts";
 
@@ -39,9 +40,13 @@ export async function stayWithHq(
         if (isAnotherHq(chosen, await hqProfile())) throw otherHqInUse();
         return await ask(client);
       } catch (error) {
-        if (!isUnheard(error) || !isWorthwhile()) throw error;
+        if (!mayTakeItLater(error) || !isWorthwhile()) throw error;
         await quietDelay(RETRY_MS, cancelled);
       }
     }
   };
 }
+
+/** An overloaded HQ refuses only for now, while a key that is dropped lives on at its provider. */
+const mayTakeItLater = (error: unknown): boolean =>
+  isUnheard(error) || (isGatewayHttpError(error) && error.apiError?.retryable === true);

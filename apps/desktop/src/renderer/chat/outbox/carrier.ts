@@ -11,7 +11,7 @@ import {
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
-import { isComing } from "../coming-chat.ts";
+import { agentOfComing, isComing } from "../coming-chat.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
   bringBackOutgoing,
@@ -35,6 +35,9 @@ const UNSENT = "This message could not go out in time. You can send it again.";
 const leaving = new Map<ConversationKey, { readonly id: string }>();
 onHqSwitch(() => leaving.clear());
 
+/** The page ended while the HQ was still making these chats, which nobody has asked for since. */
+const unmade = new Set<ConversationKey>();
+
 let nextLook = 0;
 
 /** Whatever held a message up, it goes as soon as that has passed. */
@@ -45,6 +48,7 @@ function look(): void {
   for (const key of new Set([...keys, ...leaving.keys()])) {
     removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
+    if (next && useChatStore.getState().gatewayOnline && unmade.delete(key)) makeChat(key);
     if (next && hasWaitedLong(next.sentAt)) {
       giveBack(key, next, next.command ? UNCONFIRMED : UNSENT);
     } else if (leaving.get(key)?.id !== next?.id) {
@@ -56,8 +60,19 @@ function look(): void {
 useChatStore.subscribe(look);
 useOutbox.subscribe(look);
 
-/** After a start, a reload or a change of HQ. Exported from here, so that its callers load the carrier. */
-export const resumeOutbox = bringBackOutgoing;
+/** After a start, a reload or a change of HQ. */
+export function resumeOutbox(): void {
+  unmade.clear();
+  bringBackOutgoing();
+  for (const key of Object.keys(useOutbox.getState()).filter(isComing)) unmade.add(key);
+  look();
+}
+
+function makeChat(key: ConversationKey): void {
+  const { createConversation } = useChatStore.getState();
+  // Its failure gives the messages back, and is told where chats are begun.
+  createConversation(agentOfComing(key)).catch(() => {});
+}
 
 function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage): boolean {
   const state = useChatStore.getState();
