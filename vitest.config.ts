@@ -62,8 +62,6 @@ export default defineConfig({
           // The files that a worker runs share an application, which ends with it.
           isolate: false,
           environment: "./apps/desktop/flows/support/worker.ts",
-          // On a busy computer a flow now and then waits beyond its limits. The report tells of a second try.
-          retry: 1,
           // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,
