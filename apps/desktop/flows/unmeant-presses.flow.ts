@@ -1,8 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { endOfReply, messageBox, newChat, openChat, send, unsent } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { button, card, mainButton } from "./support/controls.ts";
@@ -150,6 +152,29 @@ test("a mail that comes up under the resting pointer isn't sent by the next clic
   await expect.poll(async () => (await mails(app))[1]?.status).toBe("sent");
 });
 
+const DOT = {
+  name: "dot.png",
+  mimeType: "image/png",
+  buffer: Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "base64",
+  ),
+};
+
+/** So many pictures, each from another file. */
+async function choosePictures({ page }: RunningApp, by: string, count = 1): Promise<void> {
+  const chooser = page.waitForEvent("filechooser");
+  await button(page, by).click();
+  const files = Array.from({ length: count }, (_, at) => ({
+    ...DOT,
+    buffer: Buffer.concat([DOT.buffer, Buffer.of(at)]),
+  }));
+  await (await chooser).setFiles(files);
+}
+
+const sources = (pictures: Locator): Promise<string[]> =>
+  pictures.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).src));
+
 interface List {
   /** Puts entries into it. */
   fill(app: RunningApp): Promise<unknown>;
@@ -160,12 +185,17 @@ interface List {
   folds?(page: Page): Locator;
   /** What says yes where it is asked first. */
   yes?(page: Page): Locator;
+  /** The answer to the box that the main process asks with. */
+  box?: string;
   /** Its entries stay where they are. */
   switches?: boolean;
+  /** The keys go on writing the message, and Enter sends it. */
+  isInMessageBox?: boolean;
   /** As a browser's tabs do, the next one comes to where the last was closed. */
   closesUp?: boolean;
   /** What there is of them, in the same order. */
   held(app: RunningApp): Promise<readonly string[]>;
+  close?(app: RunningApp): Promise<unknown>;
 }
 
 const NAMES = ["a1", "a2", "a3", "a4", "a5"];
@@ -230,6 +260,23 @@ const LISTS: Record<string, Record<string, List>> = {
       held: async ({ api }) =>
         (await api.chatListConversations()).items
           .filter(({ archivedAt, lastSeq }) => !archivedAt && lastSeq > 0)
+          .map(({ id }) => id),
+    },
+  },
+  "the archive": {
+    "archived chats": {
+      fill: async (app) => {
+        await writeChats(app);
+        for (const { id } of (await app.api.chatListConversations()).items) {
+          await app.api.chatArchiveConversation({ id, origin: "gateway" });
+        }
+      },
+      open: ({ page }) => button(page, /^Archived /).click(),
+      folds: (page) => page.getByRole("list", { name: /^Archived/ }).getByTitle(/^a\d/i),
+      controls: (page) => button(page, "Restore chat"),
+      held: async ({ api }) =>
+        (await api.chatListConversations()).items
+          .filter(({ archivedAt }) => archivedAt)
           .map(({ id }) => id),
     },
   },
@@ -299,6 +346,38 @@ const LISTS: Record<string, Record<string, List>> = {
     },
   },
   "the settings": {
+    "connected accounts": {
+      fill: async (app) => {
+        for (const what of ["/held-send", "/account-trouble"]) {
+          await send(app, what);
+          await endOfReply(app);
+        }
+      },
+      open: ({ page }) => openSettings(page, "Connectors (MCP)"),
+      controls: (page) => mainButton(page, /^Remove: /),
+      yes: (page) => button(page.getByRole("group", { name: /^Remove / }), "Remove"),
+      held: async ({ api }) =>
+        ((await api.connectedAccountsGet())?.accounts ?? [])
+          .filter(({ allowed }) => allowed.includes("remove"))
+          .map(({ label }) => label),
+    },
+    "a new connector's variables": {
+      fill: async () => {},
+      open: async ({ page }) => {
+        await openSettings(page, "Connectors (MCP)");
+        await button(page, "Add Connector").click();
+        for (const [at, name] of NAMES.entries()) {
+          await button(page, "+ Add variable").click();
+          await page.getByPlaceholder("KEY").nth(at).fill(name);
+        }
+      },
+      controls: (page) => button(page, /^Remove variable/),
+      held: ({ page }) =>
+        page
+          .getByPlaceholder("KEY")
+          .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value)),
+      close: ({ page }) => page.keyboard.press("Escape"),
+    },
     "URL patterns": {
       fill: ({ api }) => api.mcpSetAllowlist(NAMES.map((name) => `https://${name}.example/*`)),
       open: async ({ page }) => {
@@ -418,6 +497,31 @@ const LISTS: Record<string, Record<string, List>> = {
       },
     },
   },
+  "the message box": {
+    "pictures of a message": {
+      fill: async (app) => choosePictures(app, "Choose image attachments", 5),
+      open: async () => {},
+      controls: (page) => button(page, /^Remove attachment/),
+      isInMessageBox: true,
+      held: ({ page }) => sources(page.getByRole("img", { name: /^Attachment / })),
+    },
+  },
+  "a follow-up": {
+    "pictures of a follow-up": {
+      fill: async (app) => {
+        playTrial(app.home.data, { speed: 1 });
+        await send(app, "/wait 3600");
+        await button(app.page, "Cancel response").waitFor();
+        await send(app, "then this");
+      },
+      open: async (app) => {
+        await button(app.page, /^Edit Follow Up/).click();
+        await choosePictures(app, "Attach images to Follow Up", 5);
+      },
+      controls: (page) => button(page, /^Remove editor attachment/),
+      held: ({ page }) => sources(page.getByRole("img", { name: /^Editor attachment / })),
+    },
+  },
   "the unsent messages": {
     "unsent messages": {
       fill: async (app) => {
@@ -501,9 +605,46 @@ test("among paired devices a second press takes no other entry with it", async (
   });
 });
 
+test("among the account's other HQs a second press takes no other entry with it", async () => {
+  const cloud = await startTestCloud();
+  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
+  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
+  const register = (gatewayId: string) =>
+    controlPlane.createGateway({ gatewayId, publicKey: "key", displayName: gatewayId });
+  await register("a1");
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+  for (const name of NAMES.slice(1)) {
+    await register(name);
+    const { approvals } = await (await cloud.operate("GET", "")).json();
+    await cloud.operate("POST", `/approvals/${approvals[0].id}`, { decision: "approved" });
+    await register(name);
+  }
+
+  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
+  const { page, api } = app;
+  await openSettings(page, "General");
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Check your email" }).waitFor();
+  await page.keyboard.type(await cloud.mailedCode());
+  await page.waitForURL(/#\/chat/);
+  await walkOver(app, "other HQs", {
+    open: () => openSettings(page, "General"),
+    controls: () => mainButton(page, "Remove from account"),
+    box: "Remove from account",
+    held: async () =>
+      ((await api.hqAccountGateways()) ?? [])
+        .filter(({ status }) => status === "active")
+        .map(({ gatewayId }) => gatewayId),
+  });
+});
+
 async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">): Promise<void> {
-  const { open, controls, folds, yes, switches, closesUp, held } = list;
+  const { open, controls, folds, yes, switches, closesUp, held, close } = list;
   const { page } = app;
+  // Until what was put into it has found its place.
+  await sleep(2 * NOTICED_MS);
   await open(app);
   await controls(page)
     .or(folds?.(page) ?? controls(page))
@@ -515,6 +656,11 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   const isLeft = (when: string) =>
     expect.poll(() => held(app), { message: `${name}, ${when}` }).toEqual(left);
   const next = () => controls(page).nth(switches ? all - left.length : 0);
+  const answerBox = async () => {
+    if (!list.box) return;
+    await expect.poll(app.control.boxes).toHaveLength(1);
+    await app.control.answerBox(list.box);
+  };
   await folds?.(page).first().click();
   await next().evaluate((control) => control.scrollIntoView({ block: "center" }));
   await atRest(page);
@@ -525,9 +671,11 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   for (const spot of spots) {
     await pressAt(page, spot);
     if (yes) await pressAt(page, await spotOf(yes(page)));
+    await answerBox();
     left.shift();
     await isLeft("by mouse");
   }
+  if (list.isInMessageBox) return;
   for (const key of ["Space", "Enter"]) {
     await sleep(NOTICED_MS);
     await slip(page, key);
@@ -537,10 +685,12 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   await folds?.(page).first().press("Enter");
   await next().press("Enter");
   await yes?.(page).press("Enter");
+  await answerBox();
   left.shift();
   await isLeft("by keyboard");
   await slip(page, "Enter", "Space");
   await isLeft("by two presses");
+  await close?.(app);
 }
 
 test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void>]>([
@@ -571,6 +721,48 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
   await atRest(app.page);
   await remove(app.page, controls(app.page));
   await expect.poll(() => held(app)).toEqual([]);
+});
+
+test("who sets out as a list changes elsewhere presses what was there, or nothing", async () => {
+  const app = await openChat(50);
+  const { page, api } = app;
+  const { fill, open, controls, held } = WAKE_UPS;
+  await fill(app);
+  await open(app);
+  await page.mouse.move(30, 30);
+  // The list closes up between the two.
+  for (const [wait, gone] of [
+    [150, 2],
+    [750, 1],
+  ] as const) {
+    await sleep(2 * NOTICED_MS);
+    const before = await held(app);
+    const spot = await spotOf(controls(page).nth(1));
+    await api.routineDelete(before[0] ?? "");
+    await expect.poll(() => controls(page).count(), { interval: 20 }).toBe(before.length - 1);
+    await sleep(wait);
+    await pressAt(page, spot);
+    await sleep(NOTICED_MS);
+    expect(await held(app)).toEqual(before.slice(gone));
+    await page.mouse.move(30, 30);
+  }
+});
+
+test("the chats to choose from stay under the pointer", async () => {
+  const app = await openChat(50);
+  const { page, api } = app;
+  await writeChats(app);
+  await button(page, "Browse conversations").click();
+  const chat = page.getByRole("option", { name: /^a/i }).nth(1);
+  await chat.hover();
+  const title = await chat.locator("[title]").getAttribute("title");
+  const spot = await spotOf(button(page, `Delete ${title}`));
+  const [newest] = (await api.chatListConversations()).items;
+  if (!newest) return expect.unreachable();
+  await api.chatDeleteConversation({ id: newest.id, origin: "gateway" }, newest.revision);
+  await expect.poll(() => page.getByRole("option", { name: /^a/i }).count()).toBe(4);
+  await pressAt(page, spot);
+  await page.getByText(`Delete "${title}"?`).waitFor();
 });
 
 test("what is meant at a quick pace is done", async () => {
@@ -628,34 +820,20 @@ test("a sign-in waits for whoever comes back to it", async () => {
   await code.waitFor({ state: "detached" });
 });
 
-const DOT = {
-  name: "dot.png",
-  mimeType: "image/png",
-  buffer: Buffer.from(
-    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-    "base64",
-  ),
-};
-
 test("words follow a chosen picture, in the message box and in a queued message", async () => {
   const app = await openChat(1);
   const { page } = app;
-  const choosePicture = async (by: string) => {
-    const chooser = page.waitForEvent("filechooser");
-    await button(page, by).click();
-    await (await chooser).setFiles(DOT);
-  };
   await send(app, "/wait 3600");
   await button(page, "Cancel response").waitFor();
   await send(app, "then this");
   await button(page, /^Edit Follow Up/).click();
-  await choosePicture("Attach images to Follow Up");
+  await choosePictures(app, "Attach images to Follow Up");
   await page.getByRole("img", { name: "Editor attachment 1" }).waitFor();
   await page.keyboard.type(" and that");
   const editor = page.getByRole("textbox", { name: /^Edit Follow Up text/ });
   expect(await editor.inputValue()).toBe("then this and that");
 
-  await choosePicture("Choose image attachments");
+  await choosePictures(app, "Choose image attachments");
   await page.getByRole("img", { name: "Attachment 1", exact: true }).waitFor();
   await page.keyboard.type("What is this?");
   expect(await messageBox(app).inputValue()).toBe("What is this?");

@@ -15,6 +15,7 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { holdStill } from "../../hands/hold-still.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -102,6 +103,7 @@ export function ChatComposer({
   return (
     <div className="contents">
       <Thumbnails
+        ref={holdStill}
         images={draft.images}
         name="Attachment"
         disabled={!isEditable}
