@@ -175,6 +175,43 @@ async function choosePictures({ page }: RunningApp, by: string, count = 1): Prom
 const sources = (pictures: Locator): Promise<string[]> =>
   pictures.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).src));
 
+test("a mail that a chat brings to the place of another isn't sent by a hand on its way", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  const yes = mainButton(page, "Send: Send an email to Ada");
+  for (let count = 1; count <= 4; count += 1) {
+    await send(app, "/held-send");
+    await endOfReply(app);
+    await expect.poll(() => yes.count()).toBe(count);
+  }
+  await sleep(2 * NOTICED_MS);
+  const spot = await spotOf(yes.last());
+  await send(app, "/held-send");
+  // Pressed in the page itself: a hand takes less time than the way there.
+  await page.evaluate(
+    ([x, y]) =>
+      new Promise<void>((resolve) => {
+        const aim = document.elementFromPoint(x, y)?.closest("button");
+        const press = () => {
+          const now = document.elementFromPoint(x, y)?.closest("button");
+          if (!now?.matches("[aria-label^=Send]:enabled") || now === aim) {
+            requestAnimationFrame(press);
+            return;
+          }
+          const at = { clientX: x, clientY: y, bubbles: true, cancelable: true, detail: 1 };
+          now.dispatchEvent(new PointerEvent("pointerdown", at));
+          now.dispatchEvent(new MouseEvent("click", at));
+          resolve();
+        };
+        press();
+      }),
+    spot,
+  );
+  await endOfReply(app);
+  await sleep(NOTICED_MS);
+  expect(new Set((await mails(app)).map(({ status }) => status))).toEqual(new Set(["pending"]));
+});
+
 interface List {
   /** Puts entries into it. */
   fill(app: RunningApp): Promise<unknown>;
@@ -239,6 +276,25 @@ const ROUTINES: List = {
   controls: (page) => page.getByRole("main").getByRole("switch", { name: /^a\d$/ }),
   switches: true,
   held: (app) => routines(app, "routine"),
+};
+
+async function followUps({ api }: RunningApp) {
+  const [chat] = (await api.chatListConversations()).items;
+  if (!chat) return [];
+  return (await api.chatGetInitialState({ id: chat.id, origin: "gateway" })).pendingInputs;
+}
+
+const FOLLOW_UPS: List = {
+  fill: async (app) => {
+    playTrial(app.home.data, { speed: 1 });
+    await send(app, "/wait 3600");
+    await button(app.page, "Cancel response").waitFor();
+    for (const name of NAMES) await send(app, `then ${name}`);
+    await app.page.getByText("Follow-ups (5)").waitFor();
+  },
+  open: async () => {},
+  controls: (page) => button(page, /^Remove Follow Up/),
+  held: async (app) => (await followUps(app)).map(({ text }) => text ?? ""),
 };
 
 async function writeChats(app: RunningApp): Promise<void> {
@@ -479,23 +535,7 @@ const LISTS: Record<string, Record<string, List>> = {
     },
   },
   "the follow-ups": {
-    "a chat's follow-ups": {
-      fill: async (app) => {
-        playTrial(app.home.data, { speed: 1 });
-        await send(app, "/wait 3600");
-        await button(app.page, "Cancel response").waitFor();
-        for (const name of NAMES) await send(app, `then ${name}`);
-        await app.page.getByText("Follow-ups (5)").waitFor();
-      },
-      open: async () => {},
-      controls: (page) => button(page, /^Remove Follow Up/),
-      held: async ({ api }) => {
-        const [chat] = (await api.chatListConversations()).items;
-        if (!chat) return [];
-        const { pendingInputs } = await api.chatGetInitialState({ id: chat.id, origin: "gateway" });
-        return pendingInputs.map(({ text }) => text ?? "");
-      },
-    },
+    "a chat's follow-ups": FOLLOW_UPS,
   },
   "the message box": {
     "pictures of a message": {
@@ -643,13 +683,14 @@ test("among the account's other HQs a second press takes no other entry with it"
 async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">): Promise<void> {
   const { open, controls, folds, yes, switches, closesUp, held, close } = list;
   const { page } = app;
-  // Until what was put into it has found its place.
+  // What has come or gone finds its place a moment later.
   await sleep(2 * NOTICED_MS);
   await open(app);
   await controls(page)
     .or(folds?.(page) ?? controls(page))
     .first()
     .waitFor();
+  await sleep(2 * NOTICED_MS);
   const left = [...(await held(app))];
   const all = left.length;
   expect(all, name).toBeGreaterThan(2);
@@ -726,24 +767,27 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
 test("who sets out as a list changes elsewhere presses what was there, or nothing", async () => {
   const app = await openChat(50);
   const { page, api } = app;
-  const { fill, open, controls, held } = WAKE_UPS;
+  const { fill, controls, held } = FOLLOW_UPS;
   await fill(app);
-  await open(app);
   await page.mouse.move(30, 30);
   // The list closes up between the two.
-  for (const [wait, gone] of [
-    [150, 2],
-    [750, 1],
+  for (const [wait, left] of [
+    [150, ["then a1", "then a3", "then a4"]],
+    [750, ["then a1", "then a3"]],
   ] as const) {
     await sleep(2 * NOTICED_MS);
-    const before = await held(app);
     const spot = await spotOf(controls(page).nth(1));
-    await api.routineDelete(before[0] ?? "");
-    await expect.poll(() => controls(page).count(), { interval: 20 }).toBe(before.length - 1);
+    const [chat] = (await api.chatListConversations()).items;
+    const last = (await followUps(app)).at(-1);
+    if (!chat || !last) return expect.unreachable();
+    const { inputId, revision } = last;
+    const ref = { id: chat.id, origin: "gateway" } as const;
+    await api.chatRemoveFollowUp(ref, crypto.randomUUID(), inputId, revision);
+    await page.getByText(last.text ?? "").waitFor({ state: "detached" });
     await sleep(wait);
     await pressAt(page, spot);
     await sleep(NOTICED_MS);
-    expect(await held(app)).toEqual(before.slice(gone));
+    expect(await held(app)).toEqual(left);
     await page.mouse.move(30, 30);
   }
 });

@@ -1,5 +1,5 @@
 import { overlayOf, ROWS } from "./inherit-focus.ts";
-import { leavePlace } from "./taken-places.ts";
+import { leavePlace, UNNOTICED_MS } from "./taken-places.ts";
 
 const LISTS = "ul, ol";
 
@@ -124,7 +124,8 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 
 /**
  * The same as a ref for a card by itself, as they stand in a chat: what lies below it stays where it is
- * when the card has been answered and gets smaller.
+ * when the card has been answered and gets smaller. What is new in a chat carries the card away, and the
+ * next one to its place, where it can't be pressed at once.
  */
 export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
@@ -148,9 +149,36 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
     card.style.marginBottom = `${height - card.offsetHeight}px`;
   });
   changes.observe(card, { subtree: true, childList: true });
+
+  const chat = card.closest("main") ?? card;
+  let box = card.getBoundingClientRect();
+  let frame = 0;
+  let newsAt = 0;
+  let takeBacks: (() => void)[] = [];
+  const follow = () => {
+    const before = box;
+    box = card.getBoundingClientRect();
+    if (Math.abs(box.top - before.top) >= 1) takeBacks.push(leavePlace(chat, card, before));
+    const isMoving = performance.now() - newsAt < UNNOTICED_MS;
+    frame = isMoving ? requestAnimationFrame(follow) : 0;
+  };
+  const news = new MutationObserver(() => {
+    newsAt = performance.now();
+    frame ||= requestAnimationFrame(follow);
+  });
+  news.observe(chat, { subtree: true, childList: true, characterData: true });
+  // Whoever scrolls looks anew.
+  const onScroll = () => {
+    box = card.getBoundingClientRect();
+    for (const takeBack of takeBacks) takeBack();
+    takeBacks = [];
+  };
+  chat.addEventListener("scroll", onScroll, { signal: ending.signal, capture: true });
   return () => {
     ending.abort();
     changes.disconnect();
+    news.disconnect();
+    cancelAnimationFrame(frame);
   };
 }
 
@@ -167,6 +195,7 @@ function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand) {
   const leaveIn = (rest: number) => {
     clearTimeout(leaving);
     leaving = window.setTimeout(() => {
+      leaving = 0;
       isNear = false;
       onGone();
     }, rest);
@@ -180,8 +209,8 @@ function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand) {
       isNear = true;
       onNear();
     }
-    clearTimeout(leaving);
-    if (rest !== null) leaveIn(rest);
+    if (rest === null) clearTimeout(leaving);
+    else leaveIn(rest);
   };
   for (const type of ["pointermove", "pointerover", "pointerdown"] as const) {
     document.addEventListener(type, follow, { signal, capture: true, passive: true });
@@ -191,7 +220,7 @@ function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand) {
     isNear: () => isNear,
     /** Something is about to move: a hand may have set out for it already. */
     mayCome() {
-      if (!isNear) leaveIn(ON_ITS_WAY_MS);
+      if (!isNear && !leaving) leaveIn(ON_ITS_WAY_MS);
     },
   };
 }
@@ -221,6 +250,7 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
     const { top, left, height } = row.getBoundingClientRect();
     if (height === 0) continue;
     const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];
+    if (down < 1 && right < 1) continue;
     const { marginTop, marginLeft } = getComputedStyle(row);
     const table = row.closest("table");
     if (down >= 1 && table) {
@@ -229,8 +259,7 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
       table.style.marginBottom = `${down}px`;
       held.add(table);
     } else if (down >= 1) row.style.marginTop = `${Number.parseFloat(marginTop) + down}px`;
-    else if (right >= 1) row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
-    else continue;
+    else row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
     held.add(row);
   }
 }
