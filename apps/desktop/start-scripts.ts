@@ -74,6 +74,13 @@ export const preloadStartScripts: Plugin = {
   },
   generateBundle(_, bundle) {
     const page = withImports(bundle, "show-page");
+    const slowing = Object.values(bundle)
+      .filter((file) => file.type === "chunk" && page.includes(file.fileName))
+      .flatMap((script) => ("moduleIds" in script ? script.moduleIds : []))
+      .find((path) => /[\\/]transcript[\\/]messages[\\/]/.test(path));
+    if (slowing) {
+      throw new Error(`The first screen would wait for ${slowing}: import it by "late-parts.ts".`);
+    }
     const wanted = withImports(bundle, "app-providers").filter((name) => !page.includes(name));
     const source = `if (window.api?.accountKey)
   for (const link of ${JSON.stringify(wanted.map(link))})

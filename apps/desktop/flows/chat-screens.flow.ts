@@ -1,3 +1,4 @@
+import { closeUntilAsked } from "./support/controls.ts";
 import {
   click,
   closePanel,
@@ -56,7 +57,7 @@ walk("chat", async () => ({
       dialog,
     ],
     "the queue": [press("f"), click("Follow Up (suggested)"), read("Follow-ups (2)")],
-    "the close sheet": [({ control }) => control.closeWindow(), dialog],
+    "the close sheet": [closeUntilAsked],
     "the empty chat": [leave, click(/^Close /), see("heading", "Recent")],
     "a chat's menu": [focus(/^Crewlet/), pressButton(/^More for /), menu],
     "the narrow sidebar": [leave, click("Collapse sidebar"), see("button", "Expand sidebar")],

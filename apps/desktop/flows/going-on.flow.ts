@@ -111,7 +111,7 @@ test.each<{ what: string; trial?: Trial; mishap?: (app: RunningApp) => Promise<v
 test("what is written while the follow-ups wait goes out after them", async () => {
   const app = await openChat(5);
   const { page } = app;
-  await send(app, "/long");
+  await send(app, "/wait 3600");
   await button(page, "Cancel response").waitFor();
   await send(app, "then one");
   const followUps = page.getByText("Follow-ups (1)");
@@ -131,9 +131,25 @@ test("what is written while the follow-ups wait goes out after them", async () =
   await endOfReply(app);
   const said = conversation(app).getByRole("article", { name: /^Your|^Auto-|^Follow/ });
   expect((await said.allInnerTexts()).map((text) => text.split("\n").at(-1))).toEqual([
-    "/long",
+    "/wait 3600",
     "then one",
     "two",
     "three",
   ]);
+});
+
+test("the first message of a chat that the HQ is still making outlives the page", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  await send(app, "Hello");
+  await endOfReply(app);
+  signal(app, "SIGSTOP");
+  await newChat(app);
+  await messageBox(app).fill("Order three");
+  await page.keyboard.press("Enter");
+  await page.getByRole("main").getByText("Order three").waitFor();
+  await page.reload();
+  signal(app, "SIGCONT");
+  await button(page, /^Order three/).click();
+  await conversation(app).getByText("You wrote: “Order three”.").waitFor();
 });

@@ -58,6 +58,12 @@ test("a result of 2 MB in one line is soon there, whole and in one piece", async
   expect(copied).toBe(1);
 });
 
+test("a paragraph of brackets that nobody closes is soon there", async () => {
+  const app = await openChat();
+  // The browser looks for the partner of each one in all the text that is laid out with it.
+  await play(app, [{ say: "[a](".repeat(60_000) }]);
+});
+
 test("code that nests too deep for its colours leaves the reply around it", async () => {
   const app = await openChat();
   await play(app, [{ say: `Before.\n\n\`\`\`js\n${"`${\n".repeat(6000)}\`\`\`\n` }]);

@@ -9,13 +9,7 @@ import { openSettings } from "./support/settings.ts";
 
 const patience = { timeout: 60_000 };
 
-async function startAgent(page: Page, name: string): Promise<void> {
-  await page.getByRole("link", { name: "Manage" }).click();
-  await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
-  await page.getByLabel("Agent name").fill(name);
-}
-
-test("agents are made while the account is silent, and a late sign-in takes nothing away", async () => {
+async function startSignedIn() {
   const cloud = await startTestCloud();
   const env = cloud.applicationEnv;
   await createAccountClient(() => cloud).signUp("ada@example.test");
@@ -24,6 +18,17 @@ test("agents are made while the account is silent, and a late sign-in takes noth
   await first.page.getByRole("link", { name: "Sign in" }).click();
   await signIn(first.page, cloud);
   await first.page.waitForURL(/#\/chat/);
+  return { cloud, env, first };
+}
+
+async function startAgent(page: Page, name: string): Promise<void> {
+  await page.getByRole("link", { name: "Manage" }).click();
+  await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
+  await page.getByLabel("Agent name").fill(name);
+}
+
+test("agents are made while the account is silent, and a late sign-in takes nothing away", async () => {
+  const { cloud, env, first } = await startSignedIn();
   await first.api.credentialsSet("anthropic-api-key:default", "secret");
   await first.end();
 
@@ -48,4 +53,27 @@ test("agents are made while the account is silent, and a late sign-in takes noth
   await page.getByRole("link", { name: "Settings", exact: true }).click();
   const names = async () => (await api.agentsList()).map(({ name }) => name);
   await expect.poll(names, patience).toEqual(expect.arrayContaining(["Scout", "Juno"]));
+});
+
+test("a sign-out without a connection lasts, though the application is killed right after it", async () => {
+  const { cloud, env, first } = await startSignedIn();
+  const signOutOffline = async () => {
+    await openSettings(first.page, "General");
+    await cloud.operate("PATCH", "/switches", { accountServiceUnreachable: true });
+    await mainButton(first.page, "Sign out").click();
+    await first.page.getByText("Not signed in").waitFor();
+  };
+  await signOutOffline();
+  await cloud.operate("PATCH", "/switches", { accountServiceUnreachable: false });
+  await first.page.getByRole("link", { name: "Sign in" }).first().click();
+  await signIn(first.page, cloud);
+  await first.page.waitForURL(/#\/chat/);
+
+  await signOutOffline();
+  await first.end();
+  await cloud.operate("PATCH", "/switches", { accountServiceUnreachable: false });
+  const { page, api } = await startApp({ home: first.home, env });
+  await openSettings(page, "General");
+  await page.getByText("Not signed in").waitFor();
+  expect((await api.controlPlaneStatus()).signedIn).toBe(false);
 });

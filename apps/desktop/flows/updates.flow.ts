@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { AFTER_SETUP, newHome, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, send } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { mainButton } from "./support/controls.ts";
+import { closeUntilAsked, mainButton } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -64,8 +64,7 @@ test("a package finds an update, refuses a spoilt one, and installs when nobody 
   await conversation(app).getByRole("button", { name: "Restart to update" }).click();
   await answer(app, "Restart to update?", "Restart to update");
   await answer(app, "orvanta could not install the update", "OK");
-  await control.closeWindow();
-  await page.getByRole("dialog").waitFor();
+  await closeUntilAsked(app);
   await page.keyboard.press("Escape");
 
   writeFileSync(program, "the old version");

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { bridge } from "../src/shared/bridge-contract.ts";
 import type { BridgeMethod } from "../src/shared/bridge-kinds.ts";
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
+import { closeUntilAsked } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { sharedApp } from "./support/shared.ts";
 
@@ -43,20 +44,18 @@ test("without a status area the closed window is minimised, and the menu and a k
 });
 
 test("without a status area a quit asks what becomes of the HQ", async () => {
-  const { page, control, home, exited } = await startApp({ settings: AFTER_SETUP });
+  const app = await startApp({ settings: AFTER_SETUP });
+  const { page, control, home, exited } = app;
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
   await expect.poll(() => control.tray()).toBeTruthy();
   const hqs = runningHqs(home.data);
   home.removeStatusArea();
-  const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
   await expect
-    .poll(async () => {
-      await control.closeWindow();
-      return sheet.innerText();
-    })
+    .poll(async () => (await closeUntilAsked(app)).innerText())
     .toContain("it is minimised instead");
   await page.keyboard.press("Escape");
 
+  const sheet = page.getByRole("dialog");
   await page.keyboard.press("Control+q");
   await sheet.getByText("orvanta HQ works on after you quit").waitFor();
   await sheet.getByRole("button", { name: "Quit and stop HQ…" }).click();
@@ -72,19 +71,18 @@ test("without a status area a quit asks what becomes of the HQ", async () => {
 });
 
 test("closing the window says that the HQ stays, until it is told not to", async () => {
-  const { page, control, home } = await sharedApp();
-  const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
+  const app = await sharedApp();
+  const { page, control, home } = app;
   const isVisible = async () => (await control.windows())[0]?.visible;
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
   const hqs = runningHqs(home.data);
 
-  await control.closeWindow();
-  await sheet.waitFor();
+  const sheet = await closeUntilAsked(app);
   await page.keyboard.press("Escape");
   await sheet.waitFor({ state: "hidden" });
   expect(await isVisible()).toBe(true);
 
-  await control.closeWindow();
+  await closeUntilAsked(app);
   await page.getByLabel("Do not show this again").check();
   await page.getByRole("button", { name: "Close the window, keep the HQ running" }).click();
   await expect.poll(isVisible).toBe(false);

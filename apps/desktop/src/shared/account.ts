@@ -1,5 +1,8 @@
 /** The user's account at the hosted services: its HQs, phones and usage data. */
 
+/** The account SDK's name for the only token that its page stores. */
+export const ACCOUNT_TOKEN_KEY = "__clerk_client_jwt";
+
 export interface AccountIdentity {
   readonly sessionId: string | null;
   readonly orgId: string | null;

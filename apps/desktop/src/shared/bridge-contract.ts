@@ -407,7 +407,7 @@ export const bridge = {
   hqReturn: request<[], boolean>("hq:return"),
   /** What the user can change to without typing anything. */
   hqOthers: request<[], OtherHq[]>("hq:others"),
-  /** Those that work on here, though another HQ is in use. */
+  /** The HQs that work on here, though another one is in use. */
   hqOthersRunning: request<[], OtherHq[]>("hq:othersRunning"),
   /** Null when a later choice overtook it, and when the application begins anew with that HQ. */
   hqUseOther: request<[id: string], GatewayConnectionStatus | null>("hq:useOther"),

@@ -43,6 +43,8 @@ export interface SetupFacts {
   readonly phonePaired: boolean;
   readonly setupCompleted: boolean;
   readonly otherAccountHq: boolean;
+  /** It belongs to an account, and nobody could tell just now whether to this one. */
+  readonly isOwnerUnknown: boolean;
   /** Whether the desktop shows the application's icon. */
   readonly hasTray: boolean;
 }

@@ -109,6 +109,23 @@ describe("the account's HQs", () => {
     await vi.advanceTimersByTimeAsync(60_000);
     expect(rename).toHaveBeenLastCalledWith("mine", "Studio");
   });
+
+  test("a name that is slow on its way doesn't arrive after a newer one", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    let atAccount = "";
+    const arriveAfter = (milliseconds: number) => async (_hqId: string, name: string) => {
+      await new Promise((resolve) => setTimeout(resolve, milliseconds));
+      atAccount = name;
+    };
+    vi.mocked(client.updateGatewayDisplayName)
+      .mockImplementationOnce(arriveAfter(8000))
+      .mockImplementationOnce(arriveAfter(0));
+    const renamed = [hqs.renameThisHq("Attic"), hqs.renameThisHq("Studio")];
+    await vi.advanceTimersByTimeAsync(10_000);
+    await Promise.all(renamed);
+    expect(atAccount).toBe("Studio");
+  });
 });
 
 describe("removing an HQ from the account", () => {

@@ -55,12 +55,15 @@ export function createAccountHqs(deps: AccountHqsDeps) {
   };
 
   const inTurn = createTurns();
+  /** A name that is slow on its way must not arrive after a newer one. */
+  const sendInTurn = createTurns();
 
   /** Answers whether the account has taken the name: not while it is away. Fails when it refuses. */
   async function sendName(displayName: string): Promise<boolean> {
     const issued = await deps.getIssuedGateway();
     if (!issued) throw new Error("Enrol this HQ first.");
-    const sending = client.updateGatewayDisplayName(issued.gatewayId, displayName).then(
+    const send = () => client.updateGatewayDisplayName(issued.gatewayId, displayName);
+    const sending = sendInTurn(send).then(
       () => true,
       (error: unknown) => {
         if (!isAccountAway(error)) throw error;

@@ -69,7 +69,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
     async signedOut() {
       const before = held;
       await analytics.signOut(deps.clearToken);
-      // By another account, or by the same one, whose sign-out failed in the page.
+      // Meanwhile another account has signed in, or the same one stays: its sign-out failed in the page.
       const wasOvertaken = held !== before && held?.sessionId;
       if (wasOvertaken) return;
       held = { sessionId: null, orgId: null };

@@ -29,6 +29,7 @@ vi.mock("@clerk/electron/storage", () => ({
         (keychain.isLocked ? memory : disk).set(key, value);
         if (!keychain.isLocked) memory.delete(key);
       },
+      removeItem: async (key: string) => void disk.delete(key),
     };
   },
 }));
@@ -64,6 +65,10 @@ test("an HQ that is up before the keychain is open costs neither the old sign-in
   keychain.isLocked = false;
   await anew.keychainOpened(true);
   expect(disk.get(KEY)).toBe("new");
+
+  await given.storage.removeItem(KEY);
+  await anew.keychainOpened(true);
+  expect(disk.has(KEY)).toBe(false);
 });
 
 test("a token file that can't be read for a moment signs nobody out", async () => {

@@ -119,7 +119,7 @@ export function createControlPlaneClient(
       ...(secrets && { redirect: "error" }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     }).catch(outOfReach);
-    // Its "404" would pass for the account's word that an HQ or a phone is gone.
+    // The "404" of a web page would pass for the account's word that an HQ or a phone is gone.
     if (isPageAnswer(answer)) {
       await answer.body?.cancel();
       return outOfReach(new Error(`${method} ${path}: a web page (HTTP ${answer.status})`));

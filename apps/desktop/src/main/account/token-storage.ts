@@ -1,12 +1,11 @@
 import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { TokenStorage } from "@clerk/electron";
+import { ACCOUNT_TOKEN_KEY } from "../../shared/account.ts";
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 
 const TOKEN_FILE = "clerk-tokens";
-/** The SDK's name for the only one that its page stores. */
-const TOKEN_KEY = "__clerk_client_jwt";
 
 /** Keeps the account's token as the SDK does, and makes up for a keychain that was locked. */
 export interface AccountTokenStorage extends TokenStorage {
@@ -40,15 +39,18 @@ export function openTokenStorage(userDataDir: string): AccountTokenStorage {
       newest = value;
       await (await loaded()).setItem(key, value);
     },
-    removeItem: async (key) => (await loaded()).removeItem(key),
-    readAhead: async () => (await loaded()).getItem(TOKEN_KEY),
+    async removeItem(key) {
+      newest = undefined;
+      await (await loaded()).removeItem(key);
+    },
+    readAhead: async () => (await loaded()).getItem(ACCOUNT_TOKEN_KEY),
 
     async keychainOpened(wasSignedIn) {
       if (newest === undefined) return false;
       const anew = await open();
-      const stored = await anew.getItem(TOKEN_KEY);
+      const stored = await anew.getItem(ACCOUNT_TOKEN_KEY);
       if (newest === stored) return false;
-      if (wasSignedIn) await (await loaded()).setItem(TOKEN_KEY, newest);
+      if (wasSignedIn) await (await loaded()).setItem(ACCOUNT_TOKEN_KEY, newest);
       if (wasSignedIn || !stored) return false;
       newest = stored;
       loading = Promise.resolve(anew);

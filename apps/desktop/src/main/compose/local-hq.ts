@@ -121,7 +121,7 @@ export async function superviseLocalHq(
     takeRelayIdentity: deps.home.olderData.takeRelayIdentity,
     projectRoot,
     bundledHqVersion: await readBundledHqVersion(projectRoot),
-    bundledHqBuild: await readBundledHqBuild(projectRoot),
+    bundledHqBuild: readBundledHqBuild(projectRoot),
     controlPlaneUrl: controlPlane.baseUrl,
     ports: resolveGatewayPorts(),
     keychain,

@@ -1,6 +1,6 @@
 import { Notification } from "electron";
 
-/** One that nothing refers to is collected, and its click with it. */
+/** A notice that nothing refers to is collected, and its click with it. */
 const shown = new Set<Notification>();
 
 /** Tells the user something outside of the window, where the system can. */

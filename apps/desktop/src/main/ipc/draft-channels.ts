@@ -25,7 +25,7 @@ export function registerDraftChannels(
   channels.on(bridge.draftsWrite, deps.drafts.write);
 }
 
-/** Nor can they be written then, so that nothing of them is lost. */
+/** Drafts that can't be read aren't overwritten either, so none is lost. */
 function nothingRead(error: unknown): Drafts {
   console.error("[drafts] could not be read:", error);
   return {};

@@ -154,7 +154,12 @@ describe("an HQ that doesn't answer when it gets what a sign-in brought", () => 
     const real = client;
     const gone = new GatewayManagementClient("http://127.0.0.1:9", "key");
     const first = await signInWhile(async () => {
-      await hq.play({ http: [{ route: "PUT *", loseAnswer: true, times: 1 }] });
+      await hq.play({
+        http: [
+          { route: "PUT *", status: 503, times: 1 },
+          { route: "PUT *", loseAnswer: true, times: 1 },
+        ],
+      });
       client = gone;
       setTimeout(() => {
         client = real;

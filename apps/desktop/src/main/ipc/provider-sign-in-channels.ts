@@ -6,7 +6,6 @@ import {
   prepareClaudeOAuth,
 } from "../account/provider-sign-ins/claude-sign-in.ts";
 import { startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
-import { type HandOver, prepareHandOver } from "../account/provider-sign-ins/hand-over.ts";
 import {
   FAILURE_MESSAGE,
   startOpenRouterOAuth,
@@ -18,7 +17,7 @@ import {
   setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
-import type { HqInUse } from "../hq-connection/active-hq/same-hq.ts";
+import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -37,18 +36,13 @@ export function registerProviderSignInChannels(
   deps: ProviderSignInDeps,
 ) {
   const { services, openBrowser, markSetupCompleted } = deps;
-  const codex = createSoleFlow();
-  const openRouter = createSoleFlow();
+  const codex = createSoleFlow(CODEX_NOT_FINISHED);
+  const openRouter = createSoleFlow(FAILURE_MESSAGE.cancelled);
 
-  const keep = (
-    handOver: HandOver,
-    provider: string,
-    name: string,
-    tokens: ProviderOAuthTokens,
-  ) => {
+  const keep = (askHq: AskSameHq, provider: string, name: string, tokens: ProviderOAuthTokens) => {
     const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
     const credential = { provider, name, access, refresh, expires };
-    return handOver((hq) =>
+    return askHq((hq) =>
       setProviderOAuthCredentialAndRecordSetup(hq, credential, markSetupCompleted),
     );
   };
@@ -60,9 +54,9 @@ export function registerProviderSignInChannels(
   });
   channels.handle(bridge.claudeCompleteOAuth, (keyName, code, state, verifier) =>
     answering("[claude-auth] OAuth error:", async () => {
-      const handOver = await prepareHandOver(deps);
+      const askHq = await stayWithHq(deps);
       const tokens = await completeClaudeOAuth(services.claude, code, { state, verifier });
-      await keep(handOver, "anthropic", keyName, tokens);
+      await keep(askHq, "anthropic", keyName, tokens);
       return SIGNED_IN;
     }),
   );
@@ -70,14 +64,14 @@ export function registerProviderSignInChannels(
   channels.handle(bridge.codexStartOAuth, (keyName) =>
     answering("[codex-auth] OAuth error:", () =>
       codex.run(async (cancelled) => {
-        const handOver = await prepareHandOver(deps, cancelled);
+        const askHq = await stayWithHq(deps, cancelled);
         const tokens = await startCodexOAuth(
           { service: services.codex, openBrowser, port: deps.codexPort },
           cancelled,
         );
-        return tokens && (await keep(handOver, "openai", keyName, tokens))
-          ? SIGNED_IN
-          : { success: false, error: "OAuth flow was cancelled or timed out" };
+        if (!tokens) return { success: false, error: CODEX_NOT_FINISHED };
+        await keep(askHq, "openai", keyName, tokens);
+        return SIGNED_IN;
       }),
     ),
   );
@@ -92,7 +86,7 @@ export function registerProviderSignInChannels(
         if (!isKeyName(keyName) && !(await (await deps.hq()).listCredentials()).includes(name)) {
           return { success: false, error: KEY_NAME_ERROR };
         }
-        const handOver = await prepareHandOver(deps, cancelled);
+        const askHq = await stayWithHq(deps, cancelled);
         const outcome = await startOpenRouterOAuth(
           { service: services.openRouter, openBrowser },
           cancelled,
@@ -100,10 +94,9 @@ export function registerProviderSignInChannels(
         if (outcome.kind === "failed") {
           return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
         }
-        const isKept = await handOver((hq) =>
-          setCredentialAndRecordSetup(hq, name, outcome.key, markSetupCompleted),
-        );
-        return isKept ? SIGNED_IN : { success: false, error: FAILURE_MESSAGE.cancelled };
+        const { key } = outcome;
+        await askHq((hq) => setCredentialAndRecordSetup(hq, name, key, markSetupCompleted));
+        return SIGNED_IN;
       }),
     ),
   );
@@ -111,6 +104,7 @@ export function registerProviderSignInChannels(
 }
 
 const SIGNED_IN: SignInResult = { success: true };
+const CODEX_NOT_FINISHED = "OAuth flow was cancelled or timed out";
 
 const isKeyName = (value: unknown) =>
   typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);

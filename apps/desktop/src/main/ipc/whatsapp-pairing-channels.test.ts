@@ -23,7 +23,7 @@ async function setUp({ storeStatus = 200 } = {}) {
     startAnsweringServer(({ line }) =>
       line === "GET /credentials"
         ? { body: ["whatsapp-auth:0a:old", "whatsapp-auth:0b:other"] }
-        : { status: storeStatus },
+        : { status: storeStatus, body: { error: "The disk is full." } },
     );
   let hq = await startHq();
   let profile: GatewayConnectionProfile = { mode: "local" };
@@ -118,7 +118,7 @@ test("the end of a replaced pairing doesn't hide the newer one from the next sta
 });
 
 test.each([
-  ["the HQ refuses the keys", 500, ["scan"], "HQ could not do this now."],
+  ["the HQ refuses the keys", 500, ["scan"], "The disk is full."],
   ["no code is scanned", 200, Array(6).fill("next-code"), "No QR code was scanned in time."],
 ])("no link is reported when %s", async (_, storeStatus, actions, failure) => {
   const { pushed, operate, pair } = await setUp({ storeStatus });

@@ -1,12 +1,9 @@
 import type { EventEmitter } from "node:events";
 import type { CredentialStore } from "@zelk/channels";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import { quietDelay, timeLeft } from "../lib/timers.ts";
-import { isTransportFailure } from "../lib/transport-failure.ts";
 import { pairingPrefix } from "../messaging/whatsapp-keys.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -20,9 +17,6 @@ interface PairingDeps extends HqInUse {
 /** Each of these means that the wizard is no longer there. */
 const LEAVING = ["did-navigate-in-page", "did-navigate", "destroyed"];
 
-/** How long a restart of the HQ or a change of network may take. */
-const HQ_AWAY_MS = 60_000;
-const RETRY_MS = 2000;
 const UNUSED_DEVICE = "If your phone lists a new linked device, log it out there.";
 
 /** Links a WhatsApp account, one pairing at a time. */
@@ -53,13 +47,13 @@ export function registerWhatsAppPairingHandlers(
 async function pair(appId: string, pairing: AbortController, deps: PairingDeps) {
   const { push } = deps;
   // Without an HQ there is no use in a scan.
-  const hq = await stayWithHq(deps);
+  const askHq = await stayWithHq(deps, pairing.signal);
   const [{ startWhatsAppPairing }, { default: encoder }] = await Promise.all([
     import("@zelk/channels"),
     import("qrcode"),
   ]);
   await startWhatsAppPairing(
-    pairingCredentials(hq, appId, pairing.signal),
+    pairingCredentials(askHq, appId),
     {
       onQr: (text) =>
         encoder.toDataURL(text).then(
@@ -73,36 +67,20 @@ async function pair(appId: string, pairing: AbortController, deps: PairingDeps) 
   );
 }
 
-function pairingCredentials(
-  hq: () => Promise<GatewayManagementClient>,
-  appId: string,
-  signal: AbortSignal,
-): CredentialStore {
+function pairingCredentials(askHq: AskSameHq, appId: string): CredentialStore {
   const prefix = pairingPrefix(appId);
-
-  /** The phone has linked a device by now, which nobody could use if its keys were lost. */
-  async function surely<Answer>(
-    ask: (client: GatewayManagementClient) => Promise<Answer>,
-  ): Promise<Answer> {
-    const isWorthwhile = timeLeft(HQ_AWAY_MS);
-    for (;;) {
-      try {
-        return await ask(await hq());
-      } catch (error) {
-        signal.throwIfAborted();
-        if (isTransportFailure(error) && isWorthwhile()) await quietDelay(RETRY_MS, signal);
-        else throw new Error(`${failureSentence(error)} ${UNUSED_DEVICE}`, { cause: error });
-      }
-    }
-  }
-
+  /** By now the phone has linked a device, which nobody can use if its keys are lost. */
+  const ask: AskSameHq = (request) =>
+    askHq(request).catch((error: unknown) => {
+      throw new Error(`${failureSentence(error)} ${UNUSED_DEVICE}`, { cause: error });
+    });
   return {
     // The HQ never gives a credential's value back.
     get: async () => null,
-    set: (key, value) => surely((client) => client.setCredential(prefix + key, value)),
-    delete: (key) => surely((client) => client.removeCredential(prefix + key)),
+    set: (key, value) => ask((hq) => hq.setCredential(prefix + key, value)),
+    delete: (key) => ask((hq) => hq.removeCredential(prefix + key)),
     list: async () =>
-      (await surely((client) => client.listCredentials()))
+      (await ask((hq) => hq.listCredentials()))
         .filter((name) => name.startsWith(prefix))
         .map((name) => name.slice(prefix.length)),
   };

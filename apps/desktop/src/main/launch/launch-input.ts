@@ -5,7 +5,7 @@ import type { RendererChannel } from "../../shared/renderer-channel.ts";
 
 const PROCESS_SERIAL_NUMBER = /^-psn_\d+_\d+$/;
 
-/** They would write session keys or page content to a file or the console. */
+/** These variables would write session keys or page content to a file or the console. */
 const REFUSED_VARIABLES = [
   "SSLKEYLOGFILE",
   "ELECTRON_ENABLE_LOGGING",

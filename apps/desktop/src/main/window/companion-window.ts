@@ -97,7 +97,7 @@ export function createCompanion(deps: CompanionDeps): Companion {
 
     window.setAlwaysOnTop(true, "floating");
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
-    // That has taken the application out of the dock of macOS.
+    // On macOS the last call has taken the application out of the dock.
     deps.showDockIcon();
     onDragSettled(window, position, (place) => {
       movedTo = place;
@@ -119,7 +119,7 @@ export function createCompanion(deps: CompanionDeps): Companion {
       if (reason === "clean-exit" || deps.isQuitting()) return;
       if (mayReload()) return window.webContents.reload();
       destroyCompanionWindow();
-      // Or the page would take it for shown, and the menu couldn't bring it back.
+      // Otherwise the page would take the window for shown, and the menu couldn't bring it back.
       sendCompanionCommand("hide");
     });
     window.webContents.on("did-finish-load", () => pushToMain(bridge.onCompanionReplayRequest));

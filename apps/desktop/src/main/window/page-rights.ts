@@ -9,7 +9,6 @@ export function limitPages(session: Session): void {
   session.setPermissionRequestHandler((_page, permission, answer) =>
     answer(GRANTED.has(permission)),
   );
-  // Without a language nothing is checked: there is no menu to correct a word with, and Electron
-  // would load dictionaries from a public server. macOS brings its own checker, which stays.
+  // Otherwise Electron would load dictionaries from a public server, though no window uses them.
   session.setSpellCheckerLanguages([]);
 }

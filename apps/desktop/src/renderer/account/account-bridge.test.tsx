@@ -5,14 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AccountSessionReporter } from "./account-session-reporter.tsx";
 import { AccountTokenResponder } from "./account-token-responder.tsx";
 import { SdkAccount } from "./sdk-account.tsx";
-import { markUserSignOut, signOut } from "./user-sign-out.ts";
+import { markUserSignOut } from "./user-sign-out.ts";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", sessionId: "s1", orgId: "o1" };
-
-/** The account service's own cache goes by this computer's clock. */
-const freshToken = async (options?: { skipCache?: boolean }): Promise<string | null> =>
-  options?.skipCache ? "token" : "token that has long ended";
 
 const sdk = vi.hoisted(() => ({
   auth: {},
@@ -38,7 +34,7 @@ beforeEach(() => {
   localStorage.clear();
   sent.length = 0;
   sdk.email = "ada@x.test";
-  sdk.getToken = freshToken;
+  sdk.getToken = async () => "token";
   vi.stubGlobal("api", {
     accountKey: "pk_live_key",
     onAccountTokenRequest: (callback: typeof askForToken) => {
@@ -51,7 +47,10 @@ beforeEach(() => {
     accountSignedOut: send("signed out"),
   });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
 
 function openPage(auth: object) {
   sdk.auth = auth;
@@ -102,6 +101,25 @@ test("another organisation is reported before the next token, and not as a sign-
   ]);
 });
 
+test("only the first token comes from the SDK's cache, which goes by this computer's clock", async () => {
+  sdk.getToken = async (options) => (options?.skipCache ? "new token" : "token of the start");
+  const change = openPage(ada);
+  await sentSoFar();
+  askForToken("r1");
+  askForToken("r2");
+  expect(await sentSoFar()).toEqual([
+    ["token", "r1", "token of the start"],
+    ["token", "r2", "new token"],
+  ]);
+
+  change({ ...ada, sessionId: "s2" });
+  await sentSoFar();
+  const now = performance.now();
+  vi.spyOn(performance, "now").mockReturnValue(now + 60_000);
+  askForToken("r3");
+  expect(await sentSoFar()).toEqual([["token", "r3", "new token"]]);
+});
+
 test("a token of a session that ended meanwhile is not handed on", async () => {
   const fetched = Promise.withResolvers<string | null>();
   sdk.getToken = () => fetched.promise;
@@ -135,23 +153,4 @@ test("a sign-out is reported unless the screen that made it has done so", async 
   markUserSignOut();
   change(signedOut);
   expect(await sentSoFar()).not.toContainEqual(["signed out"]);
-});
-
-test("a session that was left without a connection is ended when it comes back", async () => {
-  await signOut({ ...ada, signOut: async () => {} });
-  await sentSoFar();
-  const change = openPage(ada);
-  askForToken("r1");
-  expect(await sentSoFar()).toEqual([["token", "r1", null]]);
-  expect(sdk.signOut).toHaveBeenCalled();
-  change({ ...ada, sessionId: "s2" });
-  expect(await sentSoFar()).toContainEqual(expect.arrayContaining(["signed in"]));
-});
-
-test("a session that the service doesn't end is left on this computer all the same", async () => {
-  sdk.signOut.mockRejectedValueOnce(new Error("HTTP 500"));
-  await signOut({ ...ada, signOut: async () => {} });
-  openPage(ada);
-  await sentSoFar();
-  expect(sdk.setActive).toHaveBeenCalledExactlyOnceWith({ session: null });
 });

@@ -1,18 +1,18 @@
 import { useAuth, useClerk, useUser } from "@clerk/electron/react";
-import { type ReactNode, useEffect, useEffectEvent } from "react";
-import { type AccountAuth, AccountContext, SIGNED_OUT } from "./use-account-auth.ts";
-import { hasLeft } from "./user-sign-out.ts";
+import type { ReactNode } from "react";
+import { ACCOUNT_TOKEN_KEY } from "../../shared/account.ts";
+import { type AccountAuth, AccountContext } from "./use-account-auth.ts";
 
 /** Hands on what the SDK knows of the account, so that no other part has to load the SDK. */
 export function SdkAccount({ children }: { children: ReactNode }) {
   const auth = useSdkAuth();
   const email = useUser().user?.primaryEmailAddress?.emailAddress;
-  const isLeft = hasLeft(auth.sessionId);
-  const endSession = useEffectEvent(() => auth.signOut().catch(() => {}));
-  useEffect(() => {
-    if (isLeft) endSession();
-  }, [isLeft]);
-  return <AccountContext value={isLeft ? SIGNED_OUT : { auth, email }}>{children}</AccountContext>;
+  return <AccountContext value={{ auth, email }}>{children}</AccountContext>;
+}
+
+/** The SDK's own way to what it keeps on the disk, which it never clears by itself. */
+interface SdkStorage {
+  readonly tokenCache: { clearToken(key: string): Promise<void> };
 }
 
 function useSdkAuth(): AccountAuth {
@@ -28,6 +28,9 @@ function useSdkAuth(): AccountAuth {
         // Without an answer of the service the SDK would go on looking for who is here, for good.
         await setActive({ session: null });
       }
+      // Out of the service's reach the session lives on, and the next start would be signed in again.
+      const storage: SdkStorage = Reflect.get(window, "__clerk_internal_electron");
+      await storage.tokenCache.clearToken(ACCOUNT_TOKEN_KEY);
     },
   };
 }

@@ -4,6 +4,9 @@ import type { AccountAuth } from "./use-account-auth.ts";
 
 type Auth = Pick<AccountAuth, "isLoaded" | "sessionId" | "orgId" | "getToken">;
 
+/** So long the token that came with the session is good, whatever this computer's clock says. */
+const YOUNG_SESSION_MS = 10_000;
+
 export interface TokenResponder {
   /** Takes the account's state after each of its changes. */
   update(auth: Auth): void;
@@ -18,6 +21,8 @@ export function createTokenResponder(): TokenResponder {
   let auth: Auth | null = null;
   /** Replaced whenever the session becomes another one. */
   let session: AccountIdentity | null = null;
+  /** While the SDK's own cache can be trusted: otherwise it goes by the clock. */
+  let youngUntil = 0;
   let reported: AccountIdentity | null = null;
 
   const reportChange = async () => {
@@ -31,14 +36,20 @@ export function createTokenResponder(): TokenResponder {
     update(next) {
       auth = next;
       const identity = next.isLoaded ? identityOf(next) : null;
-      if (!isSame(identity, session)) session = identity;
+      if (!isSame(identity, session)) {
+        session = identity;
+        youngUntil = performance.now() + YOUNG_SESSION_MS;
+      }
       reportChange().catch(() => {});
     },
 
     async answer(requestId) {
       const asked = session;
+      // The start waits for the first token, and needn't wait for another answer of the service.
+      const skipCache = performance.now() > youngUntil;
+      if (asked) youngUntil = 0;
       // When this fails, no answer is sent: it would say that nobody is signed in.
-      const token = asked && auth ? await auth.getToken({ skipCache: true }) : null;
+      const token = asked && auth ? await auth.getToken({ skipCache }) : null;
       // The main process must drop the bearer of the old session before it gets the new one.
       await reportChange();
       await api().accountTokenResponse(requestId, session === asked ? token : null);

@@ -1,7 +1,6 @@
 import { useRef } from "react";
 import { api } from "../lib/bridge.ts";
-import { readStored, writeStored } from "../lib/page-storage.ts";
-import { type AccountAuth, useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
+import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 
 let isPending = false;
 
@@ -17,15 +16,6 @@ export function clearUserSignOut(): void {
   isPending = false;
 }
 
-const LEFT_SESSION_KEY = "orvanta.account.left-session";
-
-/**
- * Whether the user has signed out of this session. Without a connection the service isn't told of it,
- * and the SDK has the session again at the next start.
- */
-export const hasLeft = (sessionId: string | null | undefined): boolean =>
-  typeof sessionId === "string" && readStored(LEFT_SESSION_KEY) === sessionId;
-
 /**
  * The whole sign-out for such a screen. After a failure the session lives on, so the main process,
  * which may have let go of the account already, gets it again.
@@ -38,9 +28,12 @@ export function useSignOut(): () => Promise<void> {
 
   return async () => {
     const { sessionId } = auth;
+    markUserSignOut();
     try {
-      await signOut(auth);
+      await api().accountSignedOut();
+      await auth.signOut();
     } catch (failure) {
+      clearUserSignOut();
       const { orgId } = latest.current;
       if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
         api()
@@ -50,18 +43,6 @@ export function useSignOut(): () => Promise<void> {
       throw failure;
     }
   };
-}
-
-export async function signOut(auth: Pick<AccountAuth, "signOut" | "sessionId">): Promise<void> {
-  markUserSignOut();
-  try {
-    await api().accountSignedOut();
-    await auth.signOut();
-    writeStored(LEFT_SESSION_KEY, auth.sessionId ?? undefined);
-  } catch (failure) {
-    clearUserSignOut();
-    throw failure;
-  }
 }
 
 export const isUserSignOutPending = (): boolean => isPending;

@@ -13,7 +13,11 @@ export function agentWorkLine(
   /** Without it, this computer's. */
   timeZone?: string,
 ): string | null {
-  const goals = chats.flatMap(({ goal }) => (goal && isUnfinishedGoal(goal) ? [goal] : []));
+  const goals = chats.flatMap(({ goal, offline }) => {
+    // While the HQ is away nobody knows whether it works on one.
+    const isTold = goal && isUnfinishedGoal(goal) && !(offline && goal.status === "active");
+    return isTold ? [goal] : [];
+  });
   const [first, ...others] = goals;
   if (first) {
     return goalLine(

@@ -32,10 +32,15 @@ export function isRefusal(error: unknown): boolean {
   return record !== null && record.code !== "gateway_offline";
 }
 
-/** An HQ that is overloaded refuses before it looks at the command: an earlier copy may still run. */
-export function isOverload(error: unknown): boolean {
-  const { code, retryable } = mobileError(error) ?? {};
-  return retryable === true && ["unavailable", "rate_limited", "network"].includes(code ?? "");
+/**
+ * An HQ that is overloaded, or doesn't take the key any more, refuses before it looks at the command:
+ * an earlier copy may have arrived.
+ */
+export function isTurnedAway(error: unknown): boolean {
+  const { code = "", retryable } = mobileError(error) ?? {};
+  const isOverload =
+    retryable === true && ["unavailable", "rate_limited", "network"].includes(code);
+  return isOverload || code === "unauthorized";
 }
 
 /** The conversation takes no ordinary message while a reply runs in it. */

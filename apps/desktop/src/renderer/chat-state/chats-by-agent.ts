@@ -31,9 +31,12 @@ export function splitArchived(chats: Chats): { active: Chats; archived: Chats } 
 
 export const isRunning = (chat: ConversationSummary): boolean => !isIdle(chat);
 
-/** Itself, or a sub-agent that it has left to work in the background. */
+/**
+ * Itself, or a sub-agent that it has left to work in the background. While the HQ is away nobody
+ * knows, and a killed one does nothing.
+ */
 export const isAtWork = (chat: ConversationSummary): boolean =>
-  isRunning(chat) || (chat.backgroundAgents ?? 0) > 0;
+  !chat.offline && (isRunning(chat) || (chat.backgroundAgents ?? 0) > 0);
 
 /** What another agent wrote comes wrapped in marks of the HQ. */
 const HQ_MARKS = /<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g;

@@ -5,6 +5,8 @@ const COMING = "gateway:next-with-";
 
 export const nextChatWith = (agentId: string): ConversationKey => `${COMING}${agentId}`;
 
+export const agentOfComing = (key: ConversationKey): string => key.slice(COMING.length);
+
 /** Whether the key stands for a chat that the HQ hasn't made yet. */
 export const isComing = (key: ConversationKey): boolean => key.startsWith(COMING);
 

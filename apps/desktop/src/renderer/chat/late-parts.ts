@@ -4,10 +4,13 @@ import { late } from "../lib/late.tsx";
 export const OpenTranscript = late(
   async () => (await import("./open-transcript.tsx")).OpenTranscript,
 );
+export const MessagesOnTheirWay = late(
+  async () => (await import("./outbox/messages-on-their-way.tsx")).MessagesOnTheirWay,
+);
 export const ThreadPanel = late(
   async () => (await import("./work-panels/thread-panel.tsx")).ThreadPanel,
 );
 
 /** Has them ready before the first chat is opened. A failure shows where the part is needed. */
 export const loadLateParts = (): Promise<unknown> =>
-  Promise.allSettled([OpenTranscript.load(), ThreadPanel.load()]);
+  Promise.allSettled([OpenTranscript, MessagesOnTheirWay, ThreadPanel].map(({ load }) => load()));

@@ -3,7 +3,7 @@ import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
 import { Spinner } from "../ui/spinner.tsx";
-import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
+import { MessagesOnTheirWay } from "./late-parts.ts";
 import { type SelectedChat, useAgentName } from "./selected-chat.ts";
 
 /** The HQ is still making it; its strip has its room already. */

@@ -5,7 +5,7 @@ import { withoutOptimisticMessage } from "../chat-state/projection/optimistic.ts
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
-import { HeldActionsContext, useHeldActions } from "../integrations/account-call.tsx";
+import { HeldActionsContext, useHeldActions } from "../integrations/held-actions.ts";
 import { ChatHistory } from "../transcript/chat-history.tsx";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";

@@ -122,6 +122,17 @@ test("the check of the account holds the window up for three seconds at most", a
   shows(/belongs to a different orvanta account/);
 });
 
+test("whose HQ it is, is asked again until the account can tell", async () => {
+  page.account = ada;
+  let facts = { ...othersHq, otherAccountHq: false, isOwnerUnknown: true };
+  await openWindow({ setupFacts: async () => facts });
+  await after(15_000);
+  shows("The chat");
+  facts = { ...othersHq, isOwnerUnknown: false };
+  await after(10_000);
+  shows(/belongs to a different orvanta account/);
+});
+
 test("an HQ that did not start is tried again until it runs", async () => {
   const start = vi
     .fn<() => Promise<void>>()

@@ -161,6 +161,7 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
     if (Math.abs(box.top - before.top) >= 1) takeBacks.push(leavePlace(chat, card, before));
     const isMoving = performance.now() - newsAt < UNNOTICED_MS;
     frame = isMoving ? requestAnimationFrame(follow) : 0;
+    if (!isMoving) takeBacks = [];
   };
   const news = new MutationObserver(() => {
     newsAt = performance.now();

@@ -1,5 +1,4 @@
-import { createContext, type ReactNode, use, useMemo } from "react";
-import type { HeldAction } from "../../shared/connected-accounts.ts";
+import { type ReactNode, use } from "react";
 import { parseJson } from "../../shared/json.ts";
 import { CONNECT_ACCOUNT_TOOL, parseConnectCardInput } from "../chat-state/connect-card.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
@@ -7,21 +6,8 @@ import { ACCOUNTS_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability, useSignsInHere } from "../hq-state/use-hq-capability.ts";
 import { connectOffer } from "./account-words.ts";
 import { ConfirmCard } from "./confirm-card.tsx";
+import { HeldActionsContext } from "./held-actions.ts";
 import { ServiceCard } from "./service-card.tsx";
-
-/** By the id of the tool call that asked for them. */
-type HeldActions = ReadonlyMap<string, HeldAction> | undefined;
-
-/** The held actions of the chat whose transcript is drawn. */
-export const HeldActionsContext = createContext<HeldActions>(undefined);
-
-export function useHeldActions(chatId: string): HeldActions {
-  const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions);
-  return useMemo(() => {
-    const own = chatId ? actions?.filter(({ conversationId }) => conversationId === chatId) : [];
-    return own?.length ? new Map(own.map((action) => [action.toolCallId, action])) : undefined;
-  }, [actions, chatId]);
-}
 
 interface Call {
   readonly toolCallId: string;

@@ -55,7 +55,7 @@ export function AccountRow({ account, actions, startSignIn, primary, onGone }: A
       await command(accountId, { type: action, accountId });
     }
     const { rowError } = useConnectedAccountsStore.getState();
-    if (rowError?.accountId === accountId) sayIfLeft(`${name}: ${rowError.message}`);
+    sayIfLeft(rowError?.accountId === accountId ? `${name}: ${rowError.message}` : null);
   }
 
   return (

@@ -65,9 +65,8 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
     const refusal = await useConnectedAccountsStore.getState().startSignIn(place, operation);
     const { signIn } = useConnectedAccountsStore.getState();
     // The card says it too, but a user who has left it still waits for the browser.
-    if (signIn?.phase === "unsent") {
-      sayIfLeft(`The sign-in to ${title} did not start: ${signIn.message}`);
-    }
+    const hasFailed = signIn?.phase === "unsent";
+    sayIfLeft(hasFailed ? `The sign-in to ${title} did not start: ${signIn.message}` : null);
     return refusal;
   };
 

@@ -80,6 +80,19 @@ test("a key of which the HQ tells late that it is saved connects all the same", 
   expect(onConnected).toHaveBeenCalledOnce();
 });
 
+test("of a key that is saved at the second try nobody is told that it was refused", async () => {
+  const { unmount } = open("google");
+  const credentialsSet = vi.fn(async () => {}).mockRejectedValueOnce(new Error("Not accepted"));
+  installFakeBridge({ credentialsSet });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  expect(screen.getByRole("alert").textContent).toBe("Not accepted");
+  await press("Save the key");
+  expect(onConnected).toHaveBeenCalledOnce();
+  unmount();
+  expect(useUndoToastStore.getState().toast).toBeNull();
+});
+
 test("one more key takes no other's place", async () => {
   open("google", "default", true);
   fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });

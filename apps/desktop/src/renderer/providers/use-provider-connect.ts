@@ -98,6 +98,7 @@ export function useProviderConnect(
     const isSameHq = holdHq();
     setBusy("key");
     setFailure(null);
+    tellIfLeft(null);
     try {
       const fault = await nameFault();
       // The key is only for the HQ for which it was typed.

@@ -16,6 +16,7 @@ export const EMPTY_FACTS: SetupFacts = {
   phonePaired: false,
   setupCompleted: false,
   otherAccountHq: false,
+  isOwnerUnknown: false,
   hasTray: true,
 };
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { PHONE_ADDED_KEY } from "../account/skipped-setup.ts";
 import { AccountContext, SIGNED_OUT } from "../account/use-account-auth.ts";
@@ -61,6 +61,36 @@ test("where this computer's HQ doesn't start, one elsewhere ends the set-up", as
   await press(/^Use this HQ/);
   expect(setupCompleteLater).toHaveBeenCalledOnce();
   expect(onComplete).toHaveBeenCalledOnce();
+});
+
+test("an HQ that answers only after its start was called a failure needs no click", async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  let health: GatewayConnectionStatus["health"] = "unhealthy";
+  installFakeBridge({
+    setupFacts: async () => ({
+      ...EMPTY_FACTS,
+      signedIn: true,
+      hqEnrolled: true,
+      phonePaired: true,
+    }),
+    hqKeychainItemExists: async () => false,
+    async setupEnsureGateway() {
+      if (health === "unhealthy") throw new Error("The HQ does not answer yet. Try again.");
+    },
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local" },
+      hasRemoteSecrets: false,
+      health,
+    }),
+  });
+  render(<SetupWizard onComplete={() => {}} />);
+  const later = () => act(() => vi.advanceTimersByTimeAsync(10_000));
+  await later();
+  screen.getByText("Reason: The HQ does not answer yet. Try again.");
+  health = "healthy";
+  await later();
+  screen.getByRole("heading", { name: "Connect an AI provider" });
 });
 
 test("a phone that was allowed is there at the end, before the account lists it", async () => {

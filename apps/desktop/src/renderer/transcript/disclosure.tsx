@@ -1,6 +1,5 @@
-import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import { cx } from "../ui/cx.ts";
+import { Chevron } from "../ui/chevron.tsx";
 import { KeptSelection } from "./kept-selection.ts";
 import { LongText } from "./long-text.tsx";
 
@@ -21,10 +20,7 @@ export function Disclosure({ what, children }: DisclosureProps) {
         onClick={() => setOpen(!isOpen)}
         className="-ml-1 flex h-6 items-center gap-1 rounded-small px-1 -outline-offset-2 hover:text-ink"
       >
-        <ChevronRight
-          className={cx("size-3.5 transition-transform", isOpen && "rotate-90")}
-          aria-hidden="true"
-        />
+        <Chevron />
         {isOpen ? "Hide" : "Show"} {what}
       </button>
       {isOpen && (

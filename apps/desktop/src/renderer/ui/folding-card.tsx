@@ -1,7 +1,7 @@
-import { ChevronRight } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import { bringIntoView } from "../hands/bring-into-view.ts";
 import { cardClass } from "./card.tsx";
+import { Chevron } from "./chevron.tsx";
 
 interface FoldingCardProps {
   title: ReactNode;
@@ -39,7 +39,7 @@ export function FoldingCard(props: FoldingCardProps) {
           onClick={toggle}
           className="group flex min-w-0 flex-1 items-center gap-3 rounded-card px-4 py-3 text-left -outline-offset-2"
         >
-          <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />
+          <Chevron size="size-4" />
           <span className="min-w-0 flex-1">
             <span className="flex @max-md:flex-wrap items-center gap-x-2 font-semibold">
               {title}

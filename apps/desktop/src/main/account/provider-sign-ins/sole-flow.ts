@@ -4,23 +4,24 @@ export interface SoleFlow {
   cancel(): void;
 }
 
-/** At most one sign-in of a provider runs at a time. */
-export function createSoleFlow(): SoleFlow {
+/** At most one sign-in of a provider runs at a time. One that is cancelled fails with `message`. */
+export function createSoleFlow(message: string): SoleFlow {
   let latest = { cancel: new AbortController(), ended: Promise.resolve() };
+  const cancelLatest = () => latest.cancel.abort(new Error(message));
   return {
     async run(flow) {
-      const previous = latest;
+      cancelLatest();
+      const previous = latest.ended;
       const { promise: ended, resolve: end } = Promise.withResolvers<void>();
       const cancel = new AbortController();
       latest = { cancel, ended };
-      previous.cancel.abort();
-      await previous.ended;
+      await previous;
       try {
         return await flow(cancel.signal);
       } finally {
         end();
       }
     },
-    cancel: () => latest.cancel.abort(),
+    cancel: cancelLatest,
   };
 }

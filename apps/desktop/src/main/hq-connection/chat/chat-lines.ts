@@ -137,7 +137,7 @@ export function createChatLines(deps: {
       line.socket = undefined;
       await line.transport.open(conversation, sinceSeq ?? conversation.lastSeq);
       if (!isNewest()) return;
-      // It may have failed again before this heard that it was subscribed.
+      // The socket may have failed again before this heard that it was subscribed.
       if (line.socket) throw line.socket;
       line.socket = "subscribed";
     };
@@ -162,7 +162,7 @@ export function createChatLines(deps: {
       onCommandError(id, { commandId, apiError }) {
         const line = lineOf({ id });
         if (!line) return;
-        // It may name nothing but the run.
+        // A refusal may name nothing but the run.
         const { questionId } = apiError.details ?? {};
         const isRefused = (sent: CommandContext) =>
           sent.commandId === commandId &&

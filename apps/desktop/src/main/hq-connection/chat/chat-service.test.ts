@@ -120,12 +120,13 @@ describe("a message", () => {
     await socket.closed;
   });
 
-  it.each([{ hasLeft: false }, { hasLeft: true }])(
+  it.each([{ hasLeft: false }, { hasLeft: true }, { hasLeft: false, isSentByReloadedPage: true }])(
     "never goes out once it was taken back (%j)",
-    async ({ hasLeft }) => {
+    async ({ hasLeft, isSentByReloadedPage }) => {
       const first = await subscribe();
       const reading = Promise.withResolvers<void>();
       if (!hasLeft) find = () => reading.promise.then(() => found);
+      if (isSentByReloadedPage) chat.sendMessage(ref, "order ten", "Order ten").catch(() => {});
       const sent = chat.sendMessage(ref, "order ten", "Order ten");
       if (hasLeft) await first.next();
       chat.withdraw("order ten");

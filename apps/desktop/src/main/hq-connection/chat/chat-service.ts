@@ -45,7 +45,7 @@ export interface ChatService {
   readonly editFollowUp: BridgeApi["chatEditFollowUp"];
   readonly removeFollowUp: BridgeApi["chatRemoveFollowUp"];
   readonly resumeFollowUps: BridgeApi["chatResumeFollowUps"];
-  /** A message that hasn't left yet never does, and whoever waits for its answer hears at once. */
+  /** A message that hasn't left yet never does, and its caller is told at once. */
   readonly withdraw: BridgeApi["chatWithdraw"];
 
   // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
@@ -145,6 +145,8 @@ export function createChatService(deps: {
     commandId: string,
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> {
+    // A reloaded page sends its message again, as the same command, while the first may still wait.
+    const earlier = sends.get(commandId);
     const withdrawal = new AbortController();
     const { signal } = withdrawal;
     const sent = Promise.race([
@@ -155,6 +157,7 @@ export function createChatService(deps: {
       aborted(signal),
     ]);
     const withdraw = () => {
+      earlier?.withdraw();
       withdrawal.abort(new Error("The message was taken back."));
       lines.watchOf(ref)?.line?.transport.withdraw(ref.id, commandId);
     };
@@ -163,7 +166,6 @@ export function createChatService(deps: {
     try {
       return await sent;
     } finally {
-      // A page that began anew sends it once more, as the same command.
       if (sends.get(commandId) === own) sends.delete(commandId);
     }
   }

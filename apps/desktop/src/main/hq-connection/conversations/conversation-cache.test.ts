@@ -86,11 +86,12 @@ it("lists what others have begun since, but neither a sub-agent's nor what a lat
   expect(await listed(cache.getConversationPage({}))).toEqual(["from a phone", "a", "b"]);
 });
 
-it("keeps in its file what the first pages list and what was used last, however much was listed", async () => {
+it("keeps in its file what the first pages list and what was used last, but no sub-agent's", async () => {
   const caches = createConversationCaches(dataDir);
   const cache = caches.of("hq-1");
   const ids = (name: string, count: number) => Array.from({ length: count }, (_, at) => name + at);
   for (const id of ids("used", 60)) await cache.putConversation(summary({ id }));
+  await cache.putConversation(summary({ id: "child", kind: "subagent" }));
   await cache.putConversationPage({ ...page("a", "b"), nextCursor: "2" }, {});
   await cache.putConversationPage(page(...ids("older", 500)), { cursor: "2" });
   await caches.flush();

@@ -241,7 +241,9 @@ function documentOf(
 ): ConversationCacheDocument {
   const firstPages = [...pages].filter(([key]) => isFirstPage(key));
   const listed = new Set(firstPages.flatMap(([, { ids }]) => ids));
-  const others = [...used].filter((id) => !listed.has(id)).slice(-MOST_OTHERS);
+  // A sub-agent's conversation is deleted with its parent's, and nobody tells of it.
+  const isKept = (id: string) => !listed.has(id) && rows.get(id)?.kind !== "subagent";
+  const others = [...used].filter(isKept).slice(-MOST_OTHERS);
   const kept = [...others, ...listed].flatMap((id) => {
     const row = rows.get(id);
     return row ? [[id, row] as const] : [];

@@ -44,7 +44,7 @@ export class ConversationRepositoryOfflineError extends Error {
 
 export interface ReadThrough<T> {
   readonly value: T;
-  /** It had to come from the cache. */
+  /** The value had to come from the cache. */
   readonly offline: boolean;
 }
 

@@ -112,7 +112,7 @@ export async function askAgainIfLost(ask: () => Promise<Response>): Promise<Resp
   return answer;
 }
 
-/** These values are secrets, and `fetch` repeats one that it can't send in its error's text. */
+/** The values are secrets, and `fetch` repeats one that it can't send in its error's text. */
 export function sendable(headers: Headers): Headers {
   if (Object.values(headers).every((value) => /^[\x20-\x7e]*$/.test(value))) return headers;
   throw new Error("The HQ key holds a character that can't be sent");

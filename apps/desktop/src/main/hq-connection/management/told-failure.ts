@@ -32,7 +32,7 @@ export const HQ_RATE_LIMIT_MESSAGE = "HQ rate limit reached. Try again shortly."
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
   if (error instanceof HqRefusedError) {
-    // Its words are about a key that the user has never seen.
+    // The HQ speaks of a key that the user has never seen.
     if (error.status === 401) return HQ_AUTHORIZATION_FAILED_MESSAGE;
     return wordsOfHq(error) || refusalSentence(error.status);
   }
@@ -59,7 +59,7 @@ function chatTransportFailureMessage({ kind, message }: ChatTransportError): str
   }
 }
 
-/** Its failures name the secret that was asked for, or speak of the system's parts. */
+/** The keychain's own words name the secret that was asked for, or parts of the system. */
 export function keychainSentence(message: string): string | null {
   if (message.includes("keychain did not answer")) {
     return "Your Mac did not answer the keychain request.";

@@ -100,25 +100,24 @@ describe("a lost connection", () => {
     expect(shown()).toEqual([socketClosed]);
   });
 
-  it("ends it with a second press on a picture that stands still, and passes on only the first", async () => {
+  it("passes on only the first of several presses on a picture that stands still, and ends the view", async () => {
     const { socket } = await watch();
-    const now = vi.spyOn(performance, "now");
     const point = { kind: "pointer", x: 1, y: 1, button: "left" } as const;
-    const press = (at: number) => {
-      now.mockReturnValue(at);
-      const input = { ...point, phase: "down" } as const;
-      view.send({ type: "browser_view_input", id: "v", input });
-    };
-    press(0);
+    const press = () =>
+      view.send({ type: "browser_view_input", id: "v", input: { ...point, phase: "down" } });
+    // A double click.
+    press();
+    press();
     expect(await socket.next()).toMatchObject({ input: point });
-    await delay(50);
-    press(5000);
     expect(await socket.next()).toMatchObject({ input: point });
     await delay(50);
 
     socket.fallSilent();
-    for (const at of [10_000, 12_000, 14_000]) press(at);
-    now.mockRestore();
+    for (let times = 0; times < 3; times += 1) press();
+    // The wait of the double click ends first, and does nothing.
+    await elapse(1000, 1000);
+    expect(shown()).toEqual([]);
+    await elapse(1000);
     expect(shown()).toEqual([socketClosed]);
     socket.speakAgain();
     expect(await socket.next()).toMatchObject({ input: point });

@@ -16,7 +16,7 @@ import {
 } from "./chat-socket.ts";
 
 const HELLO_ACK_TIMEOUT_MS = 10_000;
-/** After so long without a reaction people press again. */
+/** A line that is slower is of no use for a live view. */
 const LONGEST_ANSWER_MS = 1000;
 
 /** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
@@ -31,8 +31,8 @@ interface Link {
   readonly socket: WebSocket;
   readonly greeted: PromiseWithResolvers<void>;
   negotiated: boolean;
-  /** When the oldest press was sent that the HQ has yet to answer. */
-  pressedAt: number | undefined;
+  /** What waits, from a second press on, until the HQ has answered the first; none without a first. */
+  waiting: RelayedClientFrame[] | undefined;
 }
 
 export function createBrowserViewClient(deps: {
@@ -49,7 +49,7 @@ export function createBrowserViewClient(deps: {
   function connect(connection: GatewayChatConnection): Link {
     const socket = defaultSocketFactory(connection);
     const greeted = Promise.withResolvers<void>();
-    const opened: Link = { socket, greeted, negotiated: false, pressedAt: undefined };
+    const opened: Link = { socket, greeted, negotiated: false, waiting: undefined };
     link = opened;
     const stopWaiting = quietTimeout(() => abandon(opened), HELLO_ACK_TIMEOUT_MS);
     opened.greeted.promise.then(stopWaiting, stopWaiting);
@@ -62,7 +62,9 @@ export function createBrowserViewClient(deps: {
       }
     });
     socket.on("pong", () => {
-      opened.pressedAt = undefined;
+      const waiting = opened.waiting ?? [];
+      opened.waiting = undefined;
+      for (const frame of waiting) relay(opened, frame);
     });
     socket.addEventListener("close", () => closed(opened));
     return opened;
@@ -79,6 +81,25 @@ export function createBrowserViewClient(deps: {
       if (isLast && frame.id === liveViewerId) liveViewerId = undefined;
       passOn(frame);
     }
+  }
+
+  /**
+   * When the connection stands still, so does the picture, and people press "Order" again. Each press
+   * would be carried out later, so only the first leaves, and the view ends with the others.
+   */
+  function relay(current: Link, frame: RelayedClientFrame): void {
+    const { waiting } = current;
+    if (waiting && (waiting.length > 0 || isPress(frame))) {
+      waiting.push(frame);
+      if (waiting.length > 1) return;
+      quietTimeout(() => current.waiting === waiting && abandon(current), LONGEST_ANSWER_MS);
+      return;
+    }
+    write(current, frame);
+    if (!isPress(frame)) return;
+    // It asks with a ping: no picture comes while nothing changes on the page.
+    current.waiting = [];
+    current.socket.ping();
   }
 
   function abandon(current: Link): void {
@@ -120,10 +141,7 @@ export function createBrowserViewClient(deps: {
 
     send(frame) {
       if (!link?.negotiated || !RELAYED_CLIENT_FRAMES.has(frame.type)) return;
-      // When the connection stands still, so does the picture, and people press "Order" again. Each
-      // press would be carried out later, so the view ends with the second one.
-      if (isPress(frame) && !isAnswering(link)) abandon(link);
-      else write(link, frame);
+      relay(link, frame);
     },
 
     stop() {
@@ -152,16 +170,6 @@ const isPress = (frame: RelayedClientFrame): boolean =>
   "phase" in frame.input &&
   frame.input.phase === "down" &&
   (frame.input.kind === "pointer" || frame.input.key === "Enter");
-
-/** Asks with a ping: no picture comes while nothing changes on the page. */
-function isAnswering(link: Link): boolean {
-  const now = performance.now();
-  if (link.pressedAt === undefined) {
-    link.pressedAt = now;
-    link.socket.ping();
-  }
-  return now - link.pressedAt < LONGEST_ANSWER_MS;
-}
 
 const isViewFrame = (frame: MobileServerFrame): frame is BrowserViewServerFrame =>
   frame.type.startsWith("browser_view_");

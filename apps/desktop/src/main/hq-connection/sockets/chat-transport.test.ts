@@ -258,6 +258,26 @@ describe("a dropped socket", () => {
     await expect(queued).rejects.toThrow();
   });
 
+  it.each(["hello", "subscribe_conversation"])(
+    "is replaced when the HQ overlooks its %s",
+    async (overlooked) => {
+      const opened = transport.open(chat, 4);
+      const socket = await hq.socket();
+      let frame = await socket.next();
+      if (frame.type !== overlooked) {
+        socket.send({ type: "hello_ack", contractVersion: 1 });
+        frame = await socket.next();
+      }
+      expect(frame.type).toBe(overlooked);
+      await elapse(20_000);
+      await socket.closed;
+      await elapse(1000);
+      await (await hq.socket()).subscribe();
+      await opened;
+      expect([heard, pendingWaits()]).toEqual([[], []]);
+    },
+  );
+
   it("is replaced without end while every new one subscribes", async () => {
     let { socket } = await open(0);
     for (const seq of [1, 2, 3, 4, 5]) {
@@ -485,6 +505,19 @@ it("asks again for a message that the HQ has overlooked, but not with its pictur
   expect(await socket.next()).toEqual(asked);
   socket.send(accepted(1));
   await text;
+  runChores();
+  transport.cancelStep(chat.id, "probe");
+  expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });
+});
+
+it("stops a run again that the HQ has not stopped", async () => {
+  const { socket } = await open(0);
+  transport.cancel(chat.id, "turn");
+  const stop = await socket.next();
+  runChores();
+  expect(await socket.next()).toEqual(stop);
+  socket.send(done(1));
+  await heardNext(1);
   runChores();
   transport.cancelStep(chat.id, "probe");
   expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });

@@ -20,18 +20,20 @@ import {
   protocolError,
 } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../../lib/timers.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
   readServerFrame,
 } from "./chat-socket.ts";
-import { type Acknowledgements, createPendingCommands } from "./pending-commands.ts";
+import { type Acknowledgements, createPendingCommands, REPEAT_MS } from "./pending-commands.ts";
 import { connectionLost, lostAnswer, tooLarge } from "./socket-errors.ts";
 import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-answers.ts";
 
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
+/** A slow HQ has answered the hello and the subscription by then. */
+const SUBSCRIPTION_MS = 20_000;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** By then the frames that were missed have come, and show whether a run went on. */
 const CATCH_UP_MS = 2000;
@@ -58,7 +60,7 @@ export interface ConversationSocket {
   ): Promise<Acknowledgements[Frame["type"]]>;
   /** The command isn't written any more. */
   withdraw(commandId: string): void;
-  /** Written again after every reconnect, until the run ends. */
+  /** Written again and again, also after every reconnect, until the run ends. */
   cancel(runId: string): void;
   /** Written now or never. */
   cancelStep(runId: string): void;
@@ -105,8 +107,14 @@ export function createConversationSocket(deps: {
   const commands = createPendingCommands((frame) => isSubscribed() && write(frame));
   const stopsAndAnswers = createStopsAndAnswers(deps.carried);
   let written = Promise.withResolvers<boolean>();
+  // The HQ acknowledges no stop. Where it has overlooked one, what was written after it would wait on.
+  const stopRepeating = quietInterval(
+    () => isSubscribed() && stopsAndAnswers.writeAll(write),
+    REPEAT_MS,
+  );
 
   let reconnects = 0;
+  /** For the subscription of a link, or for the next link. */
   let stopWaiting: (() => void) | undefined;
 
   const isSubscribed = () => link?.subscribed === true && link.socket.readyState === WebSocket.OPEN;
@@ -120,7 +128,6 @@ export function createConversationSocket(deps: {
     delivered = [];
     stopsAndAnswers.settleAnswers();
     stopsAndAnswers.forgetRuns((runId) => runId !== next.activeTurnId);
-    stopReconnect();
     dropLink();
     connect();
     return started.promise;
@@ -137,6 +144,8 @@ export function createConversationSocket(deps: {
   function listen(socket: WebSocket): void {
     const opened: Link = { socket, subscribed: false };
     link = opened;
+    // An HQ that overlooks the hello or the subscription would keep all messages waiting.
+    stopWaiting = quietTimeout(restart, SUBSCRIPTION_MS);
     socket.addEventListener("message", ({ data }) => {
       if (link !== opened) return;
       try {
@@ -147,7 +156,7 @@ export function createConversationSocket(deps: {
     });
     socket.addEventListener("close", ({ code, reason }) => {
       if (link !== opened) return;
-      link = undefined;
+      dropLink();
       // Written again, a command that is too large would end every further socket too.
       if (code === MESSAGE_TOO_BIG) commands.rejectAll(tooLarge);
       const error = closeError(code, reason);
@@ -199,6 +208,7 @@ export function createConversationSocket(deps: {
     if (current.subscribed || frame.id !== current.subscriptionId) return;
     if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
     current.subscribed = true;
+    stopWaiting?.();
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
@@ -294,19 +304,13 @@ export function createConversationSocket(deps: {
       giveUp(connectionLost({ closeCode }));
       return;
     }
-    stopWaiting = quietTimeout(() => {
-      stopWaiting = undefined;
-      connect();
-    }, reconnectDelay(reconnects));
+    stopWaiting = quietTimeout(connect, reconnectDelay(reconnects));
     reconnects += 1;
   }
 
-  function stopReconnect(): void {
-    stopWaiting?.();
-    stopWaiting = undefined;
-  }
-
+  /** With all that it waited for. */
   function dropLink(): void {
+    stopWaiting?.();
     const dropped = link;
     link = undefined;
     dropped?.socket.close();
@@ -321,11 +325,11 @@ export function createConversationSocket(deps: {
 
   function end(error: Error): UndeliveredCommands {
     ended = true;
+    stopRepeating();
     written.resolve(false);
     opening?.reject(error);
     opening = undefined;
     commands.rejectAll(() => error);
-    stopReconnect();
     dropLink();
     return stopsAndAnswers.undelivered();
   }

@@ -10,7 +10,7 @@ import { quietInterval } from "../../lib/timers.ts";
 import { connectionLost } from "./socket-errors.ts";
 
 /** When a command is written again. A slow HQ has answered most by then. */
-const REPEAT_MS = 20_000;
+export const REPEAT_MS = 20_000;
 
 /** The frame that acknowledges each command. */
 export interface Acknowledgements {

@@ -29,7 +29,7 @@ export async function readDesktopState(dir: string): Promise<DesktopState | null
   return null;
 }
 
-/** Whatever it says. */
+/** Whether there is a record, also one that can't be read. */
 export const hasDesktopState = (dir: string): boolean =>
   NAMES.some((name) => existsSync(join(dir, name)));
 

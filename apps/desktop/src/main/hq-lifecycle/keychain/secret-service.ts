@@ -57,7 +57,7 @@ export function secretServiceEntry(service: string, account: string) {
 /** Whether this desktop has a keychain, as far as is known. */
 let isThere = false;
 
-/** One that has crashed does. Where there never was one, nobody waits for it. */
+/** A keychain that has crashed does. Where there never was one, nobody waits for it. */
 function mayComeBack(problem: string, lostAt: number): boolean {
   if (!problem.includes("DBus error")) return false;
   if (problem.includes(CRASHED)) isThere = true;
@@ -74,7 +74,7 @@ async function askThread(request: Request): Promise<string | null> {
   const answer = await Promise.race([asked.ask(request), endWhileAsking(answered.signal)]);
   answered.abort();
   if (answer === "ended") {
-    // That one hangs for good, with all that it was asked since.
+    // The thread hangs for good, with all that it was asked since.
     if (thread === asked) thread = undefined;
     const failure = `DBus error: ${CRASHED}`;
     asked.fail(failure);

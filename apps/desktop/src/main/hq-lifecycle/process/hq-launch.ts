@@ -105,7 +105,7 @@ function handOverBearers(hq: LaunchedHq, bearers: object): void {
     hq.spawnError = new Error("the HQ has no secrets pipe");
     return;
   }
-  // It breaks when the HQ ends, a moment before the exit that says more.
+  // The pipe breaks when the HQ ends, a moment before the exit that says more.
   pipe.on("error", () => undefined);
   pipe.end(`${JSON.stringify(bearers)}\n`);
 }

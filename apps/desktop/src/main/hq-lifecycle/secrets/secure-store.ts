@@ -44,7 +44,7 @@ export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock)
   };
   const sealed = createSealedFile(dir, keys, allowEmpty);
   const unsealed = createPrivateFile(dir, allowEmpty);
-  // Else the store that follows would be written with the old one's key and secrets.
+  // Otherwise the next store would be written with the old one's key and secrets.
   storeLock.onLock(() => void inTurn(async () => sealed.forget()));
 
   /** Null while it doesn't answer. */

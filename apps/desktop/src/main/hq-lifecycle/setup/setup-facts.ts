@@ -40,6 +40,7 @@ export async function readSetupFacts(probes: SetupFactProbes): Promise<SetupFact
     phonePaired: countPhones(listed?.devices ?? []) > 0,
     setupCompleted,
     otherAccountHq: registered && listed === undefined,
+    isOwnerUnknown: registered && listed === null,
     hasTray: probes.hasTray(),
   };
 }

@@ -142,7 +142,7 @@ test.each([
   [
     "in an account that can't be read",
     { findInAccount: async () => Promise.reject(new Error("offline")) },
-    { hqEnrolled: false, phonePaired: false, otherAccountHq: false },
+    { hqEnrolled: false, phonePaired: false, otherAccountHq: false, isOwnerUnknown: true },
   ],
 ])("the facts of an HQ that is %s", async (_case, given, facts) => {
   expect(await readSetupFacts(probes(given))).toMatchObject(facts);

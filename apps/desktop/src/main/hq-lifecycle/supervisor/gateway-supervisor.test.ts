@@ -259,7 +259,7 @@ test("an HQ that was built anew takes over at the next launch, though its versio
   const app = install();
   await app.launch().ensureRunning();
   const { pid } = await app.running();
-  const updated = app.launch({ bundledHqBuild: "built since" });
+  const updated = app.launch({ bundledHqBuild: Promise.resolve("built since") });
   await updated.ensureRunning();
   expect((await app.running()).pid).not.toBe(pid);
   expect(updated.versionStatus).toMatchObject({ relation: "same", updated: true });

@@ -98,7 +98,7 @@ export class GatewaySupervisor {
   async localHqGone(): Promise<boolean> {
     if (this.#slot || this.#stop.running()) return false;
     if (!(await holdsHq(this.#hq.folder.dir))) return true;
-    // One that could not even be launched has no process id.
+    // An HQ that could not even be launched has no process id.
     return !this.#hq.child?.process.pid && recordedHqGone(this.#hq);
   }
 

@@ -18,8 +18,8 @@ export interface SupervisorOptions {
   readonly projectRoot: string;
   /** The version that ships with the application, when it is known. */
   readonly bundledHqVersion: string | null;
-  /** Which of its builds, when it is known. */
-  readonly bundledHqBuild: string | null;
+  /** Which of its builds, when it is known. The start doesn't wait for it until an HQ has answered. */
+  readonly bundledHqBuild: Promise<string | null>;
   /** Empty without hosted services: the HQ then gets no relay. */
   readonly controlPlaneUrl: string;
   readonly ports: FixedPorts;
@@ -62,8 +62,8 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
     SupervisorOptions,
     "onHqExited" | "onHqUpdated" | "onKeychainWait" | "onChatTokenRotated"
   >;
-  /** That of the last HQ that was started here: the program may be built anew at any time. */
-  bundledHqBuild: string | null;
+  /** Follows each start of the HQ here: its program may be built anew at any time. */
+  bundledHqBuild: Promise<string | null>;
   /** Keeps all changes of the HQ's records in order. */
   readonly recordTurns: InTurn;
   /** The HQ process that was started here, while it lives. */

@@ -78,7 +78,7 @@ async function swapHq(
     throw new HqNotReadyError("The restarted HQ did not report the expected software version.");
   }
   hq.failedUpdate = undefined;
-  // Else another launch has started it.
+  // The new HQ may have been started by another launch, which announces the update itself.
   if (hq.child?.process.pid === observed.pid) {
     hq.observed = { ...observed, status: { ...observed.status, updated: true } };
     announceUpdate(hq, previousVersion, observed.status.runningVersion);

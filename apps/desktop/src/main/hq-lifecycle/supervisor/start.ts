@@ -107,7 +107,7 @@ async function adoptHq(
   const name = `The HQ in ${dir} (pid ${ports.pid})`;
   await run.wait(proveBearer(hq, run, client).catch((cause) => failUnproven(name, cause)));
   await run.wait(recordRunningHq(hq, run, ports));
-  const { relation } = observeVersion(hq, health.value, ports);
+  const { relation } = await observeVersion(hq, health.value, ports);
   if (!replacesOlder || relation !== "older") return client;
   if (!isSameHq(hq.failedUpdate, ports)) return replaceOlderHq(hq, run, client);
   if (hq.failedUpdate?.keepServing) return client;
@@ -167,8 +167,8 @@ async function serve(
   }
   await proveBearer(hq, run, client);
   await run.wait(recordRunningHq(hq, run, ports));
-  hq.bundledHqBuild = health.build ?? null;
-  observeVersion(hq, health, ports);
+  hq.bundledHqBuild = Promise.resolve(health.build ?? null);
+  await observeVersion(hq, health, ports);
   reportExit(hq, launched);
   if (isChatRotation) await run.wait(finishChatTokenRotation(hq));
   return client;

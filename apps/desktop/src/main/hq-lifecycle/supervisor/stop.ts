@@ -35,7 +35,7 @@ export async function stopForRestart(
   bearer: string | null,
 ): Promise<void> {
   const asked = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
-  // Its process id may be another program's by now.
+  // The HQ has ended, and its process id may be another program's by now.
   if (asked.type === "gone") return;
   if (asked.type === "silent") throw asked.error;
   if (!(await run.wait(shutdownStaleProcess(hq, asked.value, bearer)))) {

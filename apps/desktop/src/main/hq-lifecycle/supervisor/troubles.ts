@@ -50,7 +50,7 @@ export function troubleIn(text: string): Trouble | undefined {
 /** Why the HQ that was started last may have ended: the last trouble that its output names. */
 export async function traceOfTrouble(dir: string): Promise<unknown> {
   const log = await readLogTail(join(dir, "logs", "hq.log"), 200).catch(() => "");
-  // It may have said so much that its first lines are missing.
+  // The HQ may have said so much that its first lines are missing.
   const output = log.slice(Math.max(0, log.lastIndexOf(HQ_LOG_HEADER))).split("\n");
   const last = output.findLast((line) => troubleIn(line)) ?? "";
   const sign = troubleIn(last)?.sign;

@@ -3,16 +3,16 @@ import { compareHqVersions, normalizeHqVersion } from "../process/hq-version.ts"
 import { type HqContext, type HqProcess, isSameHq } from "./hq-context.ts";
 
 /** Notes which version answered, once the HQ has proven to be this folder's. */
-export function observeVersion(
+export async function observeVersion(
   hq: HqContext,
   health: HqHealth,
   answering: HqProcess,
-): HqVersionStatus {
+): Promise<HqVersionStatus> {
   const status: HqVersionStatus = {
     hqId: hq.folder.hqId,
     runningVersion: normalizeHqVersion(health.version),
     bundledVersion: normalizeHqVersion(hq.bundledHqVersion),
-    relation: relationToShipped(hq, health),
+    relation: relationToShipped(hq, health, await hq.bundledHqBuild),
     updated: isSameHq(hq.observed, answering) && hq.observed?.status.updated === true,
   };
   const { pid, startedAt } = answering;
@@ -22,8 +22,9 @@ export function observeVersion(
 
 /** Developers seldom raise the HQ's version: of two builds with the same one, the shipped is newer. */
 function relationToShipped(
-  { bundledHqVersion, bundledHqBuild }: HqContext,
+  { bundledHqVersion }: HqContext,
   { version, build }: HqHealth,
+  bundledHqBuild: string | null,
 ): HqVersionStatus["relation"] {
   const relation = compareHqVersions(version, bundledHqVersion);
   const isOtherBuild = build && bundledHqBuild && build !== bundledHqBuild;

@@ -79,7 +79,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
         adoptLegacyBearers: false,
         projectRoot: join(home, "program"),
         bundledHqVersion: HQ_VERSION,
-        bundledHqBuild: null,
+        bundledHqBuild: Promise.resolve(null),
         controlPlaneUrl: "",
         ports: {},
         keychain,

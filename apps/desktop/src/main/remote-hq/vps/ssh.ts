@@ -11,7 +11,7 @@ const LAST_WORDS_MS = 1000;
 const NO_SSH = 'This computer has no program "ssh". Install OpenSSH, then deploy again.';
 
 export interface SshResult {
-  /** That of the script, or 255 when `ssh` itself failed. */
+  /** The script's exit code, or 255 when `ssh` itself failed. */
   readonly code: number | null;
   readonly errorOutput: string;
 }
@@ -32,7 +32,7 @@ export const sshTarget = ({ host, user, sshPort, sshKeyPath }: Deployment): stri
 
 export function buildSshArgs(deployment: Deployment): string[] {
   return [
-    // It only listens during a long build, and would wait for hours on a line that was lost.
+    // During a long build `ssh` only listens, and would wait for hours on a line that was lost.
     "-o",
     "ServerAliveInterval=15",
     // On Windows `ssh` would ask its questions in a console that nobody sees, and wait for ever.

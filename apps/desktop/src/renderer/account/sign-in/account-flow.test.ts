@@ -152,6 +152,13 @@ test("a session that was left without the service is ended before the next sign-
   expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: null });
 });
 
+test("a session whose token is gone keeps nobody from signing in", async () => {
+  clerk.client = clerk.client && { ...clerk.client, signedInSessions: [{}] };
+  clerk.signOut = () => Promise.reject({ errors: [{ code: "signed_out" }] });
+  await flow.actions.startEmail("ada@x.test");
+  expect(state()).toMatchObject({ step: "code", error: null });
+});
+
 test("a session whose beginning was never told is ended before the next sign-in", async () => {
   const signedInSessions: object[] = [];
   const reload = async () => signedInSessions.push({});

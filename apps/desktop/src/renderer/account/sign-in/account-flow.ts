@@ -204,7 +204,11 @@ export function createAccountFlow(deps: {
   async function endLeftSession() {
     await withTimeLimit(attempts.whenDropped());
     const { session, client, signOut } = sdk.clerk;
-    if (!session && client?.signedInSessions.length) await withTimeLimit(signOut(noNavigate, {}));
+    if (session || !client?.signedInSessions.length) return;
+    await withTimeLimit(signOut(noNavigate, {})).catch((error) => {
+      // After a sign-out without a connection its token is gone: the service may not know who asks.
+      if (!errorCode(error)) throw error;
+    });
   }
 
   async function startEmail(address: string) {

@@ -1,10 +1,10 @@
-import { ChevronRight } from "lucide-react";
 import type { FormEvent } from "react";
 import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { isMac } from "../../hands/is-mac.ts";
 import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
+import { Chevron } from "../../ui/chevron.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
@@ -98,10 +98,7 @@ function WhyAnAccount() {
       className="group scroll-mb-4 text-center text-small"
     >
       <summary className="mx-auto flex w-fit cursor-default items-center gap-1 rounded-small px-1 text-ink-faint transition-colors hover:text-ink">
-        <ChevronRight
-          aria-hidden="true"
-          className="size-3.5 transition-transform group-open:rotate-90"
-        />
+        <Chevron />
         Why an account?
       </summary>
       <p className="mt-2 text-balance text-ink-muted">

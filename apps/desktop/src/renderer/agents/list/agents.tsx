@@ -2,6 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { Bot, Plus } from "lucide-react";
 import { useDeferredValue, useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { AgentsReadFailure } from "../../agent-parts/agents-read-failure.tsx";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createKeptPlace } from "../../hq-state/kept-place.ts";
 import { buttonClass } from "../../ui/button.tsx";
@@ -9,7 +10,6 @@ import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { SearchField } from "../../ui/search-field.tsx";
-import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
 import { AgentTable } from "./agent-table.tsx";
 

@@ -1,10 +1,10 @@
-import { ChevronRight } from "lucide-react";
 import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
+import { Chevron } from "../../ui/chevron.tsx";
 import { cx } from "../../ui/cx.ts";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
@@ -103,7 +103,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
         onClick={() => onExpand(isExpanded ? null : name)}
         className="group flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left -outline-offset-2"
       >
-        <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />
+        <Chevron size="size-4" />
         <span className="min-w-0 flex-1">
           <span className={cx(line, "font-mono text-ink-muted text-small")}>{name}</span>
           <span className={line}>{description}</span>

@@ -2,6 +2,7 @@ import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { ArrowLeft, Bot } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { AgentsReadFailure } from "../../agent-parts/agents-read-failure.tsx";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -10,7 +11,6 @@ import { holdHq } from "../../hq-state/hq-store.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
-import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { AgentPage } from "./agent-page.tsx";
 
 export function AgentDetail() {

@@ -1,8 +1,6 @@
 import { Check, Pencil, X } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import { isComposing } from "../../hands/is-composing.ts";
-import { selectName } from "../../hands/name-field.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
@@ -10,6 +8,7 @@ import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { NameField } from "../../ui/name-field.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { AGENT_STATUS_LABEL } from "../agent-status.ts";
 import type { HeaderAction } from "./use-agent-action.ts";
@@ -41,13 +40,6 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
         .rewriteAgent(agent.id, (now) => ({ name: layOver(before, name, now.name) }));
     if (await action.run("rename", rename)) close();
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (isComposing(event.nativeEvent) || !["Enter", "Escape"].includes(event.key)) return;
-    // The same press would otherwise reach the button that takes the focus.
-    event.preventDefault();
-    if (event.key === "Enter") save();
-    else cancel();
-  };
 
   return (
     <span className="flex items-center gap-2">
@@ -68,18 +60,14 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
         </Tooltip>
       ) : (
         <span className="flex @2xl:w-80 min-w-38 max-w-sm grow items-center">
-          <input
+          <NameField
             aria-label="Agent name"
-            dir="auto"
-            autoComplete="off"
-            ref={selectName}
-            // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
-            autoFocus
             size={before.length}
             value={typed}
             readOnly={isSaving}
             onChange={(event) => setTyped(event.target.value)}
-            onKeyDown={onKeyDown}
+            onSave={save}
+            onCancel={cancel}
             className={cx(inputClass, "h-8 min-w-20")}
           />
           <IconButton

@@ -1,10 +1,10 @@
-import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { Chevron } from "../../ui/chevron.tsx";
 import { TextArea } from "../../ui/field.tsx";
 
 interface SkillsConfigStripProps {
@@ -36,7 +36,7 @@ export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsCo
         disabled={disabled}
         onClick={() => setOpen(!isOpen)}
       >
-        <ChevronRight className="transition-transform duration-100 group-aria-expanded:rotate-90" />
+        <Chevron />
         Skill directories
         {!isOpen && draft.isEdited && <Badge tone="warn">Not saved</Badge>}
       </Button>

@@ -5,6 +5,7 @@ import type {
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -114,6 +115,14 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
         : pushed;
 
       const state = get();
+      const commands = state.pendingLegacyCommandsByConversation[key] ?? {};
+      const command = commands[issue.localDispatchToken];
+      // A reply that can't be stopped goes on, and takes messages again. But where the refusal may be
+      // about another command, the stop may still come.
+      if (command && !issue.ambiguousCorrelation) {
+        const waiting = withoutKey(commands, issue.localDispatchToken);
+        change(key, { pendingLegacyCommandsByConversation: waiting });
+      }
       const projection = state.projections[key];
       // Others who hold it, like the office, don't show it.
       const isInChat = state.conversationOwnersByConversation[key]?.includes("main-chat");
@@ -121,7 +130,6 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
         tellWhoHasLeft(issue);
         return;
       }
-      const command = state.pendingLegacyCommandsByConversation[key]?.[issue.localDispatchToken];
       const isOwn =
         command?.runId === issue.commandId &&
         command.kind === issue.kind &&

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { bootstrap, listOf } from "../../chat-state/testing/fixtures.ts";
+import { bootstrap, done, listOf } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import {
   dates,
@@ -25,6 +25,7 @@ afterEach(() => {
 });
 
 const running = { status: "running", activeTurnId: "run" } as const;
+
 test("Return sends, but not while an input method uses it", async () => {
   const chat = await openChat();
   messageBox().focus();
@@ -58,6 +59,25 @@ test("what is typed while a reply is being stopped stands in the message box", a
   stop.focus();
   fireEvent.click(stop, { detail: 1 });
   expect(document.activeElement).toBe(messageBox());
+});
+
+test("how a message reaches a reply is not asked again, unasked, once the next one runs", async () => {
+  const chat = await openChat();
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter", { ctrlKey: true });
+  expect(screen.getByRole("dialog").textContent).toContain("A response is in progress");
+  const end = { ...done("run", 1), conversationId: dates.id };
+  await act(() => useChatStore.getState().applyFrame(end));
+  await after(20);
+  chat.hq.c2 = bootstrap({ throughSeq: 1 }, dates);
+  await press("Enter");
+  write("S");
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(screen.getByRole("button", { name: "Cancel response" })).toBeTruthy();
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test.each([

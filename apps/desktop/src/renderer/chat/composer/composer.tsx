@@ -15,6 +15,7 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { holdStill } from "../../hands/hold-still.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
@@ -58,6 +59,8 @@ export function ChatComposer({
   const canSend = isEditable && isComplete(draft, maxImages);
   const isSending = useOutgoing(conversationKey).some(({ returned }) => returned === undefined);
   const [isAsked, ask] = useState(false);
+  // There is nothing to choose any more once the reply has ended, nor when the next one begins.
+  if (isAsked && !(isReplying && canSend)) ask(false);
 
   useKeptCaret(draftStore);
   useFocusWhenEditable(isEditable);
@@ -165,8 +168,7 @@ export function ChatComposer({
           </IconButton>
         )}
       </form>
-      {/* There is nothing to choose any more once the reply has ended. */}
-      {isAsked && isReplying && canSend && (
+      {isAsked && (
         <DeliveryChooser
           onChoose={choose}
           onDismiss={() => ask(false)}
@@ -176,11 +178,6 @@ export function ChatComposer({
     </div>
   );
 }
-
-const isBusyElsewhere = (): boolean =>
-  document.activeElement !== messageBox.current &&
-  document.activeElement?.matches("input, textarea, canvas, [role=status], [role=dialog] *") ===
-    true;
 
 function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   const { selectionStart, selectionEnd } = field;
@@ -198,7 +195,9 @@ function useFocusWhenEditable(isEditable: boolean): void {
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      if (!isBusyElsewhere()) messageBox.current?.focus();
+      // Where the last chat was deleted, the notice of that keeps what is still typed for it.
+      if (document.activeElement?.matches("[role=status]")) return;
+      focusUnlessWriting(messageBox.current);
     });
     return () => cancelAnimationFrame(frame);
   }, [isEditable]);

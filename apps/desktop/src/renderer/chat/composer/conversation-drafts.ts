@@ -74,7 +74,7 @@ useChatStore.subscribe(({ comingChat }, before) => {
     },
     () => {
       const [first] = isSameHq() ? outgoing(coming) : [];
-      if (first) returnOutgoing(coming, first.id, "This chat could not be started.");
+      if (first) returnOutgoing(first.id, "This chat could not be started.");
     },
   );
 });

@@ -1,8 +1,8 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { addOutgoing, changeOutgoing } from "../outbox/outbox.ts";
-import { type DraftStore, emptyDraft } from "./draft.ts";
+import { addOutgoing, changeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
+import { asSent, type DraftStore, emptyDraft } from "./draft.ts";
 import { type ImageAttachment, mobileImage, validateImageGroup } from "./images.ts";
 
 /** Hands a draft's message to the outbox. The draft is free for the next one at once. */
@@ -11,11 +11,12 @@ export function deliver(
   draft: DraftStore,
   delivery: DeliveryBehavior = "auto",
 ): void {
-  const { text, images, reading } = draft.getState();
+  const message = draft.getState();
+  const { images, reading } = message;
   const id = crypto.randomUUID();
   const isReading = reading.length > 0;
   emptyDraft(draft);
-  addOutgoing(key, { id, text: text.trim(), images: images.map(mobileImage), delivery, isReading });
+  addOutgoing(key, { id, ...asSent(message), delivery, isReading });
   if (isReading) void addPictures(id, [...images, ...reading]);
 }
 
@@ -23,11 +24,13 @@ async function addPictures(
   id: string,
   pictures: readonly (ImageAttachment | Promise<ImageAttachment>)[],
 ): Promise<void> {
-  try {
-    const images = await Promise.all(pictures);
-    const returned = validateImageGroup(images, images.length) ?? undefined;
-    changeOutgoing(id, { images: images.map(mobileImage), isReading: false, returned });
-  } catch (failure) {
-    changeOutgoing(id, { isReading: false, returned: ipcErrorMessage(failure) });
-  }
+  const read = await Promise.allSettled(pictures);
+  const images = read.flatMap((one) => (one.status === "fulfilled" ? mobileImage(one.value) : []));
+  const unread = read.find((one) => one.status === "rejected");
+  const problem = unread
+    ? ipcErrorMessage(unread.reason)
+    : validateImageGroup(images, images.length);
+  // Before its pictures count as read, or it would leave.
+  if (problem) returnOutgoing(id, problem);
+  changeOutgoing(id, { images, isReading: false });
 }

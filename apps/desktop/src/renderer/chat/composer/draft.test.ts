@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImageFiles, createDraft, sendDraft, writeText } from "./draft.ts";
+import { addImageFiles, createDraft, emptyDraft, sendDraft, writeText } from "./draft.ts";
 import { attachmentFromMobileImage, isNameOf, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
@@ -56,15 +56,24 @@ test("two additions at once stay within the limit", async () => {
   expect(draft.getState().images).toHaveLength(4);
 });
 
+test("a message that leaves at once takes along all pictures that were added together", async () => {
+  const draft = createDraft();
+  const adding = addImageFiles(draft, [file(), file(), file()], 4);
+  expect(draft.getState().reading).toHaveLength(3);
+  emptyDraft(draft);
+  await adding;
+  expect(draft.getState()).toMatchObject({ images: [], reading: [] });
+});
+
 test("what was changed while it was sent is not what was sent, also when it reads the same", async () => {
   const draft = createDraft(" Hello ", [
     attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" }),
   ]);
-  const sent = await sendDraft(draft, async (payload) => {
-    expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
+  const isUnchanged = await sendDraft(draft, async (message) => {
+    expect(message).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
     writeText(draft, "Bye");
     writeText(draft, " Hello ");
   });
-  expect(sent).toEqual({ ok: true, isUnchanged: false });
-  expect(await sendDraft(draft, async () => {})).toMatchObject({ ok: true, isUnchanged: true });
+  expect(isUnchanged).toBe(false);
+  expect(await sendDraft(draft, async () => {})).toBe(true);
 });

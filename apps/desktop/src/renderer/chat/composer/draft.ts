@@ -1,5 +1,4 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import {
   attachmentFromFile,
@@ -28,11 +27,6 @@ export interface ComposerDraft extends Message {
 }
 
 export type DraftStore = StoreApi<ComposerDraft>;
-
-export interface Payload {
-  readonly text: string;
-  readonly images?: readonly MobileImage[];
-}
 
 export const createDraft = (text = "", images: readonly ImageAttachment[] = []): DraftStore =>
   createStore<ComposerDraft>()(() => ({
@@ -75,34 +69,26 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   (draft.text.trim() !== "" || draft.images.length + draft.reading.length > 0) &&
   validateImageGroup(draft.images, maxImages) === null;
 
-const payloadFromDraft = ({ text, images }: Message): Payload => ({
+/** The message as it leaves. */
+export const asSent = ({ text, images }: Message) => ({
   text: text.trim(),
-  ...(images.length > 0 && {
-    images: images.map(mobileImage),
-  }),
+  images: images.map(mobileImage),
 });
 
-type Outcome =
-  | {
-      readonly ok: true;
-      /** Nothing was written or attached meanwhile, nor is a picture still being read. */
-      readonly isUnchanged: boolean;
-    }
-  | { readonly ok: false; readonly failure: unknown };
-
-/** Sends what the draft holds now. What the user writes meanwhile stays, whatever the outcome. */
+/**
+ * Sends what the draft holds now. What the user writes or attaches meanwhile stays, whatever the
+ * outcome. Answers whether there was nothing of that.
+ */
 export async function sendDraft(
   draft: DraftStore,
-  send: (payload: Payload) => Promise<unknown>,
-): Promise<Outcome> {
+  send: (message: ReturnType<typeof asSent>) => Promise<unknown>,
+): Promise<boolean> {
   const sent = draft.getState();
   draft.setState({ isSending: true, failure: null });
   try {
-    await send(payloadFromDraft(sent));
+    await send(asSent(sent));
     const { revision, reading } = draft.getState();
-    return { ok: true, isUnchanged: revision === sent.revision && reading.length === 0 };
-  } catch (failure) {
-    return { ok: false, failure };
+    return revision === sent.revision && reading.length === 0;
   } finally {
     draft.setState({ isSending: false });
   }
@@ -116,6 +102,8 @@ export async function addImageFiles(
 ): Promise<void> {
   const explain = (imageProblem: string | null) => draft.setState({ imageProblem });
   explain(null);
+  const begun: Promise<ImageAttachment>[] = [];
+  // All at once: a message that leaves meanwhile takes each of them along.
   for (const file of files) {
     const problem = validateImageFile(file);
     if (problem) {
@@ -125,10 +113,15 @@ export async function addImageFiles(
     const { images, reading } = draft.getState();
     if (images.length + reading.length >= maxImages) {
       explain(tooManyImagesMessage(maxImages));
-      return;
+      break;
     }
     const read = attachmentFromFile(file);
+    // One that fails before its turn is no error of the page.
+    read.catch(() => {});
     draft.setState({ reading: [...reading, read] });
+    begun.push(read);
+  }
+  for (const read of begun) {
     const added = await read.catch((failure) => ipcErrorMessage(failure));
     // The message may have left with it.
     if (!draft.getState().reading.includes(read)) continue;

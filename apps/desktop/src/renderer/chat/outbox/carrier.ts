@@ -2,7 +2,7 @@ import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
-import { isBusy, isOverload, isRefusal, mobileError } from "../../chat-state/chat-errors.ts";
+import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -11,7 +11,7 @@ import {
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
-import { isComing } from "../coming-chat.ts";
+import { agentOfComing, isComing } from "../coming-chat.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
   bringBackOutgoing,
@@ -35,6 +35,9 @@ const UNSENT = "This message could not go out in time. You can send it again.";
 const leaving = new Map<ConversationKey, { readonly id: string }>();
 onHqSwitch(() => leaving.clear());
 
+/** The page ended while the HQ was still making these chats, which nobody has asked for since. */
+const unmade = new Set<ConversationKey>();
+
 let nextLook = 0;
 
 /** Whatever held a message up, it goes as soon as that has passed. */
@@ -45,6 +48,7 @@ function look(): void {
   for (const key of new Set([...keys, ...leaving.keys()])) {
     removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
+    if (next && useChatStore.getState().gatewayOnline && unmade.delete(key)) makeChat(key);
     if (next && hasWaitedLong(next.sentAt)) {
       giveBack(key, next, next.command ? UNCONFIRMED : UNSENT);
     } else if (leaving.get(key)?.id !== next?.id) {
@@ -57,7 +61,18 @@ useChatStore.subscribe(look);
 useOutbox.subscribe(look);
 
 /** After a start, a reload or a change of HQ. */
-export const resumeOutbox = bringBackOutgoing;
+export function resumeOutbox(): void {
+  unmade.clear();
+  bringBackOutgoing();
+  for (const key of Object.keys(useOutbox.getState()).filter(isComing)) unmade.add(key);
+  look();
+}
+
+function makeChat(key: ConversationKey): void {
+  const { createConversation } = useChatStore.getState();
+  // Its failure gives the messages back, and is told where chats are begun.
+  createConversation(agentOfComing(key)).catch(() => {});
+}
 
 function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage): boolean {
   const state = useChatStore.getState();
@@ -96,7 +111,6 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     const question = readDeliveryChoice(failure) ?? undefined;
     const reason = ipcErrorMessage(failure);
     if (refusal) changeOutgoing(message.id, { question, lastRefusal: reason });
-    if (hasNotCome(failure)) changeOutgoing(message.id, { command: undefined });
     if (question) return;
     if (refusal && !refusal.retryable) giveBack(key, message, reason);
     else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
@@ -107,54 +121,44 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   }
 }
 
-/** Resolves once the HQ has the message. */
+/** Resolves once the HQ has the message, or the user doesn't want it to leave any more. */
 async function send(
   key: ConversationKey,
   { id, text, images, delivery, command: earlier }: OutgoingMessage,
   isOver: () => boolean,
 ): Promise<void> {
   const conversation = conversationRefFromKey(key);
-  const sendAs = (command: SentCommand): Promise<unknown> => {
-    const { sendMessage, enqueueInput } = useChatStore.getState();
-    const { behavior, inputId } = command;
-    return behavior === "send"
-      ? sendMessage(conversation, text, images, inputId)
-      : enqueueInput(conversation, { ...command, behavior, text, images });
-  };
+  const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
   // What may have left is asked for with the very same command.
-  let refusal: unknown;
-  if (earlier) {
-    try {
-      return void (await sendAs(earlier));
-    } catch (failure) {
-      if (!hasNotCome(failure)) throw failure;
-      refusal = failure;
-    }
-  }
+  let command = earlier ?? newCommand(delivery, activeTurnOf(key));
   // A reply may begin or end while the message is on its way: then it goes in another one.
   for (let tries = 1; !isOver(); tries += 1) {
-    if (isBusy(refusal)) {
-      await useChatStore.getState().invalidateConversation({ type: "changed", conversation });
-    }
-    const command = newCommand(delivery, activeTurnOf(key), isBusy(refusal));
+    const { behavior, inputId, activeTurnId } = command;
     changeOutgoing(id, { command, question: undefined });
     try {
-      return void (await sendAs(command));
+      await (behavior === "send"
+        ? sendMessage(conversation, text, images, inputId)
+        : enqueueInput(conversation, { ...command, behavior, text, images }));
+      return;
     } catch (failure) {
-      const isOutdated = isBusy(failure) || activeTurnOf(key) !== command.activeTurnId;
-      if (!hasNotCome(failure) || !isOutdated || tries === 3) throw failure;
-      refusal = failure;
+      if (!hasNotCome(failure)) throw failure;
+      changeOutgoing(id, { command: undefined });
+      const isOutdated =
+        command === earlier || isBusy(failure) || activeTurnOf(key) !== activeTurnId;
+      if (!isOutdated || tries === 3) throw failure;
+      if (isBusy(failure)) await invalidateConversation({ type: "changed", conversation });
+      command = newCommand(delivery, activeTurnOf(key), isBusy(failure));
     }
   }
 }
 
 /** The HQ knows all commands that have come. Its no says that this one isn't among them. */
-const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isOverload(failure);
+const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isTurnedAway(failure);
 
 function newCommand(
   delivery: DeliveryBehavior,
   activeTurnId: string | null,
-  isBusy: boolean,
+  isBusy = false,
 ): SentCommand {
   const inputId = crypto.randomUUID();
   return activeTurnId === null && !isBusy
@@ -175,7 +179,7 @@ function hasArrived(key: ConversationKey, { inputId }: SentCommand): boolean {
 
 function giveBack(key: ConversationKey, { id }: OutgoingMessage, reason: string): void {
   withdraw(key, id);
-  returnOutgoing(key, id, reason);
+  returnOutgoing(id, reason);
   tellIfLeft(useChatStore.getState(), conversationRefFromKey(key), "Your message", reason);
 }
 

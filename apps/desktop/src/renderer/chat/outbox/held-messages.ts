@@ -20,14 +20,18 @@ export function useHeldMessages(key: ConversationKey): readonly HeldMessage[] {
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const pause = useChatStore(({ projections }) => queuePauseNotice(projections[key]));
 
+  const next = messages.find(({ returned }) => returned === undefined);
+
   /** Null for one that is just on its way. */
-  const reasonOf = ({ returned, question, sentAt, lastRefusal = UNCONFIRMED }: OutgoingMessage) => {
+  const reasonOf = (message: OutgoingMessage) => {
+    const { returned, question, sentAt, lastRefusal = UNCONFIRMED } = message;
     if (returned !== undefined) return returned;
     if (question?.isClassified) return "Couldn't route this automatically.";
     if (question) return "A response is in progress";
     if (!isOnline) return "Goes out as soon as your HQ is back.";
     if (pause !== null) return pause;
-    return now - sentAt > PATIENCE_MS ? lastRefusal : null;
+    if (now - sentAt <= PATIENCE_MS) return null;
+    return message === next ? lastRefusal : "Goes out after the message above.";
   };
   return messages.flatMap((message) => {
     const reason = reasonOf(message);

@@ -2,17 +2,23 @@
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import {
+  type CommandIssue,
+  type ConversationBootstrap,
+  EVERY_CONVERSATION,
+} from "../../../shared/conversations.ts";
 import { MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import {
   accepted,
   bootstrap,
+  c1,
   done,
   inputFrame,
   pendingInput,
   storedRun,
 } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import {
   dates,
   messageBox,
@@ -23,8 +29,10 @@ import {
   write,
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
+import { draftFor } from "../composer/conversation-drafts.ts";
+import { attachmentFromMobileImage } from "../composer/images.ts";
 import { resumeOutbox } from "./carrier.ts";
-import { useOutbox } from "./outbox.ts";
+import { outgoing, useOutbox } from "./outbox.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -165,18 +173,93 @@ test("what was sent while the HQ was away goes out when it is back, unless that 
   expect(within(unsent() as HTMLElement).getByRole("alert").textContent).toContain("in time");
 });
 
-test("the next page goes on with what had not arrived, and with the same command", async () => {
-  const chatSend = vi.fn<Send>(() => new Promise(() => {}));
-  await openChat({ chatSend });
-  await say("Hello", "you");
+const reload = () =>
   act(() => {
     useOutbox.setState({}, true);
     resumeOutbox();
   });
+
+test("the next page goes on with what had not arrived, and with the same command", async () => {
+  const chatSend = vi.fn<Send>(() => new Promise(() => {}));
+  await openChat({ chatSend });
+  await say("Hello", "you");
+  reload();
   await after(20);
   const [first, again] = chatSend.mock.calls;
   expect(again).toEqual(first);
   screen.getByText("you", { selector: "p" });
+});
+
+const picture = attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" });
+
+test("a message with a picture that can't be read comes back with its others and what is behind it", async () => {
+  const reading = Promise.withResolvers<typeof picture>();
+  const chat = await openChat();
+  act(() => draftFor("gateway:c1").setState({ reading: [reading.promise], images: [picture] }));
+  await say("Look at these", "What is wrong there?");
+  reading.reject(new Error("Unable to read this image."));
+  await after(20);
+  expect(chat.sent()).toEqual([]);
+  expect(unsent()?.querySelectorAll("li img")).toHaveLength(1);
+  expect(unsent()?.textContent).toMatch(/Look at these.*Unable to read.*What is wrong there/);
+});
+
+test("a message whose pictures the last page could not keep doesn't go out without them", async () => {
+  const chat = await openChat();
+  act(() => useChatStore.setState({ gatewayOnline: false }));
+  act(() => draftFor("gateway:c1").setState({ images: [picture] }));
+  await say("Look at this", "What is wrong there?");
+  const [{ id } = { id: "" }] = outgoing("gateway:c1");
+  keepDraft(draftKey("conversation:gateway:c1", `outbox ${id} pictures`), "elsewhere");
+  reload();
+  act(() => useChatStore.setState({ gatewayOnline: true }));
+  await after(20);
+  expect(chat.sent()).toEqual([]);
+  expect(unsent()?.textContent).toMatch(/Look at this.*was not read in time.*What is wrong there/);
+});
+
+test("a message stays the same command while the HQ doesn't take the key", async () => {
+  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+  await openChat({ chatSend });
+  await say("Hello");
+  chatSend.mockImplementation(() => Promise.reject(refusal("unauthorized")));
+  await after(2000);
+  await choose("Send again");
+  const turns = chatSend.mock.calls.map(([, turn]) => turn);
+  expect([turns.length, new Set(turns).size]).toEqual([3, 1]);
+});
+
+/** "Hello" may have arrived, and its chat is read once more before it goes out again. */
+async function sayHelloAndLoseLink(read: () => Promise<ConversationBootstrap>) {
+  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+  let isLost = false;
+  const chatGetInitialState = () => (isLost ? read() : Promise.resolve(bootstrap({}, plans)));
+  await openChat({ chatSend, chatGetInitialState });
+  await say("Hello");
+  isLost = true;
+  const issue = { kind: "server", message: "Lost", retryable: true } as const;
+  act(() => useChatStore.getState().handleConnectionIssue({ conversation: c1, ...issue }));
+  await after(11_000);
+  return { chatSend, repairLink: () => (isLost = false) };
+}
+
+test("a chat that can't be read tells nothing of a message, which stays the same command", async () => {
+  const refuse = () => Promise.reject(refusal("unauthorized"));
+  const { chatSend, repairLink } = await sayHelloAndLoseLink(refuse);
+  expect(unsent()?.textContent).toContain("Refused");
+  repairLink();
+  await choose("Send again");
+  expect(chatSend).toHaveBeenCalledTimes(2);
+  expect(new Set(chatSend.mock.calls.map(([, turn]) => turn)).size).toBe(1);
+});
+
+test("a message that is discarded while its chat is read doesn't go out again", async () => {
+  const reading = Promise.withResolvers<ConversationBootstrap>();
+  const { chatSend } = await sayHelloAndLoseLink(() => reading.promise);
+  await choose("Discard message");
+  reading.resolve(bootstrap({}, plans));
+  await after(2000);
+  expect(chatSend).toHaveBeenCalledOnce();
 });
 
 test("a question of the HQ takes no key from the next message, and needs no answer after the reply", async () => {
@@ -212,6 +295,23 @@ test("what is written after a stop is the next message, not a part of the reply 
   await after(20);
   expect(enqueue).not.toHaveBeenCalled();
   expect(chat.sent()).toEqual(["Something else"]);
+});
+
+test("what is written after a stop that the HQ refuses reaches the reply, which goes on", async () => {
+  const enqueue = vi.fn<Enqueue>(() => new Promise(() => {}));
+  const chatCancel = vi.fn<BridgeApi["chatCancel"]>();
+  const chat = await openChat({ chatEnqueueInput: enqueue, chatCancel });
+  chat.hq.c2 = bootstrap({ throughSeq: 3 }, { ...dates, ...running });
+  await show(dates);
+  fireEvent.click(screen.getByRole("button", { name: "Cancel response" }), { detail: 1 });
+  await say("Then hurry up");
+  expect(enqueue).not.toHaveBeenCalled();
+  const [[conversation, commandId, localDispatchToken] = []] = chatCancel.mock.calls;
+  const apiError = { code: "gateway_offline", error: "Not connected", retryable: true };
+  const issue = { conversation, commandId, localDispatchToken, kind: "cancel", apiError };
+  act(() => useChatStore.getState().handleCommandIssue(issue as CommandIssue));
+  await after(20);
+  expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Then hurry up"]);
 });
 
 test("a message that meets a reply which began elsewhere is left to the HQ", async () => {

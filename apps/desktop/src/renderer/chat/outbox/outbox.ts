@@ -4,7 +4,14 @@ import {
   conversationOfDrafts,
   draftOwner,
 } from "../../chat-state/conversation-keys.ts";
-import { draftKey, keepDraft, ownersOf, PICTURES, readDraft } from "../../hq-state/drafts.ts";
+import {
+  draftedFields,
+  draftKey,
+  keepDraft,
+  ownersOf,
+  PICTURES,
+  readDraft,
+} from "../../hq-state/drafts.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { DeliveryChoicePrompt } from "../composer/delivery-choice.ts";
@@ -63,28 +70,33 @@ export function addOutgoing(key: ConversationKey, ...messages: readonly NewMessa
   write(key, [...outgoing(key), ...added]);
 }
 
+/** Where a message waits, unless it is over. One for a chat that is still made moves on to that. */
+const keyOf = (id: string): ConversationKey | undefined =>
+  Object.keys(useOutbox.getState()).find((key) => outgoing(key).some((one) => one.id === id));
+
 /** Of a message that is over by then nothing changes. */
 export function changeOutgoing(id: string, change: Partial<OutgoingMessage>): void {
-  for (const [key, messages] of Object.entries(useOutbox.getState())) {
-    const place = messages.findIndex((message) => message.id === id);
-    const message = messages[place];
-    if (!message) continue;
-    if (change.images) keepPictures(key, id, change.images);
-    write(key, messages.with(place, { ...message, ...change }));
-  }
+  const key = keyOf(id);
+  if (key === undefined) return;
+  if (change.images) keepPictures(key, id, change.images);
+  write(
+    key,
+    outgoing(key).map((message) => (message.id === id ? { ...message, ...change } : message)),
+  );
+}
+
+export function returnOutgoing(id: string, reason: string): void {
+  const key = keyOf(id);
+  if (key !== undefined) write(key, withReturned(outgoing(key), id, reason));
 }
 
 /** What was written behind a message counted on it, and comes back with it. */
-export function returnOutgoing(key: ConversationKey, id: string, reason: string): void {
-  const messages = outgoing(key);
+function withReturned(messages: Messages, id: string, reason: string): Messages {
   const place = messages.findIndex((message) => message.id === id);
   const isBack = ({ returned }: OutgoingMessage, index: number) =>
     index < place || returned !== undefined;
-  write(
-    key,
-    messages.map((message, index) =>
-      isBack(message, index) ? message : { ...message, returned: reason, question: undefined },
-    ),
+  return messages.map((message, index) =>
+    isBack(message, index) ? message : { ...message, returned: reason, question: undefined },
   );
 }
 
@@ -111,15 +123,16 @@ const UNREAD_PICTURE = "A picture of this message was not read in time.";
 
 const messagesKey = (key: ConversationKey) => draftKey(draftOwner(key), FIELD);
 
+const picturesField = (id: string) => `${FIELD} ${id} ${PICTURES}`;
+
 const picturesKey = (key: ConversationKey, id: string) =>
-  draftKey(draftOwner(key), `${FIELD} ${id} ${PICTURES}`);
+  draftKey(draftOwner(key), picturesField(id));
 
 const keepPictures = (key: ConversationKey, id: string, images: readonly MobileImage[]) =>
   keepDraft(picturesKey(key, id), images.length > 0 ? images : undefined);
 
-/** Should the page end before a picture is read, its message doesn't go without it. */
-const asKept = ({ images: _, isReading, ...message }: OutgoingMessage) =>
-  isReading ? { ...message, returned: UNREAD_PICTURE } : message;
+/** The pictures are kept apart. */
+const asKept = ({ images: _, ...message }: OutgoingMessage) => message;
 
 function write(key: ConversationKey, messages: Messages): void {
   const isEmpty = messages.length === 0;
@@ -130,13 +143,25 @@ function write(key: ConversationKey, messages: Messages): void {
 
 /** What had not arrived by the last time. */
 export function bringBackOutgoing(): void {
-  const kept = ownersOf(FIELD).map((owner) => {
-    const key = conversationOfDrafts(owner);
-    const messages = readDraft<readonly ReturnType<typeof asKept>[]>(messagesKey(key), []);
-    const pictures = (id: string) => readDraft(picturesKey(key, id), NO_PICTURES);
-    return [key, messages.map((message) => ({ ...message, images: pictures(message.id) }))];
-  });
-  useOutbox.setState(Object.fromEntries(kept), true);
+  const keys = ownersOf(FIELD).map(conversationOfDrafts);
+  useOutbox.setState(Object.fromEntries(keys.map((key) => [key, readOutgoing(key)])), true);
+}
+
+function readOutgoing(key: ConversationKey): Messages {
+  const kept = readDraft<readonly ReturnType<typeof asKept>[]>(messagesKey(key), []);
+  const picturesOf = (id: string) => readDraft(picturesKey(key, id), NO_PICTURES);
+  const messages = kept.map((message) => ({
+    ...message,
+    images: picturesOf(message.id),
+    isReading: false,
+  }));
+  // The page ended before all pictures of a message were read and kept: it doesn't go out without them.
+  const fields = draftedFields(draftOwner(key));
+  const incomplete = kept.find(
+    ({ id, isReading }) =>
+      isReading || (fields.includes(picturesField(id)) && picturesOf(id).length === 0),
+  );
+  return incomplete ? withReturned(messages, incomplete.id, UNREAD_PICTURE) : messages;
 }
 
 onRemoval((key) => removeOutgoing(key, () => true));

@@ -5,7 +5,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { createDraft, type DraftStore, writeText } from "../composer/draft.ts";
+import { asSent, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
@@ -88,10 +88,11 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
   for (const [key, { inputId, draft }] of orphans) {
     const sent = inputs?.get(inputId);
     const changed = draft.getState();
-    const message = { text: changed.text.trim(), images: changed.images.map(mobileImage) };
+    const message = asSent(changed);
+    const isEmpty = message.text === "" && message.images.length === 0;
     // It may have gone out as it was just saved, before the answer to that was here.
     const isSaved = isEqual(message, { text: sent?.text, images: sent?.images ?? [] });
-    if (changed.revision > 0 && !isSaved) {
+    if (changed.revision > 0 && !isSaved && !isEmpty) {
       addOutgoing(conversation, { ...message, returned: TOO_LATE });
     }
     closeEditor(key);

@@ -151,6 +151,14 @@ test("an edit whose follow-up goes out first stays beside what is being written"
   expect(document.activeElement).toBe(messageBox());
 });
 
+test("nothing is left of a follow-up that was emptied when it goes out", async () => {
+  await openQueue();
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("");
+  await tell("input_updated", 1, { ...first, state: "delivering", revision: 2 });
+  expect(screen.queryByRole("list", { name: "Not sent yet" })).toBeNull();
+});
+
 test("an edit that was saved just before its follow-up goes out doesn't move there", async () => {
   await openQueue({ chatEditFollowUp: () => new Promise(() => {}) });
   await click("Edit Follow Up, position 1 of 2");

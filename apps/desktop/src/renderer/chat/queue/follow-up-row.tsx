@@ -63,13 +63,17 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
     report(null);
     const { editFollowUp } = useChatStore.getState();
     const before = lastSaved.current ?? draft.getInitialState().text;
-    const sent = await sendDraft(draft, async ({ text, images }) => {
-      await editFollowUp(conversation, inputId, revision, layOver(before, text, item.text), images);
-      lastSaved.current = text;
-    });
-    if (!sent.ok) report(sent.failure);
-    // What was written meanwhile stays open, to be saved over this.
-    else if (sent.isUnchanged) close();
+    try {
+      const isUnchanged = await sendDraft(draft, async ({ text, images }) => {
+        const merged = layOver(before, text, item.text);
+        await editFollowUp(conversation, inputId, revision, merged, images);
+        lastSaved.current = text;
+      });
+      // What was written meanwhile stays open, to be saved over this.
+      if (isUnchanged) close();
+    } catch (failure) {
+      report(failure);
+    }
   };
 
   return (

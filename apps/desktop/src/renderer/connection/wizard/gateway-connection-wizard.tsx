@@ -2,7 +2,6 @@ import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { useRead } from "../../asking/use-read.ts";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { choiceClass } from "../../ui/choice.ts";
@@ -11,6 +10,7 @@ import { SectionHeading } from "../../ui/section-heading.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { localDateAndClock } from "../../words/times.ts";
 import { DeploymentNote } from "../deployment-note.tsx";
+import { ChoiceFailure } from "./choice-failure.tsx";
 import { ExistingStep } from "./existing-step.tsx";
 import { type Action, useConnectionWizard } from "./use-connection-wizard.ts";
 import { VpsStep } from "./vps-step.tsx";
@@ -123,18 +123,7 @@ export function GatewayConnectionWizard(props: {
       {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}
       {step === "vps" && <VpsStep wizard={wizard} onBack={back} />}
       <DeploymentNote onConnected={props.onConnected} />
-      {error && (
-        // It may hold many lines of a server's output.
-        <p
-          key={error}
-          ref={bringIntoView}
-          role="alert"
-          data-selectable
-          className="wrap-anywhere scroll-my-6 whitespace-pre-wrap text-bad text-small"
-        >
-          {error}
-        </p>
-      )}
+      <ChoiceFailure>{error}</ChoiceFailure>
     </section>
   );
 }

@@ -8,6 +8,8 @@ import { readSetupStatus } from "./early-status.ts";
 
 /** The longest that the launch screen waits to learn whose HQ this is. */
 const ACCOUNT_CHECK_LIMIT_MS = 3_000;
+/** Until the account can tell it. */
+const CHECK_AGAIN_MS = 10_000;
 
 const READY: SetupStatus = { state: "ready" };
 
@@ -76,6 +78,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
   useEffect(() => {
     if (!ready || !isSignedIn || !userId || !orgId) return;
     let current = true;
+    let next: ReturnType<typeof setTimeout> | undefined;
     const check = async () => {
       const facts = await api()
         .setupFacts()
@@ -84,11 +87,15 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
       if (!current) return;
       if (isOthers) onOtherAccount();
       setChecked(true);
+      clearTimeout(next);
+      // Otherwise whoever came in while the account was away could add a phone to somebody else's.
+      if (!facts || facts.isOwnerUnknown) next = setTimeout(check, CHECK_AGAIN_MS);
     };
     check();
     const stop = api().onHqSwitched(check);
     return () => {
       current = false;
+      clearTimeout(next);
       stop();
     };
   }, [ready, isSignedIn, userId, orgId, onOtherAccount]);

@@ -7,10 +7,10 @@ import { hasMoreThanRecent, recentChats } from "../../chat-state/chats-by-agent.
 import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { Chevron } from "../../ui/chevron.tsx";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { ChatRow } from "./chat-row.tsx";
 import { useChatRows } from "./chat-rows.ts";
-import { Chevron } from "./chevron.tsx";
 
 interface AgentChatsProps {
   agent: AgentRecord;
@@ -84,7 +84,7 @@ export function AgentChats({
             expanded={showsArchived}
             onClick={() => toggleAgentView(agent.id, "showsArchived")}
           >
-            <Chevron open={showsArchived} />
+            <Chevron />
             Archived ({archived.length})
           </QuietRow>
           {showsArchived && (

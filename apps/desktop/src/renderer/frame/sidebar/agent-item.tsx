@@ -9,12 +9,12 @@ import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { Chevron } from "../../ui/chevron.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { AgentChats } from "./agent-chats.tsx";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
-import { Chevron } from "./chevron.tsx";
 import { useFocusWhenAsked } from "./focus-next.ts";
 import { useHasUnread } from "./use-has-unread.ts";
 import { useOpenChat } from "./use-open-chat.ts";
@@ -68,7 +68,7 @@ export const AgentItem = memo(function AgentItem({
             selectedKey && !open && "in-data-shows-chat:bg-accent-soft",
           )}
         >
-          <Chevron open={open} />
+          <Chevron />
           <AgentDot agent={agent} />
           <span className="min-w-0 flex-1">
             <span

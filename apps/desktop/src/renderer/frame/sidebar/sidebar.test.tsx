@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import type { ArchiveResult } from "../../../shared/conversations.ts";
+import type { ArchiveResult, GoalSummary } from "../../../shared/conversations.ts";
 import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
 import { listOf, summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -461,4 +461,23 @@ test("a limit is noticed, and that it was lifted, also of an agent far down the 
   limitReached = false;
   await after(73_000);
   expect(isLimited(), "without a need").toBe(false);
+});
+
+test("nobody is said to work while the HQ is away", async () => {
+  const running = { status: "running", activeTurnId: "t1", lastSeq: 4 } as const;
+  const goal = { id: "g1", status: "active", updatedAt: "" } as GoalSummary;
+  await openSidebar();
+  const showChats = (offline: boolean) =>
+    act(() => {
+      const chats = [
+        summary({ ...running, offline }),
+        summary({ id: "c2", lastSeq: 4, goal, offline }),
+      ];
+      useChatStore.setState({ conversations: chats });
+    });
+  showChats(false);
+  expect(button(/^Ada/).textContent).toContain("Working on goal");
+  expect(screen.getByText("Working")).toBeTruthy();
+  showChats(true);
+  expect(screen.queryByText(/^Working/)).toBeNull();
 });

@@ -47,7 +47,7 @@ export function useConnectorFlows() {
   /** Answers a test of whether the page is still at this step. */
   function step(next: Partial<PageState>): () => boolean {
     setState({ ...AT_REST, ...next });
-    if (next.actionError) sayIfLeft(next.actionError);
+    sayIfLeft(next.actionError ?? null);
     return latest.begin().isLast;
   }
 

@@ -97,7 +97,7 @@ function useChainEdits() {
     const end = (state: ChainEdit["state"]) => () => {
       if (newest.current !== own) return;
       setEdit({ chain, state });
-      if (state === "failed") sayIfLeft("Could not save the default model chain. Try again.");
+      sayIfLeft(state === "failed" ? "Could not save the default model chain. Try again." : null);
     };
     newest.current = own;
     setEdit(own);

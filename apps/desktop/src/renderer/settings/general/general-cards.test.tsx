@@ -364,6 +364,20 @@ test("from a remote HQ the way leads back, whatever an older check still says", 
   screen.getByText("This computer - healthy");
 });
 
+test("why this computer's HQ could not be chosen stays said while the HQ in use is there", async () => {
+  vi.useFakeTimers();
+  const reason = "The HQ does not answer yet. Try again.";
+  installFakeBridge({
+    gatewayConnectionGet: async () =>
+      ({ profile: { mode: "relay" }, health: "healthy" }) as GatewayConnectionStatus,
+    gatewayConnectionUseLocal: () => Promise.reject(new Error(reason)),
+  });
+  await show(<GatewayRuntimeSettings />);
+  await click(screen.getByRole("button", { name: "Use this computer" }));
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(screen.getByRole("alert").textContent).toBe(reason);
+});
+
 test.each([
   ["pt-BR", "Brazilian Portuguese"],
   ["x-", "x-"],

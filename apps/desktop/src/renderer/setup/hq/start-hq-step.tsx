@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { useOnceHqIsBack } from "../../asking/once-untrue.ts";
+import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useRead } from "../../asking/use-read.ts";
-import { useWrite } from "../../asking/use-write.ts";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { api } from "../../lib/bridge.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
@@ -19,11 +21,20 @@ export function StartHqStep(props: { onStarted: () => void; onEditConnection: ()
   const { onStarted, onEditConnection } = props;
   const { value: itemExists } = useRead(readItemExists);
   const [isBegun, setBegun] = useState(false);
-  const { failure, run } = useWrite("Your HQ did not start");
-  const start = () => {
+  const [failure, setFailure] = useState<string | null>(null);
+  const isShown = useIsShown();
+  const start = async () => {
     setBegun(true);
-    run(() => api().setupEnsureGateway(), onStarted);
+    setFailure(null);
+    try {
+      await api().setupEnsureGateway();
+      if (isShown()) onStarted();
+    } catch (error) {
+      setFailure(ipcErrorMessage(error));
+    }
   };
+  // An HQ that was slow to answer may be there by now.
+  useOnceHqIsBack(failure, start);
   const startUnasked = useEffectEvent(start);
   useEffect(() => {
     if (itemExists === false) startUnasked();

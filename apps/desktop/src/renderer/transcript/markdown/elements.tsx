@@ -4,6 +4,7 @@ import { createElement, Fragment, type MouseEvent, type ReactNode } from "react"
 import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
+import { LongText, PIECE_LENGTH } from "../long-text.tsx";
 import { holdsParts } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
@@ -136,7 +137,11 @@ function leaf(token: Token): ReactNode {
     case "footnote_anchor":
       return null;
     default:
-      return token.content;
+      return token.content.length > PIECE_LENGTH ? (
+        <LongText>{token.content}</LongText>
+      ) : (
+        token.content
+      );
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { createBlockReader, replyBlocks } from "./reply-blocks.ts";
+import { createBlockReader } from "./reply-blocks.ts";
 import { extractTextFromEvents } from "./reply-text.ts";
 
 const text = (words: string) => ({ type: "text_delta", text: words });
@@ -19,6 +19,9 @@ const ask = (count: number) => ({
   ...start("q", "ask_user_question"),
   input: { questions: Array(count).fill({ question: "Well?", options: [option, option] }) },
 });
+
+const replyBlocks = (events: readonly MobileAgentEvent[], isLive: boolean) =>
+  createBlockReader()(events, isLive);
 
 /** Each block as "kind text" or "kind result". */
 const outline = (events: readonly MobileAgentEvent[], isLive = false) =>

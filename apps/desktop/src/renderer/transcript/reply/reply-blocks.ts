@@ -35,10 +35,7 @@ interface OpenCall {
 }
 
 /** Folds what an agent did into what is shown of it, in the order in which it happened. */
-export const replyBlocks = (
-  events: readonly MobileAgentEvent[],
-  isLive: boolean,
-): readonly ReplyBlock[] => createBlockReader()(events, isLive);
+type BlockReader = (events: readonly MobileAgentEvent[], isLive: boolean) => readonly ReplyBlock[];
 
 /** What an agent wrote, in the pieces between which it did something else. */
 export function writtenTexts(events: readonly MobileAgentEvent[]): string[] {
@@ -51,7 +48,7 @@ export function writtenTexts(events: readonly MobileAgentEvent[]): string[] {
  * Reads a reply while it grows: only what is new in it, unless that tells of a sub-agent, whose block
  * may stand anywhere. Blocks that a longer reply leaves as they are stay the same objects.
  */
-export function createBlockReader(): typeof replyBlocks {
+export function createBlockReader(): BlockReader {
   let known: readonly MobileAgentEvent[] = [];
   let fold: BlockFold | null = null;
   let shown: readonly ReplyBlock[] = [];

@@ -1,8 +1,9 @@
-import { ChevronRight, Users } from "lucide-react";
+import { Users } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
 import { resolveSubagentStatus, type SubagentGroup } from "../../chat-state/subagent-groups.ts";
 import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { Chevron } from "../../ui/chevron.tsx";
 import { cx } from "../../ui/cx.ts";
 import { useCardPlace } from "./card-place.ts";
 import { SubagentCard } from "./subagent-card.tsx";
@@ -53,10 +54,7 @@ export function SubagentCluster({ groups, isStreaming }: SubagentClusterProps) {
           className={cx(HEADER, "hover:text-ink")}
         >
           {summary}
-          <ChevronRight
-            aria-hidden="true"
-            className={cx("size-3.5 transition-transform", !isCollapsed && "rotate-90")}
-          />
+          <Chevron />
         </button>
       )}
       {!isCollapsed &&

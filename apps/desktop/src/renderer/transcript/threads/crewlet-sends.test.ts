@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { replyBlocks } from "../reply/reply-blocks.ts";
+import { createBlockReader } from "../reply/reply-blocks.ts";
 
 const call = (id: string, content = '{"status":"queued"}'): MobileAgentEvent[] => [
   { type: "tool_use_start", id, name: "send_message", input: { to: "agent:Ada" } },
@@ -24,7 +24,7 @@ test.each([
   ],
   ["one that still runs", [call("a"), call("b").slice(0, 1)], ["tool", "step"]],
 ])("messages to other agents: %s", (_, events, drawn) => {
-  const blocks = replyBlocks(events.flat(), true);
+  const blocks = createBlockReader()(events.flat(), true);
   expect(blocks.map((block) => (block.kind === "sends" ? block.calls.length : block.kind))).toEqual(
     drawn,
   );

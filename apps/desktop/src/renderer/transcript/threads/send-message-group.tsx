@@ -1,4 +1,4 @@
-import { ChevronRight, Send } from "lucide-react";
+import { Send } from "lucide-react";
 import { useState } from "react";
 import {
   parseSendMessageResult,
@@ -6,6 +6,7 @@ import {
   sendMessageRecipient,
   sendMessageText,
 } from "../../chat-state/send-message-result.ts";
+import { Chevron } from "../../ui/chevron.tsx";
 import { cx } from "../../ui/cx.ts";
 import { withoutMarks } from "../../words/without-marks.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
@@ -28,10 +29,7 @@ export function SendMessageGroup({ calls }: { calls: readonly ToolCall[] }) {
         <Send aria-hidden="true" />
         Sent {sent < calls.length && `${sent} of `}
         {calls.length} messages
-        <ChevronRight
-          aria-hidden="true"
-          className={cx("transition-transform", isOpen && "rotate-90")}
-        />
+        <Chevron />
       </button>
       {isOpen && (
         <ul data-selectable className="space-y-2 pr-2.5 pb-2.5 pl-7.5">

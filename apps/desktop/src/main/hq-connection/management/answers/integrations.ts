@@ -31,7 +31,7 @@ const some = record<Exclude<RoutingCondition, { readonly type: "default" }>>({
   ids: people,
 });
 
-/** Who may write to an agent is written back whole, so nothing of it may be missing. */
+/** A change writes back all who may write to an agent, so none of them may be missing. */
 export const channel = record<ChannelRecord>({
   name: text,
   adapter: text,

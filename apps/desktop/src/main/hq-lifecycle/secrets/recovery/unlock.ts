@@ -144,7 +144,7 @@ async function stopOldHq(deps: UnlockDeps, journal: RecoveryJournal): Promise<vo
   if (isFirstTime) await record(deps, { ...journal, phase: "start" });
 }
 
-/** It is never deleted: its key may turn up again. */
+/** The old store is never deleted: its key may turn up again. */
 async function moveAside(storeDir: string): Promise<void> {
   const isEmpty = await unlessMissing(readdir(storeDir)).then(
     (names) => !names?.length,

@@ -1,19 +1,18 @@
 import { Cloud, Server } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
-import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
 import { useRead } from "../../../asking/use-read.ts";
-import { useWrite } from "../../../asking/use-write.ts";
 import { useDeployment } from "../../../connection/deployment.ts";
 import { DeploymentNote } from "../../../connection/deployment-note.tsx";
 import { ReadableAddressNote } from "../../../connection/readable-address-note.tsx";
 import { RunningHqList } from "../../../connection/running-hqs.tsx";
+import { ChoiceFailure } from "../../../connection/wizard/choice-failure.tsx";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
+import { useConnectionWizard } from "../../../connection/wizard/use-connection-wizard.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { Button } from "../../../ui/button.tsx";
-import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
 
@@ -23,17 +22,11 @@ const ISSUE_WORDS: Readonly<Record<string, string>> = {
   rate_limited: "rate limited",
 };
 
-const SWITCH_FAILED = "HQ update failed";
-
 const readConnection = () => api().gatewayConnectionGet();
 
 /** Which HQ the application works with. */
 export function GatewayRuntimeSettings() {
   const { value: status, failure, reload, put } = useRead(readConnection);
-  const switching = useWrite(
-    "This computer's HQ could not be chosen",
-    (error) => ipcErrorMessage(error) || SWITCH_FAILED,
-  );
   const [showWizard, setShowWizard] = useState(false);
   const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   const changeButton = useRef<HTMLButtonElement>(null);
@@ -46,13 +39,11 @@ export function GatewayRuntimeSettings() {
     // With another HQ the page begins anew at its top, far from these controls.
     useUndoToastStore.getState().show(statusText(next));
   };
+  const choice = useConnectionWizard(connected);
   const switchToLocal = () => {
     // With this choice the user no longer waits for the server that is being installed.
     if (isDeploying) setShowWizard(false);
-    return switching.run(async () => {
-      const next = await api().gatewayConnectionUseLocal();
-      if (next) connected(next);
-    });
+    choice.switchToLocal();
   };
 
   const remote = status?.profile.mode === "relay" ? status.profile : null;
@@ -70,7 +61,7 @@ export function GatewayRuntimeSettings() {
         </div>
         <div className="flex flex-wrap gap-2">
           {remote && (
-            <Button busy={switching.busy} onClick={switchToLocal}>
+            <Button busy={choice.running !== null} onClick={switchToLocal}>
               Use this computer
             </Button>
           )}
@@ -102,7 +93,7 @@ export function GatewayRuntimeSettings() {
         </div>
       )}
       {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
-      <FailureLine>{switching.failure}</FailureLine>
+      <ChoiceFailure>{choice.failure?.text}</ChoiceFailure>
     </CardPart>
   );
 }

@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
+import { AgentsReadFailure } from "../../../agent-parts/agents-read-failure.tsx";
 import { focusIfLost, useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
@@ -9,7 +10,6 @@ import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { entryKeys } from "../../entry-keys.ts";
-import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { AddRulePanel } from "./add-rule-panel.tsx";
 import { RuleCard } from "./rule-card.tsx";
 import type { Attempts } from "./use-attempts.ts";
@@ -57,7 +57,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
 
   return (
     <TitledCard level={3} title="Connected agents">
-      <AgentsReadFailure />
+      <AgentsReadFailure text="Could not load the agents." />
       {routing.length === 0 ? (
         <p className="text-ink-muted">No routing rules configured yet.</p>
       ) : (

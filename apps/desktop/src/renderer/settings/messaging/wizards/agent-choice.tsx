@@ -1,9 +1,9 @@
+import { AgentsReadFailure } from "../../../agent-parts/agents-read-failure.tsx";
 import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { choiceClass } from "../../../ui/choice.ts";
 import { cx } from "../../../ui/cx.ts";
 import { Notice } from "../../../ui/notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
-import { AgentsReadFailure } from "../agents-read-failure.tsx";
 
 interface AgentChoiceProps {
   chosen: string | null;
@@ -25,7 +25,7 @@ export function AgentChoice({ chosen, hasLost, onChoose }: AgentChoiceProps) {
   return (
     // However many there are, the way on stays in sight.
     <div className="-my-1 -mr-4 -ml-1 flex max-h-[50vh] flex-col gap-2 overflow-y-auto py-1 pr-1.5 pl-1 [scrollbar-gutter:stable]">
-      <AgentsReadFailure />
+      <AgentsReadFailure text="Could not load the agents." />
       {hasLost && (
         <Notice tone="warn" role="alert">
           The agent you chose was stopped. Choose another one.
