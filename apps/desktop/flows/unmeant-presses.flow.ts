@@ -1,8 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { endOfReply, messageBox, newChat, openChat, send, unsent } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { button, card, mainButton } from "./support/controls.ts";
@@ -150,6 +152,66 @@ test("a mail that comes up under the resting pointer isn't sent by the next clic
   await expect.poll(async () => (await mails(app))[1]?.status).toBe("sent");
 });
 
+const DOT = {
+  name: "dot.png",
+  mimeType: "image/png",
+  buffer: Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "base64",
+  ),
+};
+
+/** So many pictures, each from another file. */
+async function choosePictures({ page }: RunningApp, by: string, count = 1): Promise<void> {
+  const chooser = page.waitForEvent("filechooser");
+  await button(page, by).click();
+  const files = Array.from({ length: count }, (_, at) => ({
+    ...DOT,
+    buffer: Buffer.concat([DOT.buffer, Buffer.of(at)]),
+  }));
+  await (await chooser).setFiles(files);
+}
+
+const sources = (pictures: Locator): Promise<string[]> =>
+  pictures.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).src));
+
+test("a mail that a chat brings to the place of another isn't sent by a hand on its way", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  const yes = mainButton(page, "Send: Send an email to Ada");
+  for (let count = 1; count <= 4; count += 1) {
+    await send(app, "/held-send");
+    await endOfReply(app);
+    await expect.poll(() => yes.count()).toBe(count);
+  }
+  await sleep(2 * NOTICED_MS);
+  const spot = await spotOf(yes.last());
+  await send(app, "/held-send");
+  // Pressed in the page itself: a hand takes less time than the way there.
+  await page.evaluate(
+    ([x, y]) =>
+      new Promise<void>((resolve) => {
+        const aim = document.elementFromPoint(x, y)?.closest("button");
+        const press = () => {
+          const now = document.elementFromPoint(x, y)?.closest("button");
+          if (!now?.matches("[aria-label^=Send]:enabled") || now === aim) {
+            requestAnimationFrame(press);
+            return;
+          }
+          const at = { clientX: x, clientY: y, bubbles: true, cancelable: true, detail: 1 };
+          now.dispatchEvent(new PointerEvent("pointerdown", at));
+          now.dispatchEvent(new MouseEvent("click", at));
+          resolve();
+        };
+        press();
+      }),
+    spot,
+  );
+  await endOfReply(app);
+  await sleep(NOTICED_MS);
+  expect(new Set((await mails(app)).map(({ status }) => status))).toEqual(new Set(["pending"]));
+});
+
 interface List {
   /** Puts entries into it. */
   fill(app: RunningApp): Promise<unknown>;
@@ -160,12 +222,17 @@ interface List {
   folds?(page: Page): Locator;
   /** What says yes where it is asked first. */
   yes?(page: Page): Locator;
+  /** The answer to the box that the main process asks with. */
+  box?: string;
   /** Its entries stay where they are. */
   switches?: boolean;
+  /** The keys go on writing the message, and Enter sends it. */
+  isInMessageBox?: boolean;
   /** As a browser's tabs do, the next one comes to where the last was closed. */
   closesUp?: boolean;
   /** What there is of them, in the same order. */
   held(app: RunningApp): Promise<readonly string[]>;
+  close?(app: RunningApp): Promise<unknown>;
 }
 
 const NAMES = ["a1", "a2", "a3", "a4", "a5"];
@@ -211,6 +278,25 @@ const ROUTINES: List = {
   held: (app) => routines(app, "routine"),
 };
 
+async function followUps({ api }: RunningApp) {
+  const [chat] = (await api.chatListConversations()).items;
+  if (!chat) return [];
+  return (await api.chatGetInitialState({ id: chat.id, origin: "gateway" })).pendingInputs;
+}
+
+const FOLLOW_UPS: List = {
+  fill: async (app) => {
+    playTrial(app.home.data, { speed: 1 });
+    await send(app, "/wait 3600");
+    await button(app.page, "Cancel response").waitFor();
+    for (const name of NAMES) await send(app, `then ${name}`);
+    await app.page.getByText("Follow-ups (5)").waitFor();
+  },
+  open: async () => {},
+  controls: (page) => button(page, /^Remove Follow Up/),
+  held: async (app) => (await followUps(app)).map(({ text }) => text ?? ""),
+};
+
 async function writeChats(app: RunningApp): Promise<void> {
   for (const name of NAMES) {
     await newChat(app);
@@ -230,6 +316,23 @@ const LISTS: Record<string, Record<string, List>> = {
       held: async ({ api }) =>
         (await api.chatListConversations()).items
           .filter(({ archivedAt, lastSeq }) => !archivedAt && lastSeq > 0)
+          .map(({ id }) => id),
+    },
+  },
+  "the archive": {
+    "archived chats": {
+      fill: async (app) => {
+        await writeChats(app);
+        for (const { id } of (await app.api.chatListConversations()).items) {
+          await app.api.chatArchiveConversation({ id, origin: "gateway" });
+        }
+      },
+      open: ({ page }) => button(page, /^Archived /).click(),
+      folds: (page) => page.getByRole("list", { name: /^Archived/ }).getByTitle(/^a\d/i),
+      controls: (page) => button(page, "Restore chat"),
+      held: async ({ api }) =>
+        (await api.chatListConversations()).items
+          .filter(({ archivedAt }) => archivedAt)
           .map(({ id }) => id),
     },
   },
@@ -299,6 +402,38 @@ const LISTS: Record<string, Record<string, List>> = {
     },
   },
   "the settings": {
+    "connected accounts": {
+      fill: async (app) => {
+        for (const what of ["/held-send", "/account-trouble"]) {
+          await send(app, what);
+          await endOfReply(app);
+        }
+      },
+      open: ({ page }) => openSettings(page, "Connectors (MCP)"),
+      controls: (page) => mainButton(page, /^Remove: /),
+      yes: (page) => button(page.getByRole("group", { name: /^Remove / }), "Remove"),
+      held: async ({ api }) =>
+        ((await api.connectedAccountsGet())?.accounts ?? [])
+          .filter(({ allowed }) => allowed.includes("remove"))
+          .map(({ label }) => label),
+    },
+    "a new connector's variables": {
+      fill: async () => {},
+      open: async ({ page }) => {
+        await openSettings(page, "Connectors (MCP)");
+        await button(page, "Add Connector").click();
+        for (const [at, name] of NAMES.entries()) {
+          await button(page, "+ Add variable").click();
+          await page.getByPlaceholder("KEY").nth(at).fill(name);
+        }
+      },
+      controls: (page) => button(page, /^Remove variable/),
+      held: ({ page }) =>
+        page
+          .getByPlaceholder("KEY")
+          .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value)),
+      close: ({ page }) => page.keyboard.press("Escape"),
+    },
     "URL patterns": {
       fill: ({ api }) => api.mcpSetAllowlist(NAMES.map((name) => `https://${name}.example/*`)),
       open: async ({ page }) => {
@@ -400,22 +535,31 @@ const LISTS: Record<string, Record<string, List>> = {
     },
   },
   "the follow-ups": {
-    "a chat's follow-ups": {
+    "a chat's follow-ups": FOLLOW_UPS,
+  },
+  "the message box": {
+    "pictures of a message": {
+      fill: async (app) => choosePictures(app, "Choose image attachments", 5),
+      open: async () => {},
+      controls: (page) => button(page, /^Remove attachment/),
+      isInMessageBox: true,
+      held: ({ page }) => sources(page.getByRole("img", { name: /^Attachment / })),
+    },
+  },
+  "a follow-up": {
+    "pictures of a follow-up": {
       fill: async (app) => {
         playTrial(app.home.data, { speed: 1 });
         await send(app, "/wait 3600");
         await button(app.page, "Cancel response").waitFor();
-        for (const name of NAMES) await send(app, `then ${name}`);
-        await app.page.getByText("Follow-ups (5)").waitFor();
+        await send(app, "then this");
       },
-      open: async () => {},
-      controls: (page) => button(page, /^Remove Follow Up/),
-      held: async ({ api }) => {
-        const [chat] = (await api.chatListConversations()).items;
-        if (!chat) return [];
-        const { pendingInputs } = await api.chatGetInitialState({ id: chat.id, origin: "gateway" });
-        return pendingInputs.map(({ text }) => text ?? "");
+      open: async (app) => {
+        await button(app.page, /^Edit Follow Up/).click();
+        await choosePictures(app, "Attach images to Follow Up", 5);
       },
+      controls: (page) => button(page, /^Remove editor attachment/),
+      held: ({ page }) => sources(page.getByRole("img", { name: /^Editor attachment / })),
     },
   },
   "the unsent messages": {
@@ -501,20 +645,63 @@ test("among paired devices a second press takes no other entry with it", async (
   });
 });
 
+test("among the account's other HQs a second press takes no other entry with it", async () => {
+  const cloud = await startTestCloud();
+  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
+  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
+  const register = (gatewayId: string) =>
+    controlPlane.createGateway({ gatewayId, publicKey: "key", displayName: gatewayId });
+  await register("a1");
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+  for (const name of NAMES.slice(1)) {
+    await register(name);
+    const { approvals } = await (await cloud.operate("GET", "")).json();
+    await cloud.operate("POST", `/approvals/${approvals[0].id}`, { decision: "approved" });
+    await register(name);
+  }
+
+  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
+  const { page, api } = app;
+  await openSettings(page, "General");
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Check your email" }).waitFor();
+  await page.keyboard.type(await cloud.mailedCode());
+  await page.waitForURL(/#\/chat/);
+  await walkOver(app, "other HQs", {
+    open: () => openSettings(page, "General"),
+    controls: () => mainButton(page, "Remove from account"),
+    box: "Remove from account",
+    held: async () =>
+      ((await api.hqAccountGateways()) ?? [])
+        .filter(({ status }) => status === "active")
+        .map(({ gatewayId }) => gatewayId),
+  });
+});
+
 async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">): Promise<void> {
-  const { open, controls, folds, yes, switches, closesUp, held } = list;
+  const { open, controls, folds, yes, switches, closesUp, held, close } = list;
   const { page } = app;
+  // What has come or gone finds its place a moment later.
+  await sleep(2 * NOTICED_MS);
   await open(app);
   await controls(page)
     .or(folds?.(page) ?? controls(page))
     .first()
     .waitFor();
+  await sleep(2 * NOTICED_MS);
   const left = [...(await held(app))];
   const all = left.length;
   expect(all, name).toBeGreaterThan(2);
   const isLeft = (when: string) =>
     expect.poll(() => held(app), { message: `${name}, ${when}` }).toEqual(left);
   const next = () => controls(page).nth(switches ? all - left.length : 0);
+  const answerBox = async () => {
+    if (!list.box) return;
+    await expect.poll(app.control.boxes).toHaveLength(1);
+    await app.control.answerBox(list.box);
+  };
   await folds?.(page).first().click();
   await next().evaluate((control) => control.scrollIntoView({ block: "center" }));
   await atRest(page);
@@ -525,9 +712,11 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   for (const spot of spots) {
     await pressAt(page, spot);
     if (yes) await pressAt(page, await spotOf(yes(page)));
+    await answerBox();
     left.shift();
     await isLeft("by mouse");
   }
+  if (list.isInMessageBox) return;
   for (const key of ["Space", "Enter"]) {
     await sleep(NOTICED_MS);
     await slip(page, key);
@@ -537,10 +726,12 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   await folds?.(page).first().press("Enter");
   await next().press("Enter");
   await yes?.(page).press("Enter");
+  await answerBox();
   left.shift();
   await isLeft("by keyboard");
   await slip(page, "Enter", "Space");
   await isLeft("by two presses");
+  await close?.(app);
 }
 
 test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void>]>([
@@ -571,6 +762,51 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
   await atRest(app.page);
   await remove(app.page, controls(app.page));
   await expect.poll(() => held(app)).toEqual([]);
+});
+
+test("who sets out as a list changes elsewhere presses what was there, or nothing", async () => {
+  const app = await openChat(50);
+  const { page, api } = app;
+  const { fill, controls, held } = FOLLOW_UPS;
+  await fill(app);
+  await page.mouse.move(30, 30);
+  // The list closes up between the two.
+  for (const [wait, left] of [
+    [150, ["then a1", "then a3", "then a4"]],
+    [750, ["then a1", "then a3"]],
+  ] as const) {
+    await sleep(2 * NOTICED_MS);
+    const spot = await spotOf(controls(page).nth(1));
+    const [chat] = (await api.chatListConversations()).items;
+    const last = (await followUps(app)).at(-1);
+    if (!chat || !last) return expect.unreachable();
+    const { inputId, revision } = last;
+    const ref = { id: chat.id, origin: "gateway" } as const;
+    await api.chatRemoveFollowUp(ref, crypto.randomUUID(), inputId, revision);
+    await page.getByText(last.text ?? "").waitFor({ state: "detached" });
+    await sleep(wait);
+    await pressAt(page, spot);
+    await sleep(NOTICED_MS);
+    expect(await held(app)).toEqual(left);
+    await page.mouse.move(30, 30);
+  }
+});
+
+test("the chats to choose from stay under the pointer", async () => {
+  const app = await openChat(50);
+  const { page, api } = app;
+  await writeChats(app);
+  await button(page, "Browse conversations").click();
+  const chat = page.getByRole("option", { name: /^a/i }).nth(1);
+  await chat.hover();
+  const title = await chat.locator("[title]").getAttribute("title");
+  const spot = await spotOf(button(page, `Delete ${title}`));
+  const [newest] = (await api.chatListConversations()).items;
+  if (!newest) return expect.unreachable();
+  await api.chatDeleteConversation({ id: newest.id, origin: "gateway" }, newest.revision);
+  await expect.poll(() => page.getByRole("option", { name: /^a/i }).count()).toBe(4);
+  await pressAt(page, spot);
+  await page.getByText(`Delete "${title}"?`).waitFor();
 });
 
 test("what is meant at a quick pace is done", async () => {
@@ -628,34 +864,20 @@ test("a sign-in waits for whoever comes back to it", async () => {
   await code.waitFor({ state: "detached" });
 });
 
-const DOT = {
-  name: "dot.png",
-  mimeType: "image/png",
-  buffer: Buffer.from(
-    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-    "base64",
-  ),
-};
-
 test("words follow a chosen picture, in the message box and in a queued message", async () => {
   const app = await openChat(1);
   const { page } = app;
-  const choosePicture = async (by: string) => {
-    const chooser = page.waitForEvent("filechooser");
-    await button(page, by).click();
-    await (await chooser).setFiles(DOT);
-  };
   await send(app, "/wait 3600");
   await button(page, "Cancel response").waitFor();
   await send(app, "then this");
   await button(page, /^Edit Follow Up/).click();
-  await choosePicture("Attach images to Follow Up");
+  await choosePictures(app, "Attach images to Follow Up");
   await page.getByRole("img", { name: "Editor attachment 1" }).waitFor();
   await page.keyboard.type(" and that");
   const editor = page.getByRole("textbox", { name: /^Edit Follow Up text/ });
   expect(await editor.inputValue()).toBe("then this and that");
 
-  await choosePicture("Choose image attachments");
+  await choosePictures(app, "Choose image attachments");
   await page.getByRole("img", { name: "Attachment 1", exact: true }).waitFor();
   await page.keyboard.type("What is this?");
   expect(await messageBox(app).inputValue()).toBe("What is this?");

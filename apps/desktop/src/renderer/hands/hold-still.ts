@@ -1,4 +1,5 @@
-import { ROWS } from "./inherit-focus.ts";
+import { overlayOf, ROWS } from "./inherit-focus.ts";
+import { leavePlace, UNNOTICED_MS } from "./taken-places.ts";
 
 const LISTS = "ul, ol";
 
@@ -15,63 +16,72 @@ const FREE_PLACE_MS = 3000;
 const UNSEEN_MS = 100;
 
 interface Place {
+  /** Within the area. */
   readonly top: number;
   readonly left: number;
-  /** When the row came there. */
+  /** In the window. */
+  readonly box: DOMRect;
+  /** When the row came. */
   readonly since: number;
 }
 type Places = ReadonlyMap<HTMLElement, Place>;
 
 /**
- * A ref for what holds lists and cards that come and go. While the pointer is over one, or on its way,
- * what goes leaves its place free and what comes is added at the end. Otherwise the next card would
- * slide under the finger that comes down, and its mail would go out.
+ * A ref for what holds lists and cards that come and go. What goes leaves its place free and what comes is
+ * added at the end, until no pointer is near. Otherwise the next card would slide under the finger that
+ * comes down, and its mail would go out.
  */
 export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   const ending = new AbortController();
   const { signal } = ending;
-  const begin = performance.now();
-  /** Where the rows were last seen, while there is a hand that could press them. */
-  let places: Places | null = null;
+  /** Where the rows were last seen. */
+  let places = placesIn(area, new Map());
+  let height = area.offsetHeight;
   /** What stands elsewhere than it would by itself. */
   const held = new Set<HTMLElement>();
-  let height = 0;
 
   const look = () => {
-    if (!places) return;
-    places = placesIn(area, places, performance.now());
+    places = placesIn(area, places);
     height = area.offsetHeight;
   };
   const letGo = () => {
-    places = null;
+    if (!area.style.minHeight) return;
+    look();
+    const before = places;
     release(held);
     area.style.minHeight = "";
+    look();
+    // A hand may have set out for what was there.
+    for (const [row, { box }] of before) {
+      const now = places.get(row)?.box;
+      if (now?.top !== box.top || now.left !== box.left) leavePlace(area, row, box);
+    }
   };
-  watchHand(signal, {
+  const hand = watchHand(signal, {
     restsOn(element) {
       // It asks about one of the rows, and the hand comes back to the others.
-      if (element.closest("[role=dialog]")) return null;
+      if (overlayOf(element, area)) return null;
       const under = element.closest(`${ROWS}, ${LISTS}`);
       if (!under || !area.contains(under)) return ON_ITS_WAY_MS;
       if (under.matches(LISTS)) return FREE_PLACE_MS;
       return under === area ? ON_ITS_WAY_MS : null;
     },
-    onNear() {
-      if (places) return;
-      places = placesIn(area, new Map(), begin);
-      height = area.offsetHeight;
-    },
+    onNear: look,
     onGone: letGo,
   });
 
   /** The row of what the user does in this moment. */
   let acting: { readonly row: Element | null } | null = null;
+  let typedAt = Number.NEGATIVE_INFINITY;
   const endAct = () => {
     acting = null;
   };
-  const act = ({ target }: Event) => {
-    acting = { row: target instanceof Element ? target.closest(ROWS) : null };
+  const act = ({ target, type, timeStamp }: Event) => {
+    if (type === "keydown") typedAt = timeStamp;
+    // What is typed may be to find something in the list.
+    const isInRow = type !== "input" && target instanceof Element;
+    acting = { row: isInRow ? target.closest(ROWS) : null };
     // For an event that doesn't reach the window.
     setTimeout(endAct);
     // Some things change without the page's tree, like a field that grows with its text.
@@ -79,16 +89,18 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   };
 
   const changes = new MutationObserver((records) => {
-    if (!places) return;
     // What the user folds, filters or closes may close up. In a row only what is in it does: another row
     // may have been settled just now.
     const row = acting?.row;
     const isArranged =
       acting !== null && records.every(({ target }) => !row || row.contains(target));
-    if (!isArranged && !records.some(closesForm)) {
+    // What a key has done is expected, and a hand that types isn't at the mouse.
+    const isTyped = !hand.isNear() && performance.now() - typedAt < ON_ITS_WAY_MS;
+    if (!isArranged && !isTyped && !records.some(closesForm)) {
       // A page that gets shorter can't stay scrolled to its end.
       area.style.minHeight = `${height}px`;
       hold(area, places, held);
+      hand.mayCome();
     }
     look();
   });
@@ -96,14 +108,14 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 
   const listening = { signal, capture: true, passive: true };
   area.addEventListener("scroll", look, listening);
-  for (const type of ["pointerdown", "mousedown", "click", "keydown"]) {
+  // A hand that types isn't at the mouse, and may be looking for something in the list.
+  document.addEventListener("input", letGo, listening);
+  for (const type of ["pointerdown", "mousedown", "click", "keydown", "input"]) {
     document.addEventListener(type, act, listening);
     // By then the page shows what the event has changed. On a busy computer an answer of the HQ would
     // overtake any timer, and pass for the user's own doing.
     addEventListener(type, endAct, { signal });
   }
-  // A hand that types isn't at the mouse, and may be looking for something in the list.
-  document.addEventListener("input", letGo, listening);
   return () => {
     ending.abort();
     changes.disconnect();
@@ -112,7 +124,8 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
 
 /**
  * The same as a ref for a card by itself, as they stand in a chat: what lies below it stays where it is
- * when the card has been answered and gets smaller.
+ * when the card has been answered and gets smaller. What is new in a chat carries the card away, and the
+ * next one to its place, where it can't be pressed at once.
  */
 export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
@@ -123,7 +136,7 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
   watchHand(ending.signal, {
     restsOn: (element) => (element.closest("[data-holds-below]") ? null : ON_ITS_WAY_MS),
     onNear() {
-      height ||= card.offsetHeight;
+      height = card.offsetHeight;
     },
     onGone() {
       height = 0;
@@ -136,9 +149,37 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
     card.style.marginBottom = `${height - card.offsetHeight}px`;
   });
   changes.observe(card, { subtree: true, childList: true });
+
+  const chat = card.closest("main") ?? card;
+  let box = card.getBoundingClientRect();
+  let frame = 0;
+  let newsAt = 0;
+  let takeBacks: (() => void)[] = [];
+  const follow = () => {
+    const before = box;
+    box = card.getBoundingClientRect();
+    if (Math.abs(box.top - before.top) >= 1) takeBacks.push(leavePlace(chat, card, before));
+    const isMoving = performance.now() - newsAt < UNNOTICED_MS;
+    frame = isMoving ? requestAnimationFrame(follow) : 0;
+    if (!isMoving) takeBacks = [];
+  };
+  const news = new MutationObserver(() => {
+    newsAt = performance.now();
+    frame ||= requestAnimationFrame(follow);
+  });
+  news.observe(chat, { subtree: true, childList: true, characterData: true });
+  // Whoever scrolls looks anew.
+  const onScroll = () => {
+    box = card.getBoundingClientRect();
+    for (const takeBack of takeBacks) takeBack();
+    takeBacks = [];
+  };
+  chat.addEventListener("scroll", onScroll, { signal: ending.signal, capture: true });
   return () => {
     ending.abort();
     changes.disconnect();
+    news.disconnect();
+    cancelAnimationFrame(frame);
   };
 }
 
@@ -149,33 +190,51 @@ interface Hand {
   onGone(): void;
 }
 
-function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand): void {
+function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand) {
+  let isNear = false;
   let leaving = 0;
-  const follow = ({ type, target, pointerType }: PointerEvent) => {
-    // Something may also have come or gone under a resting pointer, like the words of a reply.
-    if (type !== "pointerover") onNear();
+  const leaveIn = (rest: number) => {
     clearTimeout(leaving);
+    leaving = window.setTimeout(() => {
+      leaving = 0;
+      isNear = false;
+      onGone();
+    }, rest);
+  };
+  const follow = ({ type, target, pointerType }: PointerEvent) => {
     // A finger is nowhere between two presses.
     const isThere = pointerType !== "touch" && target instanceof Element;
     const rest = isThere ? restsOn(target) : ON_ITS_WAY_MS;
-    if (rest !== null) leaving = window.setTimeout(onGone, rest);
+    // Something may also have come or gone under a resting pointer, like the words of a reply.
+    if (!isNear && (type !== "pointerover" || rest === null)) {
+      isNear = true;
+      onNear();
+    }
+    if (rest === null) clearTimeout(leaving);
+    else leaveIn(rest);
   };
   for (const type of ["pointermove", "pointerover", "pointerdown"] as const) {
     document.addEventListener(type, follow, { signal, capture: true, passive: true });
   }
   signal.addEventListener("abort", () => clearTimeout(leaving));
+  return {
+    isNear: () => isNear,
+    /** Something is about to move: a hand may have set out for it already. */
+    mayCome() {
+      if (!isNear && !leaving) leaveIn(ON_ITS_WAY_MS);
+    },
+  };
 }
 
-function placesIn(area: HTMLElement, before: Places, now: number): Places {
+function placesIn(area: HTMLElement, before: Places): Places {
   const places = new Map<HTMLElement, Place>();
+  const now = performance.now();
   const origin = area.getBoundingClientRect();
   for (const row of area.querySelectorAll<HTMLElement>(ROWS)) {
-    const { top: y, left: x, height } = row.getBoundingClientRect();
-    if (height === 0) continue;
-    const [top, left] = [y - origin.top, x - origin.left];
-    const old = before.get(row);
-    const isThere = old && Math.abs(old.top - top) < 1 && Math.abs(old.left - left) < 1;
-    places.set(row, isThere ? old : { top, left, since: now });
+    const box = row.getBoundingClientRect();
+    if (box.height === 0) continue;
+    const [top, left] = [box.top - origin.top, box.left - origin.left];
+    places.set(row, { top, left, box, since: before.get(row)?.since ?? now });
   }
   return places;
 }
@@ -186,13 +245,13 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
   for (const list of area.querySelectorAll<HTMLElement>(LISTS)) keepOrder(list, places, held);
 
   const origin = area.getBoundingClientRect();
-  const now = performance.now();
   const fromTop = [...places].sort(([, a], [, b]) => a.top - b.top || a.left - b.left);
   for (const [row, place] of fromTop) {
-    if (!row.isConnected || now - place.since < UNSEEN_MS) continue;
+    if (!row.isConnected || performance.now() - place.since < UNSEEN_MS) continue;
     const { top, left, height } = row.getBoundingClientRect();
     if (height === 0) continue;
     const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];
+    if (down < 1 && right < 1) continue;
     const { marginTop, marginLeft } = getComputedStyle(row);
     const table = row.closest("table");
     if (down >= 1 && table) {
@@ -201,8 +260,7 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
       table.style.marginBottom = `${down}px`;
       held.add(table);
     } else if (down >= 1) row.style.marginTop = `${Number.parseFloat(marginTop) + down}px`;
-    else if (right >= 1) row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
-    else continue;
+    else row.style.marginLeft = `${Number.parseFloat(marginLeft) + right}px`;
     held.add(row);
   }
 }

@@ -24,14 +24,16 @@ export function inheritFocus(area: HTMLElement | null): (() => void) | undefined
   const isTyping = watchTyping(document, ending.signal);
   const listening = { signal: ending.signal, capture: true };
 
-  // A dialog only borrows the focus, and so does a menu.
-  const isBorrower = (target: Element) => target.closest("[role=dialog], [role=menu]") !== null;
+  /** A dialog only borrows the focus, and so does a menu. */
+  let borrower: Element | null = null;
   const note = ({ target }: Event) => {
-    if (target instanceof HTMLElement && !isBorrower(target)) trail = placesAround(target, area);
+    if (!(target instanceof HTMLElement)) return;
+    borrower = overlayOf(target, area);
+    if (!borrower) trail = placesAround(target, area);
   };
   const notePress = ({ target }: Event) => {
     isByMouse = true;
-    if (!(target instanceof Element) || trail[0]?.[0].contains(target) || isBorrower(target))
+    if (!(target instanceof Element) || trail[0]?.[0].contains(target) || overlayOf(target, area))
       return;
     // A button that opens a menu leaves the focus to that.
     trail = placesAround(target.closest<HTMLElement>("button, input, select, textarea, a"), area);
@@ -42,7 +44,8 @@ export function inheritFocus(area: HTMLElement | null): (() => void) | undefined
 
   const changes = new MutationObserver(() => {
     const [own] = trail[0] ?? [];
-    if (!own || own.isConnected || document.activeElement !== document.body) return;
+    if (!own || own.isConnected || borrower?.isConnected) return;
+    if (document.activeElement !== document.body) return;
     if (isTyping()) trail = [];
     else restIn(heir(trail) ?? area, !isByMouse);
   });
@@ -51,6 +54,12 @@ export function inheritFocus(area: HTMLElement | null): (() => void) | undefined
     ending.abort();
     changes.disconnect();
   };
+}
+
+/** The dialog or menu over the area in which something stands. */
+export function overlayOf(element: Element, area: HTMLElement): Element | null {
+  const overlay = element.closest("[role=dialog], [role=menu]");
+  return overlay?.contains(area) ? null : overlay;
 }
 
 /** Whether the keyboard was left there, and the user hasn't gone there. */

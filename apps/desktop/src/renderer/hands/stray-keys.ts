@@ -1,7 +1,5 @@
 import { LEADING, restIn } from "./inherit-focus.ts";
-
-/** When something else takes the place of what is about to be pressed, the hand can't stop so soon. */
-export const UNNOTICED_MS = 500;
+import { UNNOTICED_MS } from "./taken-places.ts";
 
 const FIELDS = "input:not([type=checkbox], [type=radio]), textarea, canvas";
 /** What may have got the keyboard from the mouse: it does nothing at once, or answers a question. */

@@ -44,8 +44,11 @@ test("a click means what was under the resting pointer, and the buttons that cam
         bubbles: true,
       }),
     );
-  const click = (place: Element | undefined) =>
-    place && fireEvent.click(place, { detail: 1, clientX: 10 });
+  const click = (place: Element | undefined) => {
+    if (!place) return;
+    fireEvent.pointerDown(place, { clientX: 10 });
+    fireEvent.click(place, { detail: 1, clientX: 10 });
+  };
   over(first, 10);
   over(archiveFirst, 10, first);
   click(archiveFirst);

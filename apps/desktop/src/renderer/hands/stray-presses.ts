@@ -1,17 +1,15 @@
-import { ignoreStrayKeys, nameOf, swallow, UNNOTICED_MS } from "./stray-keys.ts";
+import { ignoreStrayKeys, nameOf, swallow } from "./stray-keys.ts";
+import { isTakenPlace, leavePlace, UNNOTICED_MS } from "./taken-places.ts";
 
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
 
-const ROWS = "[data-row], li, section, article, [role=dialog]";
-/** What comes and goes by itself. A row to choose from knows by itself which one was meant. */
-const COMING = `:is(${ROWS}) button:not([role=option])`;
+const ROWS = "[data-row], li, tr, section, article, [role=dialog]";
+/** What comes and goes by itself. */
+const COMING = `:is(${ROWS}) :is(button, [role=option])`;
 
 /** The last single click, if it pressed something. */
 let first: MouseEvent | null = null;
-
-/** Something else than what the pointer was moved to has come to lie under it. */
-let slid: MouseEvent | null = null;
 
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
@@ -23,6 +21,8 @@ export function ignoreStrayPresses(page: Window): void {
   watchPointer(page);
   /** What was to be seen where a finger came down, if that can be pressed. */
   let touched: { readonly control: HTMLElement | null } | undefined;
+  /** The press is meant for what was there until just now. */
+  let isLate = false;
 
   const onMouse = (event: MouseEvent) => {
     const { target, detail: clicks, type } = event;
@@ -38,13 +38,14 @@ export function ignoreStrayPresses(page: Window): void {
     } else if (type === "click") {
       const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
       first = control && event;
-      if (control?.matches(COMING) && isSlidUnder(event)) swallow(event);
+      if (isLate && target instanceof Element && target.closest(COMING)) swallow(event);
     }
   };
 
   // A button that comes up under a finger, as a row's own do, isn't what it meant to press.
   const onPress = (event: PointerEvent) => {
     touched = undefined;
+    isLate = isTakenPlace(event);
     if (event.pointerType !== "touch") return;
     const { target, clientX, clientY } = event;
     const seen = [target, ...page.document.elementsFromPoint(clientX, clientY)].find(isSeen);
@@ -57,11 +58,12 @@ export function ignoreStrayPresses(page: Window): void {
   page.addEventListener("click", onMouse, true);
 }
 
+/** What comes to lie under a resting pointer has taken the place of what that was moved to. */
 function watchPointer(page: Window): void {
   /** Where it was last, unless the page was scrolled since. */
   let place: PointerEvent | null = null;
-  /** What it was moved to. */
   let aim: { readonly row: Element | null; readonly name: string } | undefined;
+  let takeBack = () => {};
 
   const onPointer = (event: PointerEvent) => {
     const { type, target, clientX, clientY, pointerType } = event;
@@ -76,34 +78,37 @@ function watchPointer(page: Window): void {
       // A row shows its own buttons once the pointer is over it.
       const isAim =
         aim?.row?.contains(target) && (aim.name === name || aim.row.matches("[data-row]"));
-      slid = isMoved || isAim ? null : event;
+      takeBack();
+      if (!isMoved && !isAim) takeBack = leavePlace(page.document.body, null, around(event));
     }
     place = event;
   };
   // What the user has scrolled under the pointer is meant. It may have come just before the event.
   const onScroll = () => {
     place = null;
-    slid = null;
+    takeBack();
   };
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);
   page.addEventListener("scroll", onScroll, true);
 }
 
-/** For what acts on a pointer's event, which doesn't count its clicks. */
-export const continuesClick = (press: Press): boolean => isSoonAfter(first, press);
+const around = ({ clientX, clientY }: MouseEvent): DOMRect =>
+  new DOMRect(
+    clientX - RESTING_PIXELS,
+    clientY - RESTING_PIXELS,
+    2 * RESTING_PIXELS,
+    2 * RESTING_PIXELS,
+  );
 
-/** Whether what is clicked slid under the resting pointer too late for the user to mean it. */
-export const isSlidUnder = (click: Press & Pick<MouseEvent, "detail">): boolean =>
-  click.detail > 0 && isSoonAfter(slid, click);
-
-type Press = Pick<MouseEvent, "timeStamp" | "clientX" | "clientY">;
-
-/** At the same place: after a movement of the pointer the user has seen what lies there. */
-const isSoonAfter = (before: Press | null, { timeStamp, clientX, clientY }: Press): boolean =>
-  before !== null &&
-  timeStamp - before.timeStamp < UNNOTICED_MS &&
-  Math.hypot(clientX - before.clientX, clientY - before.clientY) <= RESTING_PIXELS;
+/**
+ * For what acts on a pointer's event, which doesn't count its clicks. After a movement of the pointer the
+ * user has seen what lies there.
+ */
+export const continuesClick = ({ timeStamp, clientX, clientY }: MouseEvent): boolean =>
+  first !== null &&
+  timeStamp - first.timeStamp < UNNOTICED_MS &&
+  Math.hypot(clientX - first.clientX, clientY - first.clientY) <= RESTING_PIXELS;
 
 const isSeen = (target: EventTarget | null): boolean =>
   target instanceof Element && target.checkVisibility({ opacityProperty: true });

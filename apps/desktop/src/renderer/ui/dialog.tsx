@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
 import { focusOwner } from "../hands/focus-once-enabled.ts";
+import { steady } from "../hands/steady.ts";
 import { continuesClick } from "../hands/stray-presses.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
@@ -50,13 +51,12 @@ export function Dialog({
   onCloseAutoFocus,
 }: DialogProps) {
   const opener = useOpener(open);
-  const content = useRef<HTMLDivElement>(null);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Radix.Content
-          ref={content}
+          ref={steady}
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
@@ -69,7 +69,8 @@ export function Dialog({
           }}
           // After signing in elsewhere, the user may click anywhere to get the window back.
           onInteractOutside={(event) => {
-            if (content.current?.querySelector("[data-awaits-browser]")) event.preventDefault();
+            if (document.querySelector("[role=dialog] [data-awaits-browser]"))
+              event.preventDefault();
           }}
           onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.

@@ -69,10 +69,12 @@ test("a dialog that comes up under the resting pointer isn't answered by a click
     />,
   );
   fireEvent.pointerOver(button("Remove"), place);
+  fireEvent.pointerDown(button("Remove"), place);
   fireEvent.click(button("Remove"), { ...place, detail: 1 });
   expect(remove).not.toHaveBeenCalled();
   fireEvent.pointerMove(button("Remove"), { clientX: 6, clientY: 5 });
   fireEvent.pointerOver(button("Remove"), { clientX: 7, clientY: 5 });
+  fireEvent.pointerDown(button("Remove"), { clientX: 7, clientY: 5 });
   fireEvent.click(button("Remove"), { clientX: 7, clientY: 5, detail: 1 });
   expect(remove).toHaveBeenCalledOnce();
 });

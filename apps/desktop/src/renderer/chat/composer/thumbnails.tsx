@@ -1,8 +1,10 @@
 import { X } from "lucide-react";
+import type { Ref } from "react";
 import { wheelSideways } from "../wheel-sideways.ts";
 import type { ImageAttachment } from "./images.ts";
 
 interface ThumbnailsProps {
+  ref?: Ref<HTMLUListElement>;
   images: readonly Pick<ImageAttachment, "id" | "preview">[];
   /** What one of them is called: "Attachment" 1, 2 and so on. */
   name: string;
@@ -11,10 +13,11 @@ interface ThumbnailsProps {
   disabled?: boolean;
 }
 
-export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps) {
+export function Thumbnails({ ref, images, name, onRemove, disabled }: ThumbnailsProps) {
   if (images.length === 0) return null;
   return (
     <ul
+      ref={ref}
       onWheel={wheelSideways}
       // With room for what stands out: the pictures' edges, and the buttons with their focus rings.
       className="[scrollbar-width:none] -m-1 flex shrink-0 gap-2.5 overflow-x-auto p-1 pt-2.5 pr-2.5"

@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
 import { SearchDialog } from "./search-dialog.tsx";
 
 afterEach(() => {
@@ -44,18 +43,4 @@ test("a long list is drawn as far as it is looked at, and reached and searched a
   rerender(dialog(["Old chat"]));
   press("Enter");
   expect(onChoose.mock.calls).toEqual([["Chat 180"], ["Chat 499"], ["Chat 1"], ["Old chat"]]);
-});
-
-test("a click opens the chat that was aimed at, also when the rows have just moved", () => {
-  ignoreStrayPresses(window);
-  const { rerender } = render(dialog(["Plans", "Dates", "Notes"]));
-  const rest = (name: string) => {
-    const row = screen.getByRole("option", { name });
-    fireEvent.pointerOver(row, { clientX: 10 });
-    return row;
-  };
-  fireEvent.pointerMove(rest("Dates"), { clientX: 10 });
-  rerender(dialog(["Notes", "Plans", "Dates"]));
-  fireEvent.click(rest("Plans"), { detail: 1, clientX: 10 });
-  expect(onChoose.mock.calls).toEqual([["Dates"]]);
 });

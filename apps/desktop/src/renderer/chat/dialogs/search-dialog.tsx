@@ -1,15 +1,8 @@
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  useId,
-  useRef,
-  useState,
-} from "react";
+import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from "react";
+import { holdStill } from "../../hands/hold-still.ts";
 import { isComposing } from "../../hands/is-composing.ts";
-import { isSlidUnder } from "../../hands/stray-presses.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { cx } from "../../ui/cx.ts";
 import { useOpener } from "../../ui/dialog.tsx";
@@ -168,17 +161,18 @@ export function SearchDialog({
               shown.length < ROWS_AT_ONCE ? "overflow-y-auto" : "overflow-y-scroll",
             )}
           >
-            {shown.map((entry, index) => (
-              <Row
-                key={entry.key}
-                id={rowId(index)}
-                entry={entry}
-                isSelected={index === selected}
-                onSelect={() => setSelection(placeIn(shown, index))}
-                // The pointer has selected what it was aimed at, wherever that is by now.
-                onChoose={(click) => choose(isSlidUnder(click) ? selected : index)}
-              />
-            ))}
+            <ul ref={holdStill} role="presentation">
+              {shown.map((entry, index) => (
+                <Row
+                  key={entry.key}
+                  id={rowId(index)}
+                  entry={entry}
+                  isSelected={index === selected}
+                  onSelect={() => setSelection(placeIn(shown, index))}
+                  onChoose={() => choose(index)}
+                />
+              ))}
+            </ul>
             {/* There from the start: what comes together with its text isn't read out. */}
             <p role="status" className="px-3 py-4 text-ink-muted empty:p-0">
               {shown.length === 0 && emptyText}
@@ -196,7 +190,7 @@ interface RowProps {
   entry: SearchEntry;
   isSelected: boolean;
   onSelect: () => void;
-  onChoose: (click: MouseEvent) => void;
+  onChoose: () => void;
 }
 
 function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
@@ -205,12 +199,17 @@ function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
   if (isSelected && !visited) setVisited(true);
   if (entry.instead)
     return (
-      <div data-instead className="flex min-h-12.5 flex-col justify-center px-3">
+      <li data-instead className="flex min-h-12.5 flex-col justify-center px-3">
         {entry.instead}
-      </div>
+      </li>
     );
   return (
-    <div data-row className="relative" onPointerMove={isSelected ? undefined : onSelect}>
+    <li
+      role="presentation"
+      data-row
+      className="relative"
+      onPointerMove={isSelected ? undefined : onSelect}
+    >
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the search field has the keys */}
       <div
         id={id}
@@ -232,7 +231,7 @@ function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
           {entry.actions}
         </div>
       )}
-    </div>
+    </li>
   );
 }
 

@@ -151,32 +151,34 @@ function Variables(props: {
   return (
     <fieldset className="flex min-w-0 flex-col gap-2">
       <legend className={`${SECTION_HEADING_CLASS} mb-2`}>Environment Variables</legend>
-      {variables.map(({ id, key, value }, index) => (
-        <div key={id} className="relative flex gap-2">
-          <TextField
-            {...cell}
-            label={`Name of variable ${index + 1}`}
-            placeholder="KEY"
-            autoFocus
-            value={key}
-            onChange={(event) => edit(id, { key: event.currentTarget.value })}
-          />
-          <TextField
-            {...cell}
-            label={`Value of variable ${index + 1}`}
-            placeholder="value"
-            value={value}
-            onChange={(event) => edit(id, { value: event.currentTarget.value })}
-          />
-          <IconButton
-            label={`Remove variable ${index + 1}`}
-            tooltip={null}
-            onClick={() => onChange(variables.filter((one) => one.id !== id))}
-          >
-            <Trash2 />
-          </IconButton>
-        </div>
-      ))}
+      <ul className="flex flex-col gap-2 empty:hidden">
+        {variables.map(({ id, key, value }, index) => (
+          <li key={id} className="relative flex gap-2">
+            <TextField
+              {...cell}
+              label={`Name of variable ${index + 1}`}
+              placeholder="KEY"
+              autoFocus
+              value={key}
+              onChange={(event) => edit(id, { key: event.currentTarget.value })}
+            />
+            <TextField
+              {...cell}
+              label={`Value of variable ${index + 1}`}
+              placeholder="value"
+              value={value}
+              onChange={(event) => edit(id, { value: event.currentTarget.value })}
+            />
+            <IconButton
+              label={`Remove variable ${index + 1}`}
+              tooltip={null}
+              onClick={() => onChange(variables.filter((one) => one.id !== id))}
+            >
+              <Trash2 />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
       <Button
         size="small"
         className="self-start"

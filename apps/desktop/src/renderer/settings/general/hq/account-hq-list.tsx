@@ -46,9 +46,6 @@ export function AccountHqList() {
         <p className="text-ink-muted">
           Remove an old HQ to revoke its remote access through your account. Local files are kept.
         </p>
-        <p role="status" className="text-good">
-          {note}
-        </p>
       </div>
       {isSignedOut && <p className="text-ink-faint">{isAway ? ACCOUNT_AWAY : failure}</p>}
       {failure !== null && !isSignedOut && (
@@ -57,6 +54,10 @@ export function AccountHqList() {
         </ReadFailure>
       )}
       {failure === null && <OtherHqs hqs={hqs} onRemove={remove} />}
+      {/* Above the list it would push the next HQ away from the pointer. */}
+      <p role="status" className="text-good empty:sr-only">
+        {note}
+      </p>
     </CardPart>
   );
 }
