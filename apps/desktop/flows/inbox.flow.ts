@@ -118,6 +118,8 @@ test("the crew brings items of every kind, and an answer that is refused can be 
   await button(question, "Submit").click();
   await button(page, "Needs you, 4 items").waitFor();
 
+  // The list closes up, and a hand needs a moment to see where its cards are now.
+  await sleep(1500);
   await button(item(app, "Publish release 2.4"), "Open chat").click();
   const goal = page.getByRole("region", { name: "Goal: Blocked" });
   await goal.getByText("The download server doesn't accept the deploy key.").waitFor();

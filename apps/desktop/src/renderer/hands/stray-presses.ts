@@ -1,5 +1,5 @@
 import { ignoreStrayKeys, nameOf, swallow } from "./stray-keys.ts";
-import { isTakenPlace, leavePlace, UNNOTICED_MS } from "./taken-places.ts";
+import { isTakenPlace, leavePlace, lookAnew, UNNOTICED_MS } from "./taken-places.ts";
 
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
@@ -87,6 +87,7 @@ function watchPointer(page: Window): void {
   const onScroll = () => {
     place = null;
     takeBack();
+    lookAnew();
   };
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);

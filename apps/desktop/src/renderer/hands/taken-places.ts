@@ -20,6 +20,15 @@ export function leavePlace(area: Element, what: Element | null, place: DOMRect):
   return () => left.delete(entry);
 }
 
+/** A list that closes up may scroll its page by itself, so soon after. */
+const OWN_SCROLL_MS = 40;
+
+/** Whoever scrolls looks anew. */
+export function lookAnew(): void {
+  const now = performance.now();
+  for (const old of left) if (now - old.at > OWN_SCROLL_MS) left.delete(old);
+}
+
 /** Whether something else was there when the press was decided on. */
 export const isTakenPlace = ({ target, timeStamp, clientX, clientY }: MouseEvent): boolean =>
   target instanceof Element &&
