@@ -16,7 +16,7 @@ const FREE_PLACE_MS = 3000;
 const UNSEEN_MS = 100;
 
 interface Place {
-  /** Within the area. */
+  /** Within the area, however far that and its lists are scrolled. */
   readonly top: number;
   readonly left: number;
   /** In the window. */
@@ -107,7 +107,6 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   changes.observe(area, { subtree: true, childList: true, characterData: true });
 
   const listening = { signal, capture: true, passive: true };
-  area.addEventListener("scroll", look, listening);
   // A hand that types isn't at the mouse, and may be looking for something in the list.
   document.addEventListener("input", letGo, listening);
   for (const type of ["pointerdown", "mousedown", "click", "keydown", "input"]) {
@@ -229,14 +228,33 @@ function watchHand(signal: AbortSignal, { restsOn, onNear, onGone }: Hand) {
 function placesIn(area: HTMLElement, before: Places): Places {
   const places = new Map<HTMLElement, Place>();
   const now = performance.now();
-  const origin = area.getBoundingClientRect();
+  const measure = rulerFor(area);
   for (const row of area.querySelectorAll<HTMLElement>(ROWS)) {
-    const box = row.getBoundingClientRect();
-    if (box.height === 0) continue;
-    const [top, left] = [box.top - origin.top, box.left - origin.left];
-    places.set(row, { top, left, box, since: before.get(row)?.since ?? now });
+    const place = measure(row);
+    if (place.box.height === 0) continue;
+    places.set(row, { ...place, since: before.get(row)?.since ?? now });
   }
   return places;
+}
+
+function rulerFor(area: HTMLElement) {
+  const { top, left } = area.getBoundingClientRect();
+  const origins = new Map<Element | null, readonly [x: number, y: number]>();
+  /** Where the content of an element begins. */
+  const originOf = (element: Element | null): readonly [x: number, y: number] => {
+    if (!element || !area.contains(element)) return [left, top];
+    const known = origins.get(element);
+    if (known) return known;
+    const [x, y] = originOf(element.parentElement);
+    const origin = [x - element.scrollLeft, y - element.scrollTop] as const;
+    origins.set(element, origin);
+    return origin;
+  };
+  return (row: HTMLElement) => {
+    const box = row.getBoundingClientRect();
+    const [x, y] = originOf(row.parentElement);
+    return { top: box.top - y, left: box.left - x, box };
+  };
 }
 
 /** Puts the rows back to where they were seen, as far as nothing has grown into it. */
@@ -244,13 +262,13 @@ function hold(area: HTMLElement, places: Places, held: Set<HTMLElement>): void {
   release(held);
   for (const list of area.querySelectorAll<HTMLElement>(LISTS)) keepOrder(list, places, held);
 
-  const origin = area.getBoundingClientRect();
+  const measure = rulerFor(area);
   const fromTop = [...places].sort(([, a], [, b]) => a.top - b.top || a.left - b.left);
   for (const [row, place] of fromTop) {
     if (!row.isConnected || performance.now() - place.since < UNSEEN_MS) continue;
-    const { top, left, height } = row.getBoundingClientRect();
-    if (height === 0) continue;
-    const [down, right] = [place.top - (top - origin.top), place.left - (left - origin.left)];
+    const { top, left, box } = measure(row);
+    if (box.height === 0) continue;
+    const [down, right] = [place.top - top, place.left - left];
     if (down < 1 && right < 1) continue;
     const { marginTop, marginLeft } = getComputedStyle(row);
     const table = row.closest("table");
