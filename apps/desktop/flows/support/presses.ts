@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 
 /** Has the page note what it hears of the pointer and the focus, also after it is loaded anew. */
@@ -16,7 +17,10 @@ export function pressDeliberately(page: Page): void {
   makeDeliberate(page.keyboard, () => page);
   // Locators have their own way to the keyboard.
   const locators: Locator = Object.getPrototypeOf(page.locator("body"));
-  if (!areDeliberate) makeDeliberate(locators, (locator) => locator.page());
+  if (!areDeliberate) {
+    makeDeliberate(locators, (locator) => locator.page());
+    clickUntilHeard(locators);
+  }
   areDeliberate = true;
 }
 
@@ -30,6 +34,22 @@ function makeDeliberate<Presser extends Pick<Locator, "press">>(
   presser.press = async function (this: Presser, key, options) {
     if (["Enter", "Space", " "].includes(key)) await pageOf(this).keyboard.press("ScrollLock");
     await press.call(this, key, options);
+  };
+}
+
+/**
+ * A test also clicks on what has only just come to its place, where the application takes no click yet.
+ * As people do, it then clicks again. What `page.mouse` presses comes as it is.
+ */
+function clickUntilHeard(locators: Locator): void {
+  const { click } = locators;
+  locators.click = async function (this: Locator, options) {
+    await click.call(this, options);
+    // The page may have gone with the click.
+    const isIgnored = this.page().evaluate(() => Reflect.get(window, "isClickIgnored") === true);
+    if (!(await isIgnored.catch(() => false))) return;
+    await sleep(600);
+    await click.call(this, options);
   };
 }
 
@@ -73,6 +93,10 @@ function listen(): void {
     presses.push(text);
     if (presses.length > 20) presses.shift();
   };
+  // The application stops what it ignores at the window.
+  const setIgnored = (isIgnored: boolean) => () => Reflect.set(window, "isClickIgnored", isIgnored);
+  addEventListener("click", setIgnored(true), true);
+  document.addEventListener("click", setIgnored(false), true);
   const heard =
     "pointerdown mousedown pointerup mouseup click pointercancel dragstart focusin blur";
   for (const type of heard.split(" ")) addEventListener(type, note, true);

@@ -57,7 +57,8 @@ export function createHqCrashRestart(deps: {
   return {
     givenUpFor: () => givenUpFor,
     onHqExited(code) {
-      if (code === FILES_REPLACED) startedAt = Number.NEGATIVE_INFINITY;
+      // It may end so again while the next one is being started.
+      if (code === FILES_REPLACED) tries = 0;
       return recover();
     },
     isInCharge: () => recover.running() !== undefined || givenUpFor !== null,

@@ -103,6 +103,19 @@ test("an HQ that ends for replaced files is started each time", async () => {
   expect(onGivenUp).not.toHaveBeenCalled();
 });
 
+test("an HQ whose files are replaced while it starts is not made to wait as after a crash", async () => {
+  const starts: number[] = [];
+  const { restart } = restartOf(async () => {
+    starts.push(Date.now() / SECOND);
+    if (starts.length === 1) void restart.onHqExited(4);
+  });
+  void restart.onHqExited(4);
+  await vi.advanceTimersByTimeAsync(5 * SECOND);
+  void restart.onPoll("unhealthy");
+  await vi.advanceTimersByTimeAsync(5 * SECOND);
+  expect(starts).toEqual([2, 7]);
+});
+
 test("a silent HQ that lives, and one that may not start, are left alone", async () => {
   const start = vi.fn(async () => undefined);
   const { restart, given, onGivenUp } = restartOf(start);

@@ -32,10 +32,17 @@ const TOUCHES = ["wheel", "pointerdown", "keydown"];
  * the row stays in sight all the same.
  */
 function keepInSight(row: Element): () => void {
-  const show = () => row.scrollIntoView({ block: "nearest", behavior: "instant" });
+  const show = () => {
+    const { top } = row.getBoundingClientRect();
+    row.scrollIntoView({ block: "nearest", behavior: "instant" });
+    return row.getBoundingClientRect().top !== top;
+  };
   const watch = new IntersectionObserver(
     (sights) => {
-      if (sights.at(-1)?.intersectionRatio !== 1) show();
+      if (sights.at(-1)?.intersectionRatio === 1 || !show()) return;
+      // When rows grow again before the next look, the observer sees no change and says nothing.
+      watch.unobserve(row);
+      watch.observe(row);
     },
     { threshold: 1 },
   );
