@@ -36,15 +36,22 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   const ending = new AbortController();
   const { signal } = ending;
   /** Where the rows were last seen. */
-  let places = placesIn(area, new Map());
-  let height = area.offsetHeight;
+  let places: Places = new Map();
+  let height = 0;
   /** What stands elsewhere than it would by itself. */
   const held = new Set<HTMLElement>();
 
   const look = () => {
+    cancelAnimationFrame(nextLook);
+    nextLook = 0;
     places = placesIn(area, places);
     height = area.offsetHeight;
   };
+  /** Together with the page's own layout: while that is being built, each look would cost another. */
+  const lookSoon = () => {
+    nextLook ||= requestAnimationFrame(look);
+  };
+  let nextLook = requestAnimationFrame(look);
   const letGo = () => {
     if (!area.style.minHeight) return;
     look();
@@ -85,7 +92,7 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
     // For an event that doesn't reach the window.
     setTimeout(endAct);
     // Some things change without the page's tree, like a field that grows with its text.
-    requestAnimationFrame(look);
+    lookSoon();
   };
 
   const changes = new MutationObserver((records) => {
@@ -96,13 +103,12 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
       acting !== null && records.every(({ target }) => !row || row.contains(target));
     // What a key has done is expected, and a hand that types isn't at the mouse.
     const isTyped = !hand.isNear() && performance.now() - typedAt < ON_ITS_WAY_MS;
-    if (!isArranged && !isTyped && !records.some(closesForm)) {
-      // A page that gets shorter can't stay scrolled to its end.
-      area.style.minHeight = `${height}px`;
-      hold(area, places, held);
-      hand.mayCome();
-    }
-    look();
+    if (isArranged || isTyped || records.some(closesForm)) return look();
+    // A page that gets shorter can't stay scrolled to its end.
+    area.style.minHeight = `${height}px`;
+    hold(area, places, held);
+    hand.mayCome();
+    lookSoon();
   });
   changes.observe(area, { subtree: true, childList: true, characterData: true });
 
@@ -118,6 +124,7 @@ export function holdStill(area: HTMLElement | null): (() => void) | undefined {
   return () => {
     ending.abort();
     changes.disconnect();
+    cancelAnimationFrame(nextLook);
   };
 }
 
