@@ -764,19 +764,26 @@ test.each<[hand: string, remove: (page: Page, controls: Locator) => Promise<void
   await expect.poll(() => held(app)).toEqual([]);
 });
 
+/** Runs in the page. */
+async function whenMoved(element: Element): Promise<void> {
+  const { top } = element.getBoundingClientRect();
+  while (element.getBoundingClientRect().top === top) await new Promise(requestAnimationFrame);
+}
+
 test("who sets out as a list changes elsewhere presses what was there, or nothing", async () => {
   const app = await openChat(50);
   const { page, api } = app;
   const { fill, controls, held } = FOLLOW_UPS;
   await fill(app);
   await page.mouse.move(30, 30);
-  // The list closes up between the two.
-  for (const [wait, left] of [
-    [150, ["then a1", "then a3", "then a4"]],
-    [750, ["then a1", "then a3"]],
+  for (const [hasClosedUp, left] of [
+    [false, ["then a1", "then a3", "then a4"]],
+    [true, ["then a1", "then a3"]],
   ] as const) {
     await sleep(2 * NOTICED_MS);
-    const spot = await spotOf(controls(page).nth(1));
+    const aim = controls(page).nth(1);
+    const spot = await spotOf(aim);
+    const moved = aim.evaluate(whenMoved);
     const [chat] = (await api.chatListConversations()).items;
     const last = (await followUps(app)).at(-1);
     if (!chat || !last) return expect.unreachable();
@@ -784,7 +791,7 @@ test("who sets out as a list changes elsewhere presses what was there, or nothin
     const ref = { id: chat.id, origin: "gateway" } as const;
     await api.chatRemoveFollowUp(ref, crypto.randomUUID(), inputId, revision);
     await page.getByText(last.text ?? "").waitFor({ state: "detached" });
-    await sleep(wait);
+    if (hasClosedUp) await moved;
     await pressAt(page, spot);
     await sleep(NOTICED_MS);
     expect(await held(app)).toEqual(left);
