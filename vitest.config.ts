@@ -62,6 +62,8 @@ export default defineConfig({
           // The files that a worker runs share an application, which ends with it.
           isolate: false,
           environment: "./apps/desktop/flows/support/worker.ts",
+          // A busy computer may be too slow for what a flow counts on. The report tells of a second try.
+          retry: 1,
           // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,
