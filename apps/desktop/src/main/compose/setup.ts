@@ -66,11 +66,16 @@ export function createSetupServices(
         recovery,
         completion: home.setup,
         async hq() {
-          // A window that is opened or loaded anew needn't wait for an HQ that ended.
-          if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.bringBack();
           // While the user changes to another HQ, this waits until that one is in use.
           await activeHq.profile();
-          return activeHq.client();
+          try {
+            return await activeHq.client();
+          } catch (error) {
+            if (!localHq.isLeftAlone() || !(await localHq.isActive())) throw error;
+            // A window that is opened or loaded anew needn't wait for an HQ that ended.
+            await localHq.bringBack();
+            return activeHq.client();
+          }
         },
       });
       // The waiting screen has no button for it, and only the start of a local HQ arms the retry.
