@@ -174,7 +174,7 @@ export function holdBelow(card: HTMLElement | null): (() => void) | undefined {
     frame ||= requestAnimationFrame(follow);
   });
   news.observe(chat, { subtree: true, childList: true, characterData: true });
-  // Whoever scrolls looks anew.
+  // After scrolling the user has seen what lies where.
   const onScroll = () => {
     box = card.getBoundingClientRect();
     for (const takeBack of takeBacks) takeBack();

@@ -23,7 +23,7 @@ export function leavePlace(area: Element, what: Element | null, place: DOMRect):
 /** A list that closes up may scroll its page by itself, so soon after. */
 const OWN_SCROLL_MS = 40;
 
-/** Whoever scrolls looks anew. */
+/** After scrolling the user has seen what lies where. */
 export function lookAnew(): void {
   const now = performance.now();
   for (const old of left) if (now - old.at > OWN_SCROLL_MS) left.delete(old);

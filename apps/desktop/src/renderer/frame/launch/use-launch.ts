@@ -88,7 +88,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
       if (isOthers) onOtherAccount();
       setChecked(true);
       clearTimeout(next);
-      // Otherwise whoever came in while the account was away could add a phone to somebody else's.
+      // Started while the account was away, the page may show an HQ of somebody else.
       if (!facts || facts.isOwnerUnknown) next = setTimeout(check, CHECK_AGAIN_MS);
     };
     check();
