@@ -102,7 +102,7 @@ export function openChannels(deps: Services): ChannelRegistry {
     markSetupCompleted,
   });
   registerConnectedAccountChannels(channels, {
-    access: connection.activeHq.managementAccess,
+    hq: connection.activeHq.client,
     openBrowser,
   });
   const whatsAppKeys = createWhatsAppKeys();

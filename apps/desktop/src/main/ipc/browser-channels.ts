@@ -1,15 +1,14 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { BrowserViewClient } from "../hq-connection/sockets/browser-view.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import { type DirectHq, filledIn } from "./direct-hq.ts";
+import { filledIn } from "./filled-in.ts";
 
 /** The browser that agents use, and the live view of it. */
 export function registerBrowserChannels(
   channels: ChannelRegistry,
-  { directHq, browserView }: { directHq: DirectHq; browserView: BrowserViewClient },
+  { hq, browserView }: { hq: ActiveHq["client"]; browserView: BrowserViewClient },
 ): void {
-  const hq = () => directHq("Browser");
-
   channels.handle(bridge.browserStatus, async (options) =>
     (await hq()).browserStatus(options?.refresh === true),
   );

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { type Answer, startAnsweringServer } from "../hq-connection/testing/answering-server.ts";
 import { registerConnectedAccountChannels } from "./connected-account-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
@@ -9,7 +10,7 @@ async function hqThatAnswers(answer: Answer) {
   const { channels, ask } = createPageCalls();
   const openBrowser = vi.fn(async () => {});
   registerConnectedAccountChannels(channels, {
-    access: async () => ({ managementBaseUrl: server.url, managementToken: "key", headers: {} }),
+    hq: async () => new GatewayManagementClient(server.url, "key"),
     openBrowser,
   });
   return { server, ask, openBrowser };

@@ -1,13 +1,14 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import { type DirectHq, filledIn } from "./direct-hq.ts";
+import { filledIn } from "./filled-in.ts";
 
 /** The outside tools that agents reach through the HQ. */
 export function registerConnectorChannels(
   channels: ChannelRegistry,
-  deps: { directHq: DirectHq; onSignInChanged(connector: string): void },
+  deps: { hq: ActiveHq["client"]; onSignInChanged(connector: string): void },
 ): void {
-  const hq = () => deps.directHq("Connectors");
+  const { hq } = deps;
   /** Also after a failure: the HQ may have done it, and only its answer was lost. */
   const signIn = <Answer>(name: string, change: Promise<Answer>) =>
     change.finally(() => deps.onSignInChanged(name));

@@ -6,26 +6,23 @@ import { createKeyTrials } from "../account/provider-sign-ins/key-trials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { bounded } from "../lib/bounded.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import type { DirectHq } from "./direct-hq.ts";
 
 export function registerCredentialChannels(
   channels: ChannelRegistry,
   deps: {
     hq(): Promise<GatewayManagementClient>;
-    directHq: DirectHq;
     /** Stores a credential; the first key of an AI provider also completes the set-up. */
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
     onCredentialsListed(hq: GatewayManagementClient, keys: readonly string[]): void;
   },
 ): void {
   const { hq } = deps;
-  const directHq = () => deps.directHq("AI Providers");
 
   /** Whatever keeps a key from being checked, the key itself may still be good. */
   async function keyCheckOrNotChecked(provider: string, name: string): Promise<ProviderKeyCheck> {
     requireKeyCheckPart("provider", provider);
     requireKeyCheckPart("name", name);
-    const check = async () => (await directHq()).checkProviderKey(provider, name);
+    const check = async () => (await hq()).checkProviderKey(provider, name);
     return bounded(check, KEY_NOT_CHECKED, CHECK_LIMIT_MS);
   }
   const trials = createKeyTrials(keyCheckOrNotChecked);
@@ -53,7 +50,7 @@ export function registerCredentialChannels(
   channels.handle(bridge.credentialsKeyCheck, async (provider, name) => {
     requireKeyCheckPart("provider", provider);
     requireKeyCheckPart("name", name);
-    return (await directHq()).providerKeyCheck(provider, name);
+    return (await hq()).providerKeyCheck(provider, name);
   });
   channels.handle(bridge.credentialsCheckKey, keyCheckOrNotChecked);
 }

@@ -27,19 +27,18 @@ export function registerHqChannels(
 ): void {
   const { activeHq, browserView } = connection;
   const hq = activeHq.client;
-  const directHq = activeHq.directClient;
   const { hasLongHorizonWork } = activeHq;
 
   registerChatChannels(channels, connection);
-  registerBrowserChannels(channels, { directHq, browserView });
+  registerBrowserChannels(channels, { hq, browserView });
   registerAgentChannels(channels, { hq, onAgentsCounted: deps.onAgentsCounted });
   registerWorkChannels(channels, { hq, hasLongHorizonWork });
   registerMessagingChannels(channels, { hq });
-  registerCredentialChannels(channels, { ...deps, hq, directHq });
+  registerCredentialChannels(channels, { ...deps, hq });
   registerModelChannels(channels, { hq });
-  registerSkillChannels(channels, directHq);
-  registerMessageSettingsChannels(channels, directHq);
-  registerSubagentChannels(channels, directHq);
-  registerConnectorChannels(channels, { directHq, onSignInChanged: deps.onSignInChanged });
-  registerPluginChannels(channels, directHq);
+  registerSkillChannels(channels, hq);
+  registerMessageSettingsChannels(channels, hq);
+  registerSubagentChannels(channels, hq);
+  registerConnectorChannels(channels, { hq, onSignInChanged: deps.onSignInChanged });
+  registerPluginChannels(channels, hq);
 }

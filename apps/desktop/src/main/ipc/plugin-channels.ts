@@ -1,9 +1,8 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import type { DirectHq } from "./direct-hq.ts";
 
-export function registerPluginChannels(channels: ChannelRegistry, directHq: DirectHq): void {
-  const hq = () => directHq("Plugins API");
+export function registerPluginChannels(channels: ChannelRegistry, hq: ActiveHq["client"]): void {
   const { plugins } = bridge;
   channels.handle(plugins.list, async () => (await hq()).pluginsList());
   channels.handle(plugins.setState, async (name, patch) =>

@@ -1,16 +1,11 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import { nullIfMissing } from "../hq-connection/management/management-client.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import type { DirectHq } from "./direct-hq.ts";
 
 /** What an agent can do and what it remembers. */
-export function registerSkillChannels(channels: ChannelRegistry, directHq: DirectHq): void {
-  const hq = () => directHq("Skills API");
-
+export function registerSkillChannels(channels: ChannelRegistry, hq: ActiveHq["client"]): void {
   channels.handle(bridge.skillsList, async (agentId) => (await hq()).skills(agentId));
-  channels.handle(bridge.skillsGet, async (agentId, name) =>
-    nullIfMissing((await hq()).skill(agentId, name)),
-  );
+  channels.handle(bridge.skillsGet, async (agentId, name) => (await hq()).skill(agentId, name));
   channels.handle(bridge.skillsCreate, async (agentId, name, description, content) =>
     (await hq()).createSkill(agentId, name, description, content),
   );
@@ -38,9 +33,7 @@ export function registerSkillChannels(channels: ChannelRegistry, directHq: Direc
   );
 
   channels.handle(bridge.memoryList, async (agentId) => (await hq()).memories(agentId));
-  channels.handle(bridge.memoryGet, async (agentId, name) =>
-    nullIfMissing((await hq()).memory(agentId, name)),
-  );
+  channels.handle(bridge.memoryGet, async (agentId, name) => (await hq()).memory(agentId, name));
   channels.handle(bridge.memoryPut, async (agentId, name, input) => {
     await (await hq()).putMemory(agentId, name, input);
   });

@@ -1,9 +1,8 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import type { DirectHq } from "./direct-hq.ts";
 
-export function registerSubagentChannels(channels: ChannelRegistry, directHq: DirectHq): void {
-  const hq = () => directHq("Sub-agent API");
+export function registerSubagentChannels(channels: ChannelRegistry, hq: ActiveHq["client"]): void {
   channels.handle(bridge.subagentsList, async (conversationId) =>
     (await hq()).listSubagents(conversationId),
   );

@@ -126,13 +126,11 @@ test("a read that a switch overtakes, or that begins within it, gets the new HQ 
   const { activeHq, settings, remoteHqs, remoteSecrets, chooseAt, pair } = await withOldHq();
   const { set } = settings;
   let within: Promise<string> | undefined;
-  let asked: Promise<unknown>[] = [];
+  let asked: Promise<unknown> | undefined;
   vi.spyOn(settings, "set").mockImplementation(async (patch) => {
     within = pair();
     // What a page asks of the old HQ doesn't go to the new one.
-    asked = [activeHq.client(), activeHq.directClient("Connectors")].map((one) =>
-      one.catch(String),
-    );
+    asked = activeHq.client().catch(String);
     await new Promise(setImmediate);
     await set(patch);
   });
@@ -143,8 +141,7 @@ test("a read that a switch overtakes, or that begins within it, gets the new HQ 
 
   expect(await pair()).toBe(NEW);
   expect(await within).toBe(NEW);
-  const refusal = expect.stringContaining("Another HQ is in use now.");
-  expect(await Promise.all(asked)).toEqual([refusal, refusal]);
+  expect(await asked).toContain("Another HQ is in use now.");
 });
 
 test("a full disk or a locked keychain costs nobody the old HQ", async () => {

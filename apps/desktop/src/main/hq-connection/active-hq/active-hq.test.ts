@@ -60,7 +60,7 @@ describe("the local HQ", () => {
       assertHqThere: expect.any(Function),
     });
     await (await hq.client()).listAgents();
-    await (await hq.directClient("Skills API")).skills("ada");
+    await (await hq.client()).skills("ada");
     for (const { headers } of server.requests) {
       expect(headers).toMatchObject({
         authorization: "Bearer local",
@@ -69,23 +69,10 @@ describe("the local HQ", () => {
     }
   });
 
-  it("gets its key where it listens by then, not where it has ended", async () => {
-    const ended = await startAnsweringServer(() => ({ body: [] }));
-    const client = async () => new GatewayManagementClient(ended.url, "local");
-    const hq = activeHq(undefined, undefined, { client });
-    await (await hq.directClient("Skills API")).skills("ada");
-    expect(ended.requests).toEqual([]);
-    expect(server.lines()).toEqual(["GET /agents/ada/skills"]);
-    ended.close();
-  });
-
   it("is missing before its first start and without its keys", async () => {
     expect(await activeHq(undefined, undefined, { ports: async () => null }).endpoint()).toBeNull();
     const keyless = activeHq(undefined, undefined, { managementToken: async () => undefined });
     expect(await keyless.endpoint()).toBeNull();
-    await expect(keyless.directClient("Connectors")).rejects.toThrow(
-      "The HQ key is missing — Connectors unavailable",
-    );
     const none = activeHq(undefined, undefined, { client: async () => null });
     await expect(none.client()).rejects.toThrow("HQ not running");
   });

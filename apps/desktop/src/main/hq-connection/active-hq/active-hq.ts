@@ -4,13 +4,10 @@ import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
-import type { ManagementAccess } from "../management/hq-fetch.ts";
-import { ManagementClient } from "../management/management-client.ts";
 import {
   capabilityHeaders,
   type GatewayEndpoint,
   type LocalHqPorts,
-  localAddress,
   localEndpointFromState,
   type RemoteGatewaySecrets,
   remoteEndpoint,
@@ -42,17 +39,6 @@ export interface ConnectionSettings {
   set(patch: SettingsPatch): Promise<void>;
 }
 
-/** The features that name themselves when the HQ's key is missing. */
-export type DirectFeature =
-  | "AI Providers"
-  | "Message routing"
-  | "Voice input"
-  | "Sub-agent API"
-  | "Connectors"
-  | "Plugins API"
-  | "Skills API"
-  | "Browser";
-
 /** Which HQ the application talks to: its own or a remote one, read anew for every call. */
 export interface ActiveHq {
   profile(): Promise<GatewayConnectionProfile>;
@@ -64,9 +50,6 @@ export interface ActiveHq {
   client(): Promise<GatewayManagementClient>;
   /** Starts nothing; none when no HQ runs. */
   runningClient(): Promise<GatewayManagementClient | null>;
-  /** Starts the local HQ too; without its key it fails with the given sentence. */
-  managementAccess(keyMissing: string): Promise<ManagementAccess>;
-  directClient(feature: DirectFeature): Promise<ManagementClient>;
   /** Whether agents can work on their own there; assumed until the HQ has said what it can do. */
   hasLongHorizonWork(): Promise<boolean>;
   connectionStatus(): Promise<GatewayConnectionStatus>;
@@ -120,19 +103,6 @@ export function createActiveHq(deps: {
     return (await local.running())?.withHeaders(await localHeaders()) ?? null;
   }
 
-  async function managementAccess(keyMissing: string): Promise<ManagementAccess> {
-    const endpoint = await remoteUnlessSwitched();
-    if (endpoint) return endpoint;
-    await startLocal();
-    const managementToken = await local.managementToken();
-    if (!managementToken) throw new Error(keyMissing);
-    const headers = await localHeaders();
-    // Last of all: the HQ may have ended meanwhile, and begun anew at another port.
-    const ports = await local.ports();
-    if (!ports) throw new HqUnreachableError();
-    return { managementBaseUrl: localAddress(ports), managementToken, headers };
-  }
-
   async function readStatus(): Promise<GatewayConnectionStatus> {
     // A locked keychain must not hide what the HQ of this computer can do.
     const active = await profile();
@@ -183,13 +153,6 @@ export function createActiveHq(deps: {
       return endpoint
         ? clientFor(endpoint)
         : (await startLocal()).withHeaders(await localHeaders());
-    },
-
-    managementAccess,
-
-    async directClient(feature) {
-      const access = await managementAccess(`The HQ key is missing — ${feature} unavailable`);
-      return new ManagementClient(access.managementBaseUrl, access.managementToken, access.headers);
     },
 
     hasLongHorizonWork: async () =>

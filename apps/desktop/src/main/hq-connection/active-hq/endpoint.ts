@@ -28,7 +28,7 @@ export interface LocalHqPorts {
   readonly channelPort: number;
 }
 
-export const localAddress = ({ port }: LocalHqPorts): string => `http://127.0.0.1:${port}`;
+const localAddress = ({ port }: LocalHqPorts): string => `http://127.0.0.1:${port}`;
 
 export const localEndpointFromState = (
   ports: LocalHqPorts,

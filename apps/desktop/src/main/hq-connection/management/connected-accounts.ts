@@ -14,15 +14,8 @@ import {
   accountsSnapshot,
   heldAction,
 } from "./answers/accounts.ts";
-import {
-  acceptUnread,
-  answerText,
-  askHq,
-  askHqOnce,
-  fromHq,
-  hqJson,
-  type ManagementAccess,
-} from "./hq-fetch.ts";
+import { acceptUnread, answerText, fromHq, hqJson } from "./hq-fetch.ts";
+import type { HqRequests } from "./hq-requests.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
@@ -30,10 +23,9 @@ const READ_TIMEOUT_MS = 10_000;
 
 /** Null from an HQ that knows no accounts. */
 export async function readConnectedAccounts(
-  hq: ManagementAccess,
+  hq: HqRequests,
 ): Promise<ConnectedAccountsSnapshot | null> {
-  const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
-  const answer = await askHq(hq, "/accounts", { method: "GET", signal });
+  const answer = await hq.send("GET", "/accounts", { timeoutMs: READ_TIMEOUT_MS });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
   await acceptUnread(answer);
   if (answer.status === 404) return null;
@@ -41,21 +33,21 @@ export async function readConnectedAccounts(
 }
 
 export async function readConnectedAccountAction(
-  hq: ManagementAccess,
+  hq: HqRequests,
   actionId: string,
 ): Promise<HeldActionAnswer> {
-  const answer = await askHq(hq, `/accounts/actions/${pathSegment(actionId)}`, { method: "GET" });
+  const answer = await hq.send("GET", `/accounts/actions/${pathSegment(actionId)}`);
   if (!answer.ok) return refusalOf(answer);
   return { ok: true, detail: await hqJson(answer, "heldAction", heldAction) };
 }
 
 /** A command that starts a sign-in also opens its page. */
 export async function sendConnectedAccountCommand(
-  hq: ManagementAccess,
+  hq: HqRequests,
   command: AccountCommand,
   openBrowser: (address: string) => Promise<void>,
 ): Promise<AccountCommandAnswer> {
-  const answer = await askHqOnce(hq, "/accounts/commands", { method: "POST", body: command });
+  const answer = await hq.send("POST", "/accounts/commands", { body: command, takesTime: true });
   if (!answer.ok) return refusalOf(answer);
   const result = await hqJson(answer, "accountCommand", accountCommandResult);
   if (result.signIn) {

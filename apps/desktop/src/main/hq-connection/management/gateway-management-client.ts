@@ -13,7 +13,7 @@ import type {
   ThreadAction,
 } from "../../../shared/work.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
-import { anything, list, type Reader, text } from "../../lib/reader.ts";
+import { anything, list, text } from "../../lib/reader.ts";
 import { agent } from "./answers/agents.ts";
 import {
   bootstrap,
@@ -24,7 +24,7 @@ import {
 } from "./answers/conversations.ts";
 import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
 import { channel, connector, named } from "./answers/integrations.ts";
-import { modelCatalog, modelsDebug, runtimePlugins } from "./answers/models.ts";
+import { modelCatalog, modelsDebug } from "./answers/models.ts";
 import {
   autonomy,
   goalCommandResult,
@@ -39,17 +39,15 @@ import {
   threadPage,
 } from "./answers/work.ts";
 import {
-  type AssertHqThere,
   acceptUnread,
   askAgainIfLost,
-  askHq,
-  askHqOnce,
-  type HqRequest,
   hqFetch,
   hqJson,
   type ManagementAccess,
   sendable,
 } from "./hq-fetch.ts";
+import { decoded } from "./hq-requests.ts";
+import { ManagementClient } from "./management-client.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
@@ -68,48 +66,16 @@ export interface ConversationListParams {
   readonly cursor?: string;
 }
 
-type Method = HqRequest["method"];
-
-interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
-  /** Parts of the body that must not stand in a failure's text. */
-  readonly secrets?: readonly string[];
-  readonly timeoutMs?: number;
-  /** The HQ has to ask others first, so its answer has no time limit. */
-  readonly takesTime?: boolean;
-}
-
 /** The typed client of one HQ's management interface. */
-export class GatewayManagementClient {
-  readonly baseUrl: string;
-  readonly #access: ManagementAccess;
-  readonly #leastPatienceMs: number;
-
-  /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
-  constructor(
-    baseUrl: string,
-    token: string,
-    headers: ManagementAccess["headers"] = {},
-    assertHqThere?: AssertHqThere,
-    leastPatienceMs = 0,
-  ) {
-    this.baseUrl = baseUrl;
-    this.#access = {
-      managementBaseUrl: baseUrl,
-      managementToken: token,
-      headers,
-      assertHqThere,
-    };
-    this.#leastPatienceMs = leastPatienceMs;
-  }
-
+export class GatewayManagementClient extends ManagementClient {
   withHeaders(extra: ManagementAccess["headers"]): GatewayManagementClient {
-    const { managementToken, headers, assertHqThere } = this.#access;
+    const { managementToken, headers, assertHqThere } = this.access;
     return new GatewayManagementClient(
       this.baseUrl,
       managementToken,
       { ...headers, ...extra },
       assertHqThere,
-      this.#leastPatienceMs,
+      this.leastPatienceMs,
     );
   }
 
@@ -117,27 +83,26 @@ export class GatewayManagementClient {
 
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health({ timeoutMs } = HOT_PATH): Promise<HqHealth> {
-    const request = { headers: sendable(this.#access.headers), signal: this.#limit(timeoutMs) };
+    const request = { headers: sendable(this.access.headers), signal: this.limit(timeoutMs) };
     const answer = await askAgainIfLost(() => hqFetch(`${this.baseUrl}/health`, request));
     return decoded(answer, "health", health);
   }
 
-  info = () => this.#json("info", "GET", "/info", anything);
+  info = () => this.json("info", "GET", "/info", anything);
 
   runtimeStatus = () =>
-    this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
+    this.json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
 
-  getIdentity = (limit = HOT_PATH) =>
-    this.#json("getIdentity", "GET", "/identity", identity, limit);
+  getIdentity = (limit = HOT_PATH) => this.json("getIdentity", "GET", "/identity", identity, limit);
 
   async getRelayIdentity(): Promise<{ publicKey: string }> {
-    const answer = await this.#json("getRelayIdentity", "GET", "/identity", identity, HOT_PATH);
+    const answer = await this.json("getRelayIdentity", "GET", "/identity", identity, HOT_PATH);
     return { publicKey: answer.publicKey };
   }
 
   /** Only the HQs of earlier releases have one. */
   async hasLegacyLanListener(): Promise<boolean> {
-    const answer = await this.#send("GET", "/lan-tls", HOT_PATH);
+    const answer = await this.send("GET", "/lan-tls", HOT_PATH);
     if (!answer.ok && answer.status !== 404) {
       throw await gatewayHttpError(answer, "hasLegacyLanListener");
     }
@@ -148,68 +113,68 @@ export class GatewayManagementClient {
   // Agents
 
   createAgent = (config: AgentCreateRequest) =>
-    this.#json("createAgent", "POST", "/agents", agent, { body: config });
+    this.json("createAgent", "POST", "/agents", agent, { body: config });
 
-  listAgents = () => this.#json("listAgents", "GET", "/agents", list(agent, "id"), HOT_PATH);
+  listAgents = () => this.json("listAgents", "GET", "/agents", list(agent, "id"), HOT_PATH);
 
   /** Fails unless the HQ takes the bearer, whatever its agents look like. */
-  proveBearer = () => this.#done("listAgents", "GET", "/agents", HOT_PATH);
+  proveBearer = () => this.done("listAgents", "GET", "/agents", HOT_PATH);
 
-  getAgent = (id: string) => this.#json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
+  getAgent = (id: string) => this.json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
 
   updateAgent = (id: string, patch: AgentPatch) =>
-    this.#json("updateAgent", "PUT", `/agents/${pathSegment(id)}`, agent, { body: patch });
+    this.json("updateAgent", "PUT", `/agents/${pathSegment(id)}`, agent, { body: patch });
 
-  removeAgent = (id: string) => this.#done("removeAgent", "DELETE", `/agents/${pathSegment(id)}`);
+  removeAgent = (id: string) => this.done("removeAgent", "DELETE", `/agents/${pathSegment(id)}`);
 
   disableAgent = (id: string) =>
-    this.#done("disableAgent", "POST", `/agents/${pathSegment(id)}/disable`);
+    this.done("disableAgent", "POST", `/agents/${pathSegment(id)}/disable`);
 
   enableAgent = (id: string) =>
-    this.#done("enableAgent", "POST", `/agents/${pathSegment(id)}/enable`);
+    this.done("enableAgent", "POST", `/agents/${pathSegment(id)}/enable`);
 
   // Messaging channels
 
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
-    this.#done("registerChannel", "POST", "/channels", { body: config, takesTime: true });
+    this.done("registerChannel", "POST", "/channels", { body: config, takesTime: true });
 
-  listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel, "name"));
+  listChannels = () => this.json("listChannels", "GET", "/channels", list(channel, "name"));
 
   /** The names of all channels, also of those that can't be shown. */
   channelNames = async (): Promise<string[]> =>
-    (await this.#json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
+    (await this.json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
 
   getChannel = (name: string) =>
-    this.#json("getChannel", "GET", `/channels/${pathSegment(name)}`, channel);
+    this.json("getChannel", "GET", `/channels/${pathSegment(name)}`, channel);
 
   updateChannel = (name: string, patch: ChannelPatch) =>
-    this.#done("updateChannel", "PUT", `/channels/${pathSegment(name)}`, { body: patch });
+    this.done("updateChannel", "PUT", `/channels/${pathSegment(name)}`, { body: patch });
 
   removeChannel = (name: string) =>
-    this.#done("removeChannel", "DELETE", `/channels/${pathSegment(name)}`);
+    this.done("removeChannel", "DELETE", `/channels/${pathSegment(name)}`);
 
   // Credentials: written, listed by name and removed, never read
 
   setCredential(key: string, value: string): Promise<void> {
     const provider = providerKeyPath(key);
     return provider
-      ? this.#done("setCredential", "PUT", provider, { body: { value }, secrets: [value] })
-      : this.#done("setCredential", "POST", "/credentials", {
+      ? this.done("setCredential", "PUT", provider, { body: { value }, secrets: [value] })
+      : this.done("setCredential", "POST", "/credentials", {
           body: { key, value },
           secrets: [value],
         });
   }
 
   setProviderOAuthCredential = (credential: ProviderOAuthCredential) =>
-    this.#done("setProviderOAuthCredential", "POST", "/credentials/provider-oauth", {
+    this.done("setProviderOAuthCredential", "POST", "/credentials/provider-oauth", {
       body: credential,
       secrets: [credential.access, credential.refresh],
     });
 
-  listCredentials = () => this.#json("listCredentials", "GET", "/credentials", list(text));
+  listCredentials = () => this.json("listCredentials", "GET", "/credentials", list(text));
 
   removeCredential = (key: string) =>
-    this.#done(
+    this.done(
       "removeCredential",
       "DELETE",
       providerKeyPath(key) ?? `/credentials/${pathSegment(key)}`,
@@ -218,30 +183,28 @@ export class GatewayManagementClient {
   // The runtime's catalogue
 
   listMcpServers = () =>
-    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector, "name"), HOT_PATH);
-
-  runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
+    this.json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector, "name"), HOT_PATH);
 
   // Work that agents do on their own: null where this HQ doesn't have it
 
-  listNeedsYou = () => this.#jsonOrNull("listNeedsYou", "/needs-you", needsYou);
+  listNeedsYou = () => this.jsonOrNull("listNeedsYou", "/needs-you", needsYou);
 
   getAutonomy = (agentId: string) =>
-    this.#jsonOrNull("getAutonomy", agentPath(agentId, "autonomy"), autonomy);
+    this.jsonOrNull("getAutonomy", agentPath(agentId, "autonomy"), autonomy);
 
   patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
-    this.#json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
+    this.json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
       body: patch,
     });
 
   listThreads = (agentId: string, cursor?: string) =>
-    this.#jsonOrNull("listThreads", agentPath(agentId, "threads") + query({ cursor }), threadPage);
+    this.jsonOrNull("listThreads", agentPath(agentId, "threads") + query({ cursor }), threadPage);
 
   getThread = (threadId: string) =>
-    this.#jsonOrNull("getThread", `/threads/${pathSegment(threadId)}`, threadDetail);
+    this.jsonOrNull("getThread", `/threads/${pathSegment(threadId)}`, threadDetail);
 
   threadAction = (threadId: string, action: ThreadAction) =>
-    this.#json(
+    this.json(
       `threadAction:${action}`,
       "POST",
       `/threads/${pathSegment(threadId)}/${action}`,
@@ -249,59 +212,58 @@ export class GatewayManagementClient {
     );
 
   getGoal = (conversationId: string) =>
-    this.#jsonOrNull("getGoal", conversationPath(conversationId, "/goal"), goalSnapshot);
+    this.jsonOrNull("getGoal", conversationPath(conversationId, "/goal"), goalSnapshot);
 
   async goalCommand(
     conversationId: string,
     command: GoalCommand,
   ): Promise<{ snapshot: GoalSnapshot }> {
     const path = conversationPath(conversationId, "/goal/commands");
-    const answer = await this.#send("POST", path, { body: command });
+    const answer = await this.send("POST", path, { body: command });
     if (!answer.ok) throw await goalCommandError(answer);
     return hqJson(answer, "goalCommand", goalCommandResult);
   }
 
-  listGoals = (agentId: string) =>
-    this.#jsonOrNull("listGoals", agentPath(agentId, "goals"), goals);
+  listGoals = (agentId: string) => this.jsonOrNull("listGoals", agentPath(agentId, "goals"), goals);
 
   listRoutines = (agentId: string) =>
-    this.#jsonOrNull("listRoutines", agentPath(agentId, "routines"), routines);
+    this.jsonOrNull("listRoutines", agentPath(agentId, "routines"), routines);
 
   createRoutine = (agentId: string, request: RoutineRequest) =>
-    this.#json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
+    this.json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
       body: request,
     });
 
   patchRoutine = (routineId: string, patch: RoutinePatch) =>
-    this.#json("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, routine, {
+    this.json("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, routine, {
       body: patch,
     });
 
   deleteRoutine = (routineId: string) =>
-    this.#done("deleteRoutine", "DELETE", `/routines/${pathSegment(routineId)}`);
+    this.done("deleteRoutine", "DELETE", `/routines/${pathSegment(routineId)}`);
 
   runRoutine = (routineId: string) =>
-    this.#json("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`, routineRun);
+    this.json("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`, routineRun);
 
   // Phones: null where the HQ can't offer it
 
   createPhoneOffer = () =>
-    this.#jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], {
+    this.jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], {
       method: "POST",
       takesTime: true,
     });
 
   cancelPhoneOffer = (offerId: string) =>
-    this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
+    this.done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
 
   listPhoneApprovals = () =>
-    this.#jsonOrNull("listPhoneApprovals", "/phone-approvals", phoneApprovals, [404, 503]);
+    this.jsonOrNull("listPhoneApprovals", "/phone-approvals", phoneApprovals, [404, 503]);
 
   async decidePhoneApproval(
     approvalId: string,
     decision: "allow" | "deny",
   ): Promise<"done" | "expired" | "stopped"> {
-    const answer = await this.#send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
+    const answer = await this.send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
       body: { decision },
       takesTime: true,
     });
@@ -315,7 +277,7 @@ export class GatewayManagementClient {
   // Conversations
 
   listConversations = (params: ConversationListParams = {}) =>
-    this.#json(
+    this.json(
       "listConversations",
       "GET",
       `/conversations${query({ ...params })}`,
@@ -324,13 +286,13 @@ export class GatewayManagementClient {
     );
 
   createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.#json("createConversation", "POST", "/conversations", conversation, {
+    this.json("createConversation", "POST", "/conversations", conversation, {
       body: { agentId, requestId, ...metadata },
     });
 
   /** What to call a conversation that begins with this text. */
   conversationTitle = (agentId: string, text: string) =>
-    this.#json(
+    this.json(
       "conversationTitle",
       "POST",
       agentPath(agentId, "conversation-title"),
@@ -339,7 +301,7 @@ export class GatewayManagementClient {
     );
 
   getConversation = (id: string) =>
-    this.#json("getConversation", "GET", conversationPath(id), conversation, {
+    this.json("getConversation", "GET", conversationPath(id), conversation, {
       timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
     });
 
@@ -348,27 +310,27 @@ export class GatewayManagementClient {
     revision: number,
     patch: { title: string } | { effort: MobileEffort | null },
   ) =>
-    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
+    this.json("patchConversation", "PATCH", conversationPath(id), conversation, {
       headers: ifMatch(revision),
       body: patch,
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
+    this.json("deleteConversation", "DELETE", conversationPath(id), anything, {
       headers: ifMatch(revision),
     });
 
   archiveConversation = (id: string) =>
-    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
+    this.json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
 
   restoreConversation = (id: string) =>
-    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
+    this.json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
 
   getConversationBootstrap = (id: string) =>
-    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
+    this.json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
 
   getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.#json(
+    this.json(
       "getConversationMessages",
       "GET",
       conversationPath(id, "/messages") + query(params),
@@ -377,68 +339,12 @@ export class GatewayManagementClient {
 
   // Models
 
-  listModels = () => this.#json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
+  listModels = () => this.json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
 
   refreshModels = () =>
-    this.#json("refreshModels", "POST", "/models/refresh", modelCatalog, { takesTime: true });
+    this.json("refreshModels", "POST", "/models/refresh", modelCatalog, { takesTime: true });
 
-  debugModels = () => this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
-
-  // One request
-
-  #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    const { body, headers, timeoutMs, takesTime } = options;
-    const ask = takesTime ? askHqOnce : askHq;
-    return ask(this.#access, path, {
-      method,
-      body,
-      headers: { "Content-Type": "application/json", ...headers },
-      signal: timeoutMs === undefined ? undefined : this.#limit(timeoutMs),
-    });
-  }
-
-  #limit(timeoutMs: number): AbortSignal {
-    return AbortSignal.timeout(Math.max(timeoutMs, this.#leastPatienceMs));
-  }
-
-  async #json<T>(
-    label: string,
-    method: Method,
-    path: string,
-    reader: Reader<T>,
-    options?: RequestOptions,
-  ): Promise<T> {
-    return decoded(await this.#send(method, path, options), label, reader);
-  }
-
-  async #jsonOrNull<T>(
-    label: string,
-    path: string,
-    reader: Reader<T>,
-    absent = [404],
-    { method = "GET", ...options }: RequestOptions & { readonly method?: Method } = {},
-  ): Promise<T | null> {
-    const answer = await this.#send(method, path, options);
-    if (!absent.includes(answer.status)) return decoded(answer, label, reader);
-    await acceptUnread(answer);
-    return null;
-  }
-
-  async #done(
-    label: string,
-    method: Method,
-    path: string,
-    options?: RequestOptions,
-  ): Promise<void> {
-    const answer = await this.#send(method, path, options);
-    if (!answer.ok) throw await gatewayHttpError(answer, label, options?.secrets);
-    await acceptUnread(answer);
-  }
-}
-
-async function decoded<T>(answer: Response, label: string, reader: Reader<T>): Promise<T> {
-  if (!answer.ok) throw await gatewayHttpError(answer, label);
-  return hqJson(answer, label, reader);
+  debugModels = () => this.json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
 }
 
 const agentPath = (agentId: string, rest: string) => `/agents/${pathSegment(agentId)}/${rest}`;

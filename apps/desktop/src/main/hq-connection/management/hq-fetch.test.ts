@@ -12,18 +12,18 @@ import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
 import { readConnectedAccounts } from "./connected-accounts.ts";
 import { GatewayManagementClient } from "./gateway-management-client.ts";
-import { ManagementClient, nullIfMissing } from "./management-client.ts";
 
 vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 
 const headers = { "x-relay": "credential" };
-const accessTo = (url: string) => ({ managementBaseUrl: url, managementToken: "key", headers });
 
 test.each<[string, (url: string) => Promise<unknown>]>([
   ["the health read", (url) => new GatewayManagementClient(url, "key", headers).health()],
   ["a read", (url) => new GatewayManagementClient(url, "key", headers).listAgents()],
-  ["the second client", (url) => new ManagementClient(url, "key", headers).listSubagents("c")],
-  ["the accounts", (url) => readConnectedAccounts(accessTo(url))],
+  [
+    "the accounts",
+    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", headers)),
+  ],
 ])("%s takes a redirect and a web page for an HQ out of reach", async (_, call) => {
   const elsewhere = await startAnsweringServer(() => ({}));
   let answer: Answer = { status: 307, location: elsewhere.url };
@@ -40,11 +40,8 @@ test.each<[string, (url: string) => Promise<unknown>]>([
 test.each<[string, (url: string) => Promise<unknown>]>([
   ["routines", (url) => new GatewayManagementClient(url, "key").listRoutines("ada")],
   ["phone codes", (url) => new GatewayManagementClient(url, "key").createPhoneOffer()],
-  ["accounts", (url) => readConnectedAccounts(accessTo(url))],
-  [
-    "memories of that name",
-    (url) => nullIfMissing(new ManagementClient(url, "key").memory("ada", "tea")),
-  ],
+  ["accounts", (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", headers))],
+  ["memories of that name", (url) => new GatewayManagementClient(url, "key").memory("ada", "tea")],
 ])("a relay whose HQ is away doesn't say that there are no %s", async (_, call) => {
   const page: Answer = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
   const relay = await startAnsweringServer(() => page);
@@ -62,7 +59,7 @@ describe("a read that stays without an answer", () => {
     hq = createServer((_request, response) => void asked.push(response)).listen(0, "127.0.0.1");
     await once(hq, "listening");
     const { port } = hq.address() as AddressInfo;
-    read = new ManagementClient(`http://127.0.0.1:${port}`, "key").info();
+    read = new GatewayManagementClient(`http://127.0.0.1:${port}`, "key").info();
     await vi.waitFor(() => expect(asked).toHaveLength(1), patience);
   });
 

@@ -1,9 +1,4 @@
-import type {
-  AgentPatch,
-  MemoryConfig,
-  MemoryInput,
-  SkillsConfig,
-} from "../../../shared/agents.ts";
+import type { MemoryConfig, MemoryInput, SkillsConfig } from "../../../shared/agents.ts";
 import type { SubagentActionResult, SubagentEntry } from "../../../shared/conversations.ts";
 import type { BrowserInstall, BrowserProfile } from "../../../shared/hq.ts";
 import type {
@@ -16,45 +11,19 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
-import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
-import { messagePage, subagentAction, subagents, swarmRuns } from "./answers/conversations.ts";
+import { subagentAction, subagents } from "./answers/conversations.ts";
 import {
   browserProfiles,
   browserStatus,
-  health,
   messageRouting,
   speechConfig,
   startedInstall,
 } from "./answers/hq.ts";
 import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
 import { keyCheck, runtimePlugins } from "./answers/models.ts";
-import {
-  answerText,
-  askHq,
-  askHqOnce,
-  type HqRequest,
-  hqJson,
-  isWebPage,
-  type ManagementAccess,
-} from "./hq-fetch.ts";
-
-/** The HQ's words reach the user as they are. */
-class DirectClientError extends HqRefusedError {
-  override readonly name = "DirectClientError";
-
-  constructor(status: number, body: string) {
-    super(`Management API error ${status}: ${body}`, status, body);
-  }
-}
-
-/** What doesn't exist is an answer, unless it is a relay that says so: then the HQ is away. */
-export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
-  read.catch((error) => {
-    const isMissing = error instanceof DirectClientError && error.status === 404;
-    if (isMissing && !isWebPage(error.body)) return null;
-    throw error;
-  });
+import { answerText, type HqRequest } from "./hq-fetch.ts";
+import { decoded, HqRequests } from "./hq-requests.ts";
 
 interface Route {
   readonly path: string;
@@ -67,39 +36,14 @@ const at = (texts: TemplateStringsArray, ...names: string[]): Route => ({
   name: texts.join("…"),
 });
 
-/**
- * The client of what agents work with: skills, memory, browser, connectors, plugins and sub-agents.
- * Every answer is JSON.
- */
-export class ManagementClient {
-  readonly #access: ManagementAccess;
-
-  constructor(baseUrl: string, token: string, headers: ManagementAccess["headers"] = {}) {
-    this.#access = { managementBaseUrl: baseUrl, managementToken: token, headers };
-  }
-
-  // The HQ itself
-
-  health = () => this.#json("GET", at`/health`, health);
-
-  info = () => this.#json("GET", at`/info`, anything);
-
-  shutdown = () => this.#json("POST", at`/lifecycle/shutdown`, anything);
-
-  getChannelHealth = () => this.#json("GET", at`/channels/health`, anything);
-
-  postChannelHealth = (entries: readonly object[]) =>
-    this.#json("POST", at`/channels/health`, anything, entries);
-
-  updateAgentConfig = (agentId: string, patch: AgentPatch) =>
-    this.#json("PATCH", at`/agents/${agentId}/config`, anything, patch);
-
+/** What agents work with: skills, memory, browser, connectors, plugins and sub-agents. */
+export class ManagementClient extends HqRequests {
   // Skills
 
   skills = (agentId: string) => this.#json("GET", at`/agents/${agentId}/skills`, list(skill));
 
   skill = (agentId: string, name: string) =>
-    this.#json("GET", at`/agents/${agentId}/skills/${name}`, skill);
+    this.#jsonIfThere(at`/agents/${agentId}/skills/${name}`, skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
     this.#json("POST", at`/agents/${agentId}/skills`, skill, { name, description, content });
@@ -135,7 +79,7 @@ export class ManagementClient {
     this.#json("GET", at`/agents/${agentId}/memory`, list(memory, "name"));
 
   memory = (agentId: string, name: string) =>
-    this.#json("GET", at`/agents/${agentId}/memory/${name}`, memory);
+    this.#jsonIfThere(at`/agents/${agentId}/memory/${name}`, memory);
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
     this.#json("PUT", at`/agents/${agentId}/memory/${name}`, anything, input);
@@ -186,9 +130,6 @@ export class ManagementClient {
     this.#json("DELETE", at`/agents/${agentId}/browser/profiles/${name}`, anything);
 
   // Keys of AI providers
-
-  updateCredentials = (providerApiKeys: Readonly<Record<string, string>>) =>
-    this.#json("POST", at`/credentials`, anything, providerApiKeys);
 
   /** What the last check found; asks nobody. */
   providerKeyCheck = (provider: string, name: string) =>
@@ -252,94 +193,42 @@ export class ManagementClient {
     return (await this.#json("GET", route, subagents)).subagents;
   }
 
-  stopSubagent = (id: string) => this.#action(at`/subagents/${id}/stop`, subagentRefusal);
+  stopSubagent = (id: string) => this.#action(at`/subagents/${id}/stop`);
 
   resumeSubagent = (id: string, message: string, requestId?: string) =>
-    this.#action(at`/subagents/${id}/resume`, subagentRefusal, { message, requestId });
-
-  conversationMessages = (id: string, before?: string) =>
-    this.#json(
-      "GET",
-      before
-        ? at`/conversations/${id}/messages?before=${before}`
-        : at`/conversations/${id}/messages`,
-      messagePage,
-    );
-
-  // Swarms
-
-  async listSwarmRuns(agentId: string): Promise<unknown[]> {
-    return (await this.#json("GET", at`/agents/${agentId}/swarm/runs`, swarmRuns)).runs;
-  }
-
-  getSwarmRun = (agentId: string, runId: string) =>
-    this.#json("GET", at`/agents/${agentId}/swarm/runs/${runId}`, anything);
-
-  cancelSwarmWorker = (agentId: string, runId: string, workerId: string) =>
-    this.#action(
-      at`/agents/${agentId}/swarm/runs/${runId}/workers/${workerId}/cancel`,
-      workerRefusal,
-      {},
-    );
-
-  sendSwarmWorker = (agentId: string, runId: string, workerId: string, message: string) =>
-    this.#action(
-      at`/agents/${agentId}/swarm/runs/${runId}/workers/${workerId}/send`,
-      workerRefusal,
-      { message },
-    );
+    this.#action(at`/subagents/${id}/resume`, { message, requestId });
 
   // One request
 
-  /** The HQ answers 409 when a sub-agent or worker can't do that now, which the user should read. */
-  async #action(
-    route: Route,
-    refusal: (body: string) => SubagentActionResult,
-    body?: unknown,
-  ): Promise<SubagentActionResult> {
-    try {
-      return await this.#json("POST", route, subagentAction, body);
-    } catch (error) {
-      if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
-      return refusal(error.body);
-    }
+  /** The HQ answers 409 when a sub-agent can't do that now, which the user should read. */
+  async #action({ path, name }: Route, body?: unknown): Promise<SubagentActionResult> {
+    const answer = await this.send("POST", path, { body });
+    if (answer.status !== 409) return decoded(answer, `POST ${name}`, subagentAction);
+    const text = await answerText(answer);
+    const refusal = parseJson(text);
+    const reason = isRecord(refusal) && typeof refusal.error === "string" ? refusal.error : "";
+    return {
+      ok: false,
+      reason: (reason || text).trim() || "the sub-agent refused this action (409)",
+    };
+  }
+
+  #jsonIfThere<T>({ path, name }: Route, reader: Reader<T>): Promise<T | null> {
+    return this.jsonOrNull(`GET ${name}`, path, reader);
   }
 
   /** For what the HQ has to fetch or to ask others for: it lasts as long as the HQ takes. */
-  #jsonSlowly<T>(
-    method: HqRequest["method"],
-    route: Route,
-    reader: Reader<T>,
-    body?: unknown,
-  ): Promise<T> {
-    return this.#json(method, route, reader, body, askHqOnce);
+  #jsonSlowly<T>(method: HqRequest["method"], route: Route, reader: Reader<T>, body?: unknown) {
+    return this.#json(method, route, reader, body, true);
   }
 
-  async #json<T>(
+  #json<T>(
     method: HqRequest["method"],
     { path, name }: Route,
     reader: Reader<T>,
     body?: unknown,
-    ask = askHq,
+    takesTime = false,
   ): Promise<T> {
-    const answer = await ask(this.#access, path, { method, body });
-    if (!answer.ok) throw new DirectClientError(answer.status, await answerText(answer));
-    return hqJson(answer, `${method} ${name}`, reader);
+    return this.json(`${method} ${name}`, method, path, reader, { body, takesTime });
   }
-}
-
-function workerRefusal(body: string): SubagentActionResult {
-  const refusal = parseJson(body);
-  return isRecord(refusal)
-    ? (refusal as SubagentActionResult)
-    : { ok: false, reason: body.trim() || "worker action failed (409)" };
-}
-
-function subagentRefusal(body: string): SubagentActionResult {
-  const refusal = parseJson(body);
-  const reason = isRecord(refusal) && typeof refusal.error === "string" ? refusal.error : "";
-  return {
-    ok: false,
-    reason: (reason || body).trim() || "the sub-agent refused this action (409)",
-  };
 }

@@ -22,7 +22,6 @@ import type {
 } from "../../../../shared/conversations.ts";
 import {
   anyRecord,
-  anything,
   byKind,
   flag,
   ifGiven,
@@ -213,8 +212,4 @@ export const subagents = record<{ readonly subagents: SubagentEntry[] }>({
 /** A sub-agent or worker did what was asked. */
 export const subagentAction = record<Extract<SubagentActionResult, { readonly ok: true }>>({
   ok: orElse(flag, true),
-});
-
-export const swarmRuns = record<{ readonly runs: unknown[] }>({
-  runs: orElse(list(anything), []),
 });
