@@ -26,10 +26,10 @@ export interface RawChannels {
   on(channel: string, listener: (call: ChannelCall, ...args: unknown[]) => void): void;
 }
 
-type Asked =
+export type Asked =
   RequestMethod<readonly unknown[], unknown> | ChatRequestMethod<readonly unknown[], unknown>;
 
-type Answer<Method extends Asked> = NonNullable<Method["types"]>["answer"];
+export type Answer<Method extends Asked> = NonNullable<Method["types"]>["answer"];
 
 /**
  * The one door for calls from pages. It refuses the companion window's page everywhere and any page
