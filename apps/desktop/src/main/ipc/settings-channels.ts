@@ -3,10 +3,10 @@ import type { PageSettingsPatch } from "../../shared/settings.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-const OF_PAGES = new Set<string>([
-  "defaultModel",
-  "defaultFallbackModels",
-] satisfies (keyof PageSettingsPatch)[]);
+const OF_PAGES: Readonly<Record<keyof PageSettingsPatch, true>> = {
+  defaultModel: true,
+  defaultFallbackModels: true,
+};
 
 export function registerSettingsChannels(
   channels: ChannelRegistry,
@@ -15,7 +15,7 @@ export function registerSettingsChannels(
   channels.handle(bridge.settingsGet, settings.get);
   channels.handle(bridge.settingsSet, (patch) => {
     // The same file holds the address to which a remote HQ's keys are sent.
-    const other = Object.keys(patch).find((key) => !OF_PAGES.has(key));
+    const other = Object.keys(patch).find((key) => !Object.hasOwn(OF_PAGES, key));
     if (other) throw new Error(`A page can't set "${other}".`);
     return settings.set(patch);
   });

@@ -1,4 +1,5 @@
 import type { ChatIpcFailure } from "../../shared/conversations.ts";
+import { HQ_OFFLINE } from "../../shared/hq-away.ts";
 import { isMobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 
@@ -10,8 +11,23 @@ const UNCONFIRMED = "HQ did not confirm this. Try again.";
 export function ipcErrorMessage(error: unknown, fallback?: string): string {
   if (!(error instanceof Error)) return fallback ?? String(error);
   if (error instanceof ConversationChatSupersededError) return UNCONFIRMED;
-  return error.message.replace(BRIDGE_PREFIX, "");
+  const sentence = error.message.replace(BRIDGE_PREFIX, "");
+  if (isUnheard(error) && !isAnswerLost(error)) reasonsAway.add(sentence);
+  return sentence;
 }
+
+/** Also why it is away, in whatever words it was told: the disk may have been full. */
+const reasonsAway = new Set([
+  "HQ is not reachable.",
+  "HQ is offline",
+  "The HQ does not answer yet.",
+  "HQ connection unavailable",
+  HQ_OFFLINE,
+]);
+
+/** Whether a sentence gives as its reason that the HQ is away. */
+export const saysHqIsAway = (sentence: string): boolean =>
+  reasonsAway.values().some((reason) => sentence.includes(reason));
 
 /**
  * Whether the change that was asked for may have been made all the same: the HQ was asked, and no

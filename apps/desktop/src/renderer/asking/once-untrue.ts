@@ -1,6 +1,6 @@
 import { isValidElement, type ReactNode, useEffect, useEffectEvent, useState } from "react";
-import { saysHqIsAway } from "../../shared/hq-away.ts";
 import { api } from "../lib/bridge.ts";
+import { saysHqIsAway } from "./ipc-error.ts";
 import { whileSeen } from "./while-seen.ts";
 
 /** Also the time in which anybody can read a sentence whose reason is soon over. */

@@ -34,6 +34,7 @@ const STOP_HQ: Advice = {
 const ADVICE: readonly (readonly [beginning: string, advice: Partial<Advice>])[] = [
   ["The HQ does not answer yet.", STOP_HQ],
   ["The HQ (pid", STOP_HQ],
+  ["The HQ in ", STOP_HQ],
   ["Another HQ already runs in this folder", STOP_HQ],
   ["Another orvanta HQ uses this folder", STOP_HQ],
   ["The HQ can't read its data.", { hint: "If it fails again, send us the log.", wayOut: RESET }],
