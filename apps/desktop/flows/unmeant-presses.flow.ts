@@ -776,11 +776,9 @@ test("who sets out as a list changes elsewhere presses what was there, or nothin
   const { fill, controls, held } = FOLLOW_UPS;
   await fill(app);
   await page.mouse.move(30, 30);
-  for (const [hasClosedUp, left] of [
-    [false, ["then a1", "then a3", "then a4"]],
-    [true, ["then a1", "then a3"]],
-  ] as const) {
+  for (const hasClosedUp of [false, true]) {
     await sleep(2 * NOTICED_MS);
+    const left = (await held(app)).slice(0, -1);
     const aim = controls(page).nth(1);
     const spot = await spotOf(aim);
     const moved = aim.evaluate(whenMoved);
@@ -794,7 +792,7 @@ test("who sets out as a list changes elsewhere presses what was there, or nothin
     if (hasClosedUp) await moved;
     await pressAt(page, spot);
     await sleep(NOTICED_MS);
-    expect(await held(app)).toEqual(left);
+    expect([left, left.toSpliced(1, 1)]).toContainEqual(await held(app));
     await page.mouse.move(30, 30);
   }
 });

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { SearchField } from "../ui/search-field.tsx";
 import { holdsText } from "../words/search-text.ts";
 
@@ -22,8 +23,11 @@ interface ListFilterProps {
 }
 
 export function ListFilter({ noun, query, onChange, matches, total }: ListFilterProps) {
-  // A filter that is set stays when the list shrinks, or it could never be taken off.
-  if (total <= MOST_WITHOUT_FILTER && query === "") return null;
+  // Once there it stays when the list shrinks: one that is set could never be taken off, and the rows
+  // would move up under the hand that removes one after another.
+  const [isShown, setShown] = useState(false);
+  if (!isShown && total > MOST_WITHOUT_FILTER) setShown(true);
+  if (!isShown && query === "") return null;
   return (
     <div className="flex items-center gap-3">
       <SearchField

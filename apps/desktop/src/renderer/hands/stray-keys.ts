@@ -5,6 +5,9 @@ const FIELDS = "input:not([type=checkbox], [type=radio]), textarea, canvas";
 /** What may have got the keyboard from the mouse: it does nothing at once, or answers a question. */
 const ASKED = `${LEADING}, [role=tab], [role=radio], :is([role=dialog], fieldset) *`;
 
+/** A page scrolls with them, and a closed drop-down takes another choice. */
+const SCROLLS = ["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End"];
+
 /**
  * A second Enter or Space within half a second presses nothing but what the first one did, and neither
  * do the repeats of a held one: "Disable" may be "Enable" by then, or the next row's "Remove".
@@ -12,7 +15,12 @@ const ASKED = `${LEADING}, [role=tab], [role=radio], :is([role=dialog], fieldset
 export function ignoreStrayKeys(page: Window): void {
   let beganIn: EventTarget | null = null;
   /** The last press of Enter or Space, unless the user has gone on with something else since. */
-  let last: { readonly name: string; readonly target: EventTarget; readonly at: number } | null;
+  let last: {
+    readonly name: string;
+    readonly target: EventTarget;
+    readonly at: number;
+    readonly ctrlKey: boolean;
+  } | null;
   last = null;
   /** The user has pressed something with the mouse, and no key since. */
   let isAtMouse = false;
@@ -21,11 +29,16 @@ export function ignoreStrayKeys(page: Window): void {
   };
 
   const onKey = (event: KeyboardEvent) => {
-    const { key, target, repeat, timeStamp: at } = event;
+    const { key, target, repeat, ctrlKey, timeStamp: at } = event;
     if (["Shift", "Control", "Alt", "Meta"].includes(key)) return;
     const wasAtMouse = isAtMouse;
     isAtMouse = false;
     if (!(target instanceof HTMLElement)) return forget();
+    const isChosen = wasAtMouse || !key.startsWith("Arrow");
+    if (target.matches("select") && SCROLLS.includes(key) && isChosen) {
+      event.preventDefault();
+      restIn(target.closest<HTMLElement>("section, article, main") ?? target);
+    }
     const isPress = key === "Enter" || (key === " " && !target.matches(FIELDS));
     if (!isPress) return forget();
 
@@ -36,14 +49,15 @@ export function ignoreStrayKeys(page: Window): void {
     beganIn = target;
     const name = nameOf(target);
     const isSame = last?.target === target && last.name === name;
-    if (last && !isSame && at - last.at < UNNOTICED_MS) {
-      last = { ...last, at };
+    // Without the Ctrl of the first one it is no slip, but the answer to what that has asked.
+    const isSlip = last && !isSame && last.ctrlKey === ctrlKey && at - last.at < UNNOTICED_MS;
+    if (isSlip) {
       swallow(event);
     } else if (wasAtMouse && target.matches("button") && !target.matches(ASKED)) {
       // After a press with the mouse these keys are to scroll, and nothing shows what has the focus.
       event.stopImmediatePropagation();
       restIn(target.closest<HTMLElement>("li, section, article, main") ?? target);
-    } else last = { name, target, at };
+    } else last = { name, target, at, ctrlKey };
   };
 
   page.addEventListener("keydown", onKey, true);
@@ -62,7 +76,7 @@ export function ignoreStrayKeys(page: Window): void {
 const isWrittenIn = (target: HTMLElement): boolean => target.matches("textarea, canvas");
 
 /** The same button may stand for another thing by now, as a switch does once it is on. */
-export function nameOf(control: HTMLElement | null): string {
+function nameOf(control: HTMLElement | null): string {
   if (!control) return "";
   const { ariaLabel, textContent, ariaChecked } = control;
   return `${ariaLabel ?? textContent} ${ariaChecked}`;

@@ -1,5 +1,5 @@
-import { ignoreStrayKeys, nameOf, swallow } from "./stray-keys.ts";
-import { isTakenPlace, leavePlace, lookAnew, UNNOTICED_MS } from "./taken-places.ts";
+import { ignoreStrayKeys, swallow } from "./stray-keys.ts";
+import { hasTakenPlace, UNNOTICED_MS } from "./taken-places.ts";
 
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
@@ -7,6 +7,9 @@ const RESTING_PIXELS = 4;
 const ROWS = "[data-row], li, tr, section, article, [role=dialog]";
 /** What comes and goes by itself. */
 const COMING = `:is(${ROWS}) :is(button, [role=option])`;
+
+/** What is pressed again and again in one place, each time for the next, and loses nothing. */
+const IN_A_ROW = "[data-in-a-row]";
 
 /** The last single click, if it pressed something. */
 let first: MouseEvent | null = null;
@@ -18,7 +21,7 @@ let first: MouseEvent | null = null;
  */
 export function ignoreStrayPresses(page: Window): void {
   ignoreStrayKeys(page);
-  watchPointer(page);
+  const hasJustCome = watchPointer(page);
   /** What was to be seen where a finger came down, if that can be pressed. */
   let touched: { readonly control: HTMLElement | null } | undefined;
   /** The press is meant for what was there until just now. */
@@ -33,19 +36,21 @@ export function ignoreStrayPresses(page: Window): void {
       if (type === "click") touched.control?.click();
       return;
     }
+    if (target instanceof Element && target.closest(IN_A_ROW)) return;
     if (clicks > 1) {
       if (first) swallow(event);
     } else if (type === "click") {
       const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
       first = control && event;
-      if (isLate && target instanceof Element && target.closest(COMING)) swallow(event);
+      if (isLate) swallow(event);
     }
   };
 
   // A button that comes up under a finger, as a row's own do, isn't what it meant to press.
   const onPress = (event: PointerEvent) => {
     touched = undefined;
-    isLate = isTakenPlace(event);
+    const coming = event.target instanceof Element ? event.target.closest(COMING) : null;
+    isLate = coming !== null && (hasJustCome(event) || hasTakenPlace(coming, event));
     if (event.pointerType !== "touch") return;
     const { target, clientX, clientY } = event;
     const seen = [target, ...page.document.elementsFromPoint(clientX, clientY)].find(isSeen);
@@ -58,49 +63,29 @@ export function ignoreStrayPresses(page: Window): void {
   page.addEventListener("click", onMouse, true);
 }
 
-/** What comes to lie under a resting pointer has taken the place of what that was moved to. */
-function watchPointer(page: Window): void {
-  /** Where it was last, unless the page was scrolled since. */
-  let place: PointerEvent | null = null;
-  let aim: { readonly row: Element | null; readonly name: string } | undefined;
-  let takeBack = () => {};
-
+/** Answers whether what lies under the pointer has come there by itself, and only just now. */
+function watchPointer(page: Window): (press: MouseEvent) => boolean {
+  /** Where it was last, unless the page was scrolled since: what the user brings there is meant. */
+  let place: MouseEvent | null = null;
+  let aim: Element | null = null;
+  let cameAt = Number.NEGATIVE_INFINITY;
   const onPointer = (event: PointerEvent) => {
-    const { type, target, clientX, clientY, pointerType } = event;
-    if (type === "pointerover" && target instanceof Element) {
-      // A finger comes down anew each time.
-      const isMoved =
-        place?.clientX !== clientX || place.clientY !== clientY || pointerType === "touch";
-      const name = nameOf(touchableAt(target));
-      // A question is drawn anew within its row once its answer was refused.
-      const row = target.closest("[data-row], li") ?? target.closest(ROWS);
-      if (isMoved) aim = { row, name };
-      // A row shows its own buttons once the pointer is over it.
-      const isAim =
-        aim?.row?.contains(target) && (aim.name === name || aim.row.matches("[data-row]"));
-      takeBack();
-      if (!isMoved && !isAim) takeBack = leavePlace(page.document.body, null, around(event));
-    }
+    const { target, clientX, clientY, pointerType, timeStamp } = event;
+    if (!(target instanceof Element)) return;
+    const row = target.closest("li, tr") ?? target.closest(ROWS);
+    // A finger comes down anew each time.
+    const isAimed =
+      place?.clientX !== clientX || place.clientY !== clientY || pointerType === "touch";
+    if (isAimed) cameAt = Number.NEGATIVE_INFINITY;
+    else if (row !== aim) cameAt = timeStamp;
+    aim = row;
     place = event;
-  };
-  // What the user has scrolled under the pointer is meant. It may have come just before the event.
-  const onScroll = () => {
-    place = null;
-    takeBack();
-    lookAnew();
   };
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);
-  page.addEventListener("scroll", onScroll, true);
+  page.addEventListener("scroll", () => (place = null), true);
+  return ({ timeStamp }) => timeStamp - cameAt < UNNOTICED_MS;
 }
-
-const around = ({ clientX, clientY }: MouseEvent): DOMRect =>
-  new DOMRect(
-    clientX - RESTING_PIXELS,
-    clientY - RESTING_PIXELS,
-    2 * RESTING_PIXELS,
-    2 * RESTING_PIXELS,
-  );
 
 /**
  * For what acts on a pointer's event, which doesn't count its clicks. After a movement of the pointer the

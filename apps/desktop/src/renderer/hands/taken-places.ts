@@ -1,44 +1,44 @@
-/** When something else takes the place of what is about to be pressed, the hand can't stop so soon. */
+/** Who presses something later than this after a change has seen it. */
 export const UNNOTICED_MS = 500;
 
-interface Left {
-  readonly area: Element;
-  readonly what: Element | null;
-  readonly place: DOMRect;
-  readonly at: number;
+interface Shift extends PerformanceEntry {
+  readonly sources: readonly {
+    readonly node: Node | null;
+    readonly previousRect: DOMRectReadOnly;
+    readonly currentRect: DOMRectReadOnly;
+  }[];
 }
 
-/** What has left its place by itself, and where in the window that was. */
-const left = new Set<Left>();
-
-/** Answers how to take it back. */
-export function leavePlace(area: Element, what: Element | null, place: DOMRect): () => void {
-  const at = performance.now();
-  for (const old of left) if (at - old.at > UNNOTICED_MS) left.delete(old);
-  const entry = { area, what, place, at };
-  left.add(entry);
-  return () => left.delete(entry);
-}
-
-/** A list that closes up may scroll its page by itself, so soon after. */
-const OWN_SCROLL_MS = 40;
-
-/** After scrolling the user has seen what lies where. */
-export function lookAnew(): void {
+/** What the browser has seen move in the last half second, without a scroll. */
+let shifts: readonly { readonly at: number; readonly sources: Shift["sources"] }[] = [];
+const note = (entries: PerformanceEntryList) => {
   const now = performance.now();
-  for (const old of left) if (now - old.at > OWN_SCROLL_MS) left.delete(old);
-}
+  const fresh = (entries as Shift[]).map(({ sources }) => ({ at: now, sources }));
+  shifts = [...shifts, ...fresh].filter(({ at }) => now - at < UNNOTICED_MS);
+};
+const browser = new PerformanceObserver((list) => note(list.getEntries()));
+browser.observe({ type: "layout-shift" });
 
-/** Whether something else was there when the press was decided on. */
-export const isTakenPlace = ({ target, timeStamp, clientX, clientY }: MouseEvent): boolean =>
-  target instanceof Element &&
-  [...left].some(
-    ({ area, what, place: { left, right, top, bottom }, at }) =>
-      timeStamp - at < UNNOTICED_MS &&
-      area.contains(target) &&
-      !what?.contains(target) &&
-      clientX >= left &&
-      clientX <= right &&
-      clientY >= top &&
-      clientY <= bottom,
-  );
+/**
+ * Whether the press was meant for something else, which has moved away by itself since, or for something
+ * that has gone: then the whole row of the control has come to another place.
+ */
+export function hasTakenPlace(control: Element, press: MouseEvent): boolean {
+  note(browser.takeRecords());
+  let way = 0;
+  for (const { sources } of shifts) {
+    // Of a list the browser names only the first five rows that have moved.
+    const source = sources.findLast(
+      ({ node }) =>
+        node?.parentElement?.contains(control) &&
+        node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING,
+    );
+    if (source) way += source.currentRect.top - source.previousRect.top;
+  }
+  if (way === 0) return false;
+  const aim = document
+    .elementFromPoint(press.clientX, press.clientY + way)
+    ?.closest("button, [role=option]");
+  const row = control.closest("li, tr, article, section") ?? control;
+  return aim ? aim !== control : Math.abs(way) >= row.clientHeight;
+}

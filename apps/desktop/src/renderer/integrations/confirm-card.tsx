@@ -2,7 +2,7 @@ import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-r
 import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
 import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
-import { holdBelow } from "../hands/hold-still.ts";
+import { keepHeight } from "../hands/free-places.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { useNow } from "../lib/use-now.ts";
 import { cx } from "../ui/cx.ts";
@@ -46,7 +46,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 
   return (
     <article
-      ref={place === "chat" && hasAsked ? holdBelow : undefined}
+      ref={hasAsked ? keepHeight : undefined}
       aria-labelledby={hasHeader ? titleId : undefined}
       className={cx(
         "relative flex gap-3",

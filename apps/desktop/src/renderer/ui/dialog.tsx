@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
 import { focusOwner } from "../hands/focus-once-enabled.ts";
-import { steady } from "../hands/steady.ts";
+import { inheritFocus } from "../hands/inherit-focus.ts";
 import { continuesClick } from "../hands/stray-presses.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
@@ -56,7 +56,7 @@ export function Dialog({
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Radix.Content
-          ref={steady}
+          ref={inheritFocus}
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {

@@ -16,7 +16,6 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
-import { holdStill } from "../../hands/hold-still.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -106,7 +105,6 @@ export function ChatComposer({
   return (
     <div className="contents">
       <Thumbnails
-        ref={holdStill}
         images={draft.images}
         name="Attachment"
         disabled={!isEditable}

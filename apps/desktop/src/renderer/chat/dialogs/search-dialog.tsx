@@ -1,7 +1,6 @@
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from "react";
-import { holdStill } from "../../hands/hold-still.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { cx } from "../../ui/cx.ts";
@@ -161,7 +160,7 @@ export function SearchDialog({
               shown.length < ROWS_AT_ONCE ? "overflow-y-auto" : "overflow-y-scroll",
             )}
           >
-            <ul ref={holdStill} role="presentation">
+            <ul role="presentation">
               {shown.map((entry, index) => (
                 <Row
                   key={entry.key}

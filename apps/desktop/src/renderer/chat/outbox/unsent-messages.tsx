@@ -2,7 +2,6 @@ import { X } from "lucide-react";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { holdStill } from "../../hands/hold-still.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { Delivery } from "../composer/delivery-choice.ts";
@@ -43,7 +42,6 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
   };
   return (
     <ul
-      ref={holdStill}
       aria-label="Not sent yet"
       className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
     >

@@ -5,7 +5,6 @@ import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { holdStill } from "../../hands/hold-still.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -53,7 +52,6 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
 
   return (
     <section
-      ref={holdStill}
       aria-label="Follow Up queue"
       className="flex max-h-[min(20rem,40vh)] min-h-20 flex-col rounded-card bg-panel ring-1 ring-line ring-inset"
     >

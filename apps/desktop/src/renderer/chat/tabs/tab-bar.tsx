@@ -31,6 +31,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
       <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
       <div
         onWheel={wheelSideways}
+        onPointerLeave={({ currentTarget }) => currentTarget.style.removeProperty("padding-right")}
         className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]"
       >
         {chats.map((chat, index) => {

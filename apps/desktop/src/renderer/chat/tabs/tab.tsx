@@ -96,7 +96,11 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
             label={`Close ${name}`}
             tooltip={null}
             size="small"
-            onClick={() => useChatStore.getState().closeTab(key)}
+            data-in-a-row
+            onClick={({ detail: clicks }) => {
+              if (clicks > 0) leaveRoom(tab.current);
+              useChatStore.getState().closeTab(key);
+            }}
             className={cx("absolute right-1", !isSelected && "opacity-0 row-active:opacity-100")}
           >
             <X />
@@ -106,6 +110,15 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
     </div>
   );
 });
+
+/** Until the pointer leaves them, the others keep their width: the next cross comes to lie under it. */
+function leaveRoom(tab: HTMLElement | null): void {
+  const strip = tab?.parentElement;
+  if (!tab || !strip) return;
+  const { paddingRight, columnGap } = getComputedStyle(strip);
+  const room = [paddingRight, columnGap].map(Number.parseFloat).concat(tab.offsetWidth);
+  strip.style.paddingRight = `${room.reduce((sum, part) => sum + part)}px`;
+}
 
 const scrollToTab = (tab: Element | null): void =>
   tab?.scrollIntoView({ inline: "nearest", block: "nearest" });

@@ -15,7 +15,7 @@ import {
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { holdStill } from "../../hands/hold-still.ts";
+import { keepHeight } from "../../hands/free-places.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
@@ -51,7 +51,7 @@ export function SwarmPanel({ onClose }: { onClose: () => void }) {
           <NoEntries />
         </div>
       ) : (
-        <ul ref={holdStill} className="min-h-0 flex-1 divide-y divide-line overflow-y-auto">
+        <ul className="min-h-0 flex-1 divide-y divide-line overflow-y-auto">
           {entries.map((entry) => (
             <SubagentRow key={entry.id} entry={entry} />
           ))}
@@ -101,7 +101,10 @@ const SubagentRow = memo(function SubagentRow({ entry }: { entry: SubagentEntry 
   };
 
   return (
-    <li className="hover:bg-hover [contain-intrinsic-height:auto_6rem] [content-visibility:auto]">
+    <li
+      ref={isComposing ? undefined : keepHeight}
+      className="hover:bg-hover [contain-intrinsic-height:auto_6rem] [content-visibility:auto]"
+    >
       <button
         ref={head}
         type="button"

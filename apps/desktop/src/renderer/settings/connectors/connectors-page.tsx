@@ -68,14 +68,16 @@ export function ConnectorsPage() {
             Add MCP servers to give your agents access to external tools and services.
           </EmptyState>
         )}
-        {connectors.map((connector) => (
-          <ConnectorCard
-            key={connector.name}
-            connector={connector}
-            heading={hasAccounts ? "h4" : "h3"}
-            flows={flows}
-          />
-        ))}
+        <div data-list className="contents">
+          {connectors.map((connector) => (
+            <ConnectorCard
+              key={connector.name}
+              connector={connector}
+              heading={hasAccounts ? "h4" : "h3"}
+              flows={flows}
+            />
+          ))}
+        </div>
         <AllowlistSection onWrite={flows.clearError} />
       </div>
       {flows.dialog && <AddConnectorModal flows={flows} />}

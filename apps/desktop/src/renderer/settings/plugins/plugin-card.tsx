@@ -1,6 +1,7 @@
 import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { keepHeight } from "../../hands/free-places.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
@@ -46,7 +47,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   }
 
   return (
-    <Card labelledBy={titleId} className="wrap-anywhere flex flex-col gap-3">
+    <Card ref={keepHeight} labelledBy={titleId} className="wrap-anywhere flex flex-col gap-3">
       <div className="flex @xl:flex-row flex-col items-start gap-x-4 gap-y-3">
         <div className="flex min-w-0 flex-1 flex-col gap-1.5">
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">

@@ -19,9 +19,11 @@ export function PluginsScreen() {
       {loaded && records.length === 0 && !error && (
         <p className="text-ink-muted">No plugins installed yet.</p>
       )}
-      {records.map((plugin) => (
-        <PluginCard key={plugin.name} plugin={plugin} />
-      ))}
+      <div data-list className="contents">
+        {records.map((plugin) => (
+          <PluginCard key={plugin.name} plugin={plugin} />
+        ))}
+      </div>
     </Page>
   );
 }
