@@ -1,10 +1,10 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
+import { asWritten } from "./as-written.ts";
 import { bareLinks } from "./bare-links.ts";
 import { cellBreaks } from "./cell-breaks.ts";
 import { deepBlocks } from "./deep-blocks.ts";
 import { withLastLineClosed } from "./half-written.ts";
-import { listedLines } from "./listed-lines.ts";
 import { taskLists } from "./task-lists.ts";
 import { unspacedEmphasis } from "./unspaced-emphasis.ts";
 
@@ -40,7 +40,7 @@ const parser = new MarkdownIt({ linkify: true })
   .use(deepBlocks)
   .use(taskLists)
   .use(cellBreaks)
-  .use(listedLines)
+  .use(asWritten)
   .use(unspacedEmphasis)
   .use(bareLinks);
 

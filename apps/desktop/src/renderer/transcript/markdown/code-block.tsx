@@ -6,7 +6,8 @@ import { useCopy } from "../use-copy.ts";
 const labels = { idle: "Copy", pending: "Copying…", copied: "Copied", failed: "Copy" };
 
 /** A block of code that an agent wrote, framed and ready to be copied. */
-export function CodeBlock({ code, language }: { code: string; language?: string | undefined }) {
+export function CodeBlock({ code, info }: { code: string; info: string }) {
+  const [language] = info.split(/\s/);
   const [state, copy] = useCopy(code);
   return (
     <div
@@ -14,7 +15,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
       className="my-3 overflow-hidden rounded-control bg-panel ring-1 ring-line ring-inset"
     >
       <div className="flex h-8 select-none items-center justify-between border-line border-b pr-1 pl-3 text-ink-faint text-small">
-        <span className="truncate font-mono">{language}</span>
+        <span className="truncate font-mono">{info}</span>
         <button
           type="button"
           aria-label="Copy code"

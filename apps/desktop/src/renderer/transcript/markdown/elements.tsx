@@ -38,7 +38,7 @@ export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNo
 }
 
 export const codeBlock = ({ info }: Token, code: string): ReactNode => (
-  <CodeBlock code={code.replace(/\n$/, "")} language={info.trim().split(/\s/)[0]} />
+  <CodeBlock code={code.replace(/\n$/, "")} info={info.trim()} />
 );
 
 /** An address or a path that didn't break would take the room of all the other columns. */
@@ -120,7 +120,6 @@ function leaf(token: Token): ReactNode {
     case "inline":
       return elementsOf(token.children ?? []);
     case "softbreak":
-      return "\n";
     case "hardbreak":
       return <br />;
     case "hr":

@@ -3,6 +3,7 @@ import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
 import { KeptSelection } from "../kept-selection.ts";
+import { useSteps } from "../use-steps.ts";
 import type { BlockPart, MarkdownBlock } from "./blocks.ts";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
 import { codeBlock, elementsOf } from "./elements.tsx";
@@ -88,9 +89,39 @@ const BlocksInSight = ({ children }: BoxProps) => (
   </div>
 );
 
+/** In rows: laid out as one, a longer table would hold the page up. */
+const PIECE_OF_TABLE = 240;
+const PIECE_LOOK =
+  "[contain-intrinsic-height:auto_480rem] [content-visibility:auto] [&>div]:my-0 [&_table]:w-full [&_table]:table-fixed";
+
+/** A long table in pieces of equal columns, of which only those in sight are laid out. */
+function LongTable({ item: { tokens, parts }, isGrowing }: BunchedProps<MarkdownBlock>) {
+  const count = Math.ceil(parts.length / PIECE_OF_TABLE);
+  const shown = useSteps(count, 1);
+  const [head, body] = [0, tokens.findIndex(({ type }) => type === "thead_close") + 1];
+  return Array.from({ length: count }, (_, piece) => piece)
+    .slice(isGrowing ? 0 : -shown)
+    .map((piece) => (
+      <div key={piece} className={PIECE_LOOK}>
+        {elementsOf(
+          piece === 0 ? tokens : [...tokens.slice(head, 1), ...tokens.slice(body)],
+          <Bunches
+            items={parts.slice(piece * PIECE_OF_TABLE, (piece + 1) * PIECE_OF_TABLE)}
+            isGrowing={isGrowing && piece === count - 1}
+            View={Part}
+            Box={Rows}
+          />,
+        )}
+      </div>
+    ));
+}
+
 const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
   const { tokens, parts } = item;
   const [first] = tokens;
+  if (first?.tag === "table" && parts.length > 2 * PIECE_OF_TABLE) {
+    return <LongTable item={item} isGrowing={isGrowing} />;
+  }
   return (
     <CodeIsGrowing value={isGrowing}>
       {first?.type === "fence"
