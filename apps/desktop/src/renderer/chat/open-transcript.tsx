@@ -33,7 +33,8 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
   const canStopStep = useCanStopStep(chat);
-  const lastSent = useOutgoing(key).at(-1)?.id;
+  const lastSent = useOutgoing(key).at(-1)?.sentAt ?? 0;
+  const followed = useRef(0);
   const withoutHeld = useHeldMessages(key).reduce(
     (shown, { command }) => (command ? withoutOptimisticMessage(shown, command.inputId) : shown),
     projection,
@@ -45,7 +46,8 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   // when it leaves after a wait.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (lastSent) follower.current?.follow();
+    if (lastSent > followed.current) follower.current?.follow();
+    followed.current = Math.max(lastSent, followed.current);
   }, [lastSent, follower]);
   useEffect(() => {
     const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);

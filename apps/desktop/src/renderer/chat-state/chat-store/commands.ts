@@ -6,8 +6,15 @@ import type {
 } from "../../../shared/conversations.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { draftedFields } from "../../hq-state/drafts.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
-import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  draftOwner,
+  keyOrNull,
+  refFor,
+} from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
@@ -89,6 +96,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
         !leaving.has(conversationKey(summary)) &&
+        // What waits for the HQ is meant for that chat, and the next one is for something else.
+        !draftedFields(draftOwner(conversationKey(summary))).includes("outbox") &&
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );

@@ -49,7 +49,10 @@ function look(): void {
     removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
     if (next && useChatStore.getState().gatewayOnline && unmade.delete(key)) makeChat(key);
-    if (next && hasWaitedLong(next.sentAt)) {
+    if (next?.question && hasWaitedLong(next.sentAt)) {
+      // Unanswered, it waits for the reply's end, which may take hours.
+      changeOutgoing(next.id, { delivery: "followUp", question: undefined, sentAt: Date.now() });
+    } else if (next && hasWaitedLong(next.sentAt)) {
       giveBack(key, next, next.command ? UNCONFIRMED : UNSENT);
     } else if (leaving.get(key)?.id !== next?.id) {
       leaving.delete(key);
@@ -194,9 +197,9 @@ export function takeBack(key: ConversationKey, id: string): void {
   removeOutgoing(key, (message) => message.id === id);
 }
 
-/** All that came back, in its order. */
-export function sendAgain(key: ConversationKey): void {
+/** All that came back for this reason, in its order. */
+export function sendAgain(key: ConversationKey, reason: string): void {
   for (const { id, returned } of outgoing(key)) {
-    if (returned !== undefined) changeOutgoing(id, { returned: undefined, sentAt: Date.now() });
+    if (returned === reason) changeOutgoing(id, { returned: undefined, sentAt: Date.now() });
   }
 }

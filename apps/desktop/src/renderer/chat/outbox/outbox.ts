@@ -3,7 +3,9 @@ import {
   type ConversationKey,
   conversationOfDrafts,
   draftOwner,
+  keyOrNull,
 } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import {
   draftedFields,
   draftKey,
@@ -135,9 +137,21 @@ const asKept = ({ images: _, ...message }: OutgoingMessage) => message;
 
 function write(key: ConversationKey, messages: Messages): void {
   const isEmpty = messages.length === 0;
+  const known = outgoing(key).filter(isBack).length;
   keepDraft(messagesKey(key), isEmpty ? undefined : messages.map(asKept));
   const others = withoutKey(useOutbox.getState(), key);
   useOutbox.setState(isEmpty ? others : { ...others, [key]: messages }, true);
+  if (messages.filter(isBack).length > known) markUnread(key);
+}
+
+const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
+
+/** Nobody who has left the chat would look for a message that came back to it. */
+function markUnread(key: ConversationKey): void {
+  const { unreadConversations: unread, selectedConversationRef: selected } =
+    useChatStore.getState();
+  if (keyOrNull(selected) === key) return;
+  useChatStore.setState({ unreadConversations: new Set([...unread, key]) });
 }
 
 /** What had not arrived by the last time. */
@@ -153,6 +167,7 @@ function readOutgoing(key: ConversationKey): Messages {
     ...message,
     images: picturesOf(message.id),
     isReading: false,
+    question: undefined,
   }));
   // The page ended before all pictures of a message were read and kept: it doesn't go out without them.
   const fields = draftedFields(draftOwner(key));

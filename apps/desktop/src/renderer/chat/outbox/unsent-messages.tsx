@@ -10,7 +10,7 @@ import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
-import { useHeldMessages } from "./held-messages.ts";
+import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
 import { changeOutgoing, type OutgoingMessage } from "./outbox.ts";
 
 interface UnsentMessagesProps {
@@ -32,7 +32,8 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       )
     );
   }
-  const firstBack = held.find(isBack);
+  /** A reason that the message above has too is said once, and so is what can be done about it. */
+  const isFirst = ({ reason }: HeldMessage, index: number) => reason !== held[index - 1]?.reason;
 
   const edit = (message: OutgoingMessage) => {
     takeBack(key, message.id);
@@ -53,12 +54,11 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               role={isBack(message) ? "alert" : "status"}
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
-              {/* A reason that the message above has too is said once. */}
-              {message.reason !== held[index - 1]?.reason && message.reason}
+              {isFirst(message, index) && message.reason}
             </p>
             {message.question && <DeliveryButtons message={message} />}
-            {message === firstBack && (
-              <Button size="small" onClick={() => sendAgain(key)}>
+            {isBack(message) && isFirst(message, index) && (
+              <Button size="small" onClick={() => sendAgain(key, message.reason)}>
                 Send again
               </Button>
             )}
