@@ -14,7 +14,7 @@ import {
   personOf,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
-import { readScopedDefaults, saveScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
+import { readScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
@@ -211,9 +211,6 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
 
     selectModel(model: CreationModel) {
       updateCreationDraft(asDraft(model));
-      const scope = view.getState().setup?.scope;
-      const { fallbackModels } = stored().draft;
-      if (scope) saveScopedDefaults(scope, { model: model.value, fallbackModels });
     },
 
     typeFallbacks(text: string) {

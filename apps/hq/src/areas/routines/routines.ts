@@ -48,6 +48,9 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     const state = oneOf(given, "state", ["active", "paused"]);
     const schedule = "schedule" in body ? readSchedule(body.schedule, now()) : before.schedule;
     const isResumed = before.state === "paused" && state === "active";
+    if (isResumed && schedule.kind === "once" && new Date(schedule.at) <= now()) {
+      throw conflict("Its time has passed. Choose another one.");
+    }
     const isSwitchedOff = before.state === "active" && state === "paused";
     return routines.put(id, {
       ...before,

@@ -56,7 +56,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
 
   /** Begins a run, skips it, or leaves it waiting for the next tick. */
   function attempt(routine: Routine, scheduledFor: string): Routine {
-    const { agentId, purpose, title } = routine;
+    const { agentId, purpose, title, schedule } = routine;
     const skip = (skipReason: string) =>
       settle(routine, { status: "skipped", scheduledFor, skipReason });
     const wait = (waitingReason: string) =>
@@ -64,13 +64,14 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
         ? routine
         : put({ ...routine, lastRun: { status: "running", scheduledFor, waitingReason } });
 
-    if (agents.get(agentId).status === "disabled") return skip("agent_disabled");
+    // What comes only once waits for what is in its way; what comes again is skipped.
+    const orWait = (skipReason: string, waitingReason = skipReason) =>
+      schedule.kind === "once" ? wait(waitingReason) : skip(skipReason);
+
+    if (agents.get(agentId).status === "disabled") return orWait("agent_disabled");
     const known = knownChat(routine);
     if (purpose === "wake" && !known) return skip("chat_gone");
-    // Nothing would ever continue the chat of a wake-up that was skipped.
-    if (!limits.admit(agentId, known)) {
-      return purpose === "wake" ? wait("daily_limit") : skip("budget");
-    }
+    if (!limits.admit(agentId, known)) return orWait("budget", "daily_limit");
 
     const chat =
       known && routine.destination === "main_chat" ? known : openTitledChat(core, agentId, title);
@@ -81,22 +82,31 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       const since = (isWaiting && waitingSince.get(routine.id)) || performance.now();
       waitingSince.set(routine.id, since);
       const isOverdue = performance.now() - since > BUSY_TIMEOUT_MS;
-      return isOverdue && purpose === "routine" ? skip("chat_busy_timeout") : wait("chat_busy");
+      return isOverdue ? orWait("chat_busy_timeout", "chat_busy") : wait("chat_busy");
     }
     limits.countTurn(agentId, chat);
     const times = { scheduledFor, startedAt: now().toISOString() };
     const runId = store.summary(chat)?.activeTurnId;
     void run.then((end) => {
       const current = isClosed ? undefined : routines.get(routine.id);
-      if (current) settle(current, { ...times, ...outcomeOf(end, replyOf(chat, runId)) });
+      if (!current) return;
+      const { nextRunAt } = current;
+      // What came due during the run is over with it.
+      const next =
+        nextRunAt && new Date(nextRunAt) <= now() ? nextRunOf(current, now()) : nextRunAt;
+      settle(
+        { ...current, nextRunAt: next },
+        { ...times, ...outcomeOf(end, replyOf(chat, runId)) },
+      );
     });
-    return put({ ...routine, lastRun: { status: "running", ...times } });
+    const conversationId = routine.destination === "main_chat" ? chat : null;
+    return put({ ...routine, conversationId, lastRun: { status: "running", ...times } });
   }
 
-  /** A wake-up's own chat, or else the agent's main one: its oldest. */
-  const knownChat = ({ agentId, purpose, conversationId }: Routine) => {
-    if (purpose !== "wake") return store.oldestOf(agentId);
-    const chat = conversationId && store.summary(conversationId);
+  /** Where it ran before, and at first the agent's main chat: its oldest. */
+  const knownChat = ({ agentId, conversationId }: Routine) => {
+    if (!conversationId) return store.oldestOf(agentId);
+    const chat = store.summary(conversationId);
     return chat && chat.status !== "archived" ? chat.id : undefined;
   };
 

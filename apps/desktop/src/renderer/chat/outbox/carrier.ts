@@ -133,7 +133,7 @@ async function send(
   const conversation = conversationRefFromKey(key);
   const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
   // What may have left is asked for with the very same command.
-  let command = earlier ?? newCommand(delivery, activeTurnOf(key));
+  let command = earlier ?? newCommand(key, delivery);
   // A reply may begin or end while the message is on its way: then it goes in another one.
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
@@ -150,7 +150,7 @@ async function send(
         command === earlier || isBusy(failure) || activeTurnOf(key) !== activeTurnId;
       if (!isOutdated || tries === 3) throw failure;
       if (isBusy(failure)) await invalidateConversation({ type: "changed", conversation });
-      command = newCommand(delivery, activeTurnOf(key), isBusy(failure));
+      command = newCommand(key, delivery, isBusy(failure));
     }
   }
 }
@@ -158,16 +158,25 @@ async function send(
 /** The HQ knows all commands that have come. Its no says that this one isn't among them. */
 const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isTurnedAway(failure);
 
-function newCommand(
-  delivery: DeliveryBehavior,
-  activeTurnId: string | null,
-  isBusy = false,
-): SentCommand {
+function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = false): SentCommand {
+  const activeTurnId = activeTurnOf(key);
   const inputId = crypto.randomUUID();
-  return activeTurnId === null && !isBusy
-    ? { behavior: "send", inputId, commandId: inputId, activeTurnId }
-    : { behavior: delivery, inputId, commandId: crypto.randomUUID(), activeTurnId };
+  if (activeTurnId === null && !isBusy) {
+    return { behavior: "send", inputId, commandId: inputId, activeTurnId };
+  }
+  // What was written for the user's own chat isn't meant for a run that began by itself.
+  const behavior = delivery === "auto" && isUnasked(key, activeTurnId) ? "followUp" : delivery;
+  return { behavior, inputId, commandId: crypto.randomUUID(), activeTurnId };
 }
+
+const isUnasked = (key: ConversationKey, runId: string | null): boolean =>
+  useChatStore
+    .getState()
+    .projections[key]?.messages.values()
+    .some(
+      ({ runId: run, origin = "user" }) =>
+        run === runId && ["routine", "wake", "agent"].includes(origin),
+    ) ?? false;
 
 const activeTurnOf = (key: ConversationKey): string | null =>
   useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;

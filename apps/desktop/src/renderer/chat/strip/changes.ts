@@ -32,7 +32,8 @@ export function changeModel(agentId: string, model: ModelOption): void {
     try {
       const changing = useAgentsStore.getState().updateAgent(agentId, { model: model.value });
       await untilKnown(changing, showFailure);
-      if (isLastChoice()) showToast("change", { text: `Model changed to ${model.label}` });
+      const text = `Model changed to ${model.label}, for all chats and routines of this agent`;
+      if (isLastChoice()) showToast("change", { text });
     } catch (failure) {
       console.error("[Chat] Failed to update agent model:", failure);
       if (isLastChoice()) showFailure(`Could not change the model. ${ipcErrorMessage(failure)}`);

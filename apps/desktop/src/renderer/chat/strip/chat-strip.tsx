@@ -37,6 +37,7 @@ export function ChatStrip({ chat }: { chat: SelectedChat }) {
         {agent?.config?.model && (
           <ChatModelPicker
             value={agent.config.model}
+            allowedProviders={agent.config.providers}
             pending={comingModel?.value ?? null}
             onChange={(model) => changeModel(agent.id, model)}
           />

@@ -15,13 +15,16 @@ import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
 interface ModelPickerProps {
   value: string;
+  /** None: all of them. */
+  allowedProviders: readonly string[] | null | undefined;
   /** The one that is being saved. */
   pending: string | null;
   onChange: (model: ModelOption) => void;
 }
 
-export function ChatModelPicker({ value, pending, onChange }: ModelPickerProps) {
-  const { models, status, load } = useAvailableModels();
+export function ChatModelPicker({ value, allowedProviders, pending, onChange }: ModelPickerProps) {
+  const { models: all, status, load } = useAvailableModels();
+  const models = all.filter(({ provider }) => allowedProviders?.includes(provider) ?? true);
   const providerLabel = useProviderLabel();
   const [isOpen, setOpen] = useState(false);
   const current = models.find((model) => model.value === value);

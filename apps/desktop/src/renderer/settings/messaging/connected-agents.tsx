@@ -1,5 +1,5 @@
 import type { ChannelRecord } from "../../../shared/integrations.ts";
-import { areAgentsKnown, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Badge } from "../../ui/badge.tsx";
 
 /** How many agents a messaging app reaches, and whether a rule leads to one that is gone. */
@@ -7,8 +7,9 @@ export function useConnectedAgents({ routing }: ChannelRecord) {
   const agents = useAgentsStore((state) => state.agents);
   const areKnown = useAgentsStore(areAgentsKnown);
   const routed = new Set(routing.map(({ agentId }) => agentId));
-  const count = areKnown ? agents.filter(({ id }) => routed.has(id)).length : routed.size;
-  return { count, isOneMissing: count < routed.size };
+  const found = agents.filter(({ id }) => routed.has(id));
+  const count = areKnown ? found.filter(isActiveAgent).length : routed.size;
+  return { count, isOneMissing: areKnown && found.length < routed.size };
 }
 
 export function ConnectionBadge({ channel }: { channel: ChannelRecord }) {

@@ -51,10 +51,12 @@ export function AddRulePanel({
 }: AddRulePanelProps) {
   const draft = useDraft("hq", `rule for ${channel.name}`, EMPTY);
   const { type, ids, allowed, denied } = draft.value;
-  const change = (fields: Partial<typeof EMPTY>) => draft.write({ ...draft.value, ...fields });
   /** The agent whom everyone may reach. */
   const [openedId, setOpenedId] = useState<string | null>(null);
   const [firstId, setFirstId] = useState("");
+  // Kept with the agent that it was begun for: found again, it must not lead to another.
+  const change = (fields: Partial<typeof EMPTY>) =>
+    draft.write({ ...draft.value, agentId: draft.value.agentId || firstId, ...fields });
 
   // The agents may arrive after the panel has opened.
   if (!firstId && availableAgents[0]) setFirstId(availableAgents[0].id);
