@@ -218,7 +218,7 @@ export const bridge = {
   chatCreateConversation: chatRequest<[agentId: string, requestId: string], ConversationSummary>(
     "chat:createConversation",
   ),
-  chatListConversations: chatRequest<[cursor?: string], ConversationListResult>(
+  chatListConversations: chatRequest<[cursor?: string, agentId?: string], ConversationListResult>(
     "chat:listConversations",
   ),
   chatGetConversation: chatRequest<[conversation: ConversationRef], ConversationSummary | null>(

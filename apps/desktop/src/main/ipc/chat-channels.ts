@@ -17,8 +17,8 @@ export function registerChatChannels(
   channels: ChannelRegistry,
   { chat, conversations }: { chat: ChatService; conversations: ConversationController },
 ): void {
-  channels.handle(bridge.chatListConversations, (cursor) =>
-    conversations.list({ limit: LIST_PAGE_SIZE, cursor }),
+  channels.handle(bridge.chatListConversations, (cursor, agentId) =>
+    conversations.list({ limit: LIST_PAGE_SIZE, cursor, agentId }),
   );
   channels.handle(bridge.chatGetConversation, conversations.find);
   channels.handle(bridge.chatCreateConversation, conversations.create);

@@ -31,6 +31,19 @@ export function toModelOption(
   };
 }
 
+/** One model may be had from several providers, and its name alone doesn't say who is paid. */
+export function toldApart(
+  models: readonly ModelOption[],
+  labelOf: (provider: string) => string,
+): readonly ModelOption[] {
+  const sellers = Map.groupBy(models, ({ label }) => label);
+  return models.map((model) =>
+    (sellers.get(model.label)?.length ?? 0) > 1
+      ? { ...model, label: `${model.label} (${labelOf(model.provider)})` }
+      : model,
+  );
+}
+
 export const NO_KEY_NOTE = "no key";
 
 /** Providers in the order in which they first occur. */

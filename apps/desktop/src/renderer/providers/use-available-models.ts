@@ -6,7 +6,7 @@ import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { modelLabel } from "./model-chain.ts";
-import { type ModelOption, toModelOption } from "./model-options.ts";
+import { type ModelOption, toldApart, toModelOption } from "./model-options.ts";
 import { providerLabel } from "./provider-labels.ts";
 
 interface AvailableModels {
@@ -76,7 +76,8 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     ]);
     const catalog = runtime?.providers ?? get().catalog;
     if (list && isNews()) {
-      const models = list.models.map((model) => toModelOption(model, keys, catalog));
+      const options = list.models.map((model) => toModelOption(model, keys, catalog));
+      const models = toldApart(options, (provider) => providerLabel(provider, catalog));
       set({ models, catalog, status: "ready" });
     } else if (!list && isUnread()) {
       set({ catalog, status: "failed" });

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { compareText } from "@orvanta/desktop/shared/compare.ts";
 import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Scenario } from "../../agent/scenarios/scenario.ts";
 import type { Step } from "../../agent/steps.ts";
@@ -67,7 +68,9 @@ export function openGoals(core: HqCore, limits: Limits): Area {
       }),
       "GET /agents/:id/goals": ({ params: [id] }) => {
         agents.get(id);
-        return { items: book.all().filter(({ agentId }) => agentId === id) };
+        const own = book.all().filter(({ agentId }) => agentId === id);
+        // The newest first: of those that have ended a client shows only some.
+        return { items: own.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt)) };
       },
     },
     scenarios: [

@@ -206,6 +206,18 @@ export function lists(context: ChatContext) {
       offline.afterPage();
     },
 
+    async loadChatsOf(agentId) {
+      let cursor: string | undefined;
+      let found: Summaries;
+      do {
+        const page = await chat.chatListConversations(cursor, agentId);
+        found = page.items;
+        inner.reconcile(...found);
+        cursor = page.nextCursor ?? undefined;
+        // Those that were put away lately come first too.
+      } while (cursor && found.every(({ status }) => status === "archived"));
+    },
+
     async ensureConversation(ref) {
       const row = rowOf(get(), ref);
       if (row && row.status !== "deleted") return row;

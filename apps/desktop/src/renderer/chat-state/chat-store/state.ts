@@ -144,6 +144,8 @@ export type RestoreSource = "sidebar_button" | "menu" | "undo" | "bar";
 export interface ChatActions {
   loadConversations(): Promise<void>;
   loadMoreConversations(): Promise<void>;
+  /** The agent's newest chats, where those of others fill the first page. */
+  loadChatsOf(agentId: string): Promise<void>;
   ensureConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
 
   openConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;

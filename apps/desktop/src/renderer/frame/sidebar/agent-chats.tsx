@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
@@ -39,6 +39,16 @@ export function AgentChats({
   );
   const noChats = hasOlder ? "No recent chats." : "No chats yet.";
   const shortened = hasMoreThanRecent(active) && !showsAll;
+  const mayLack = hasOlder && !hasMoreThanRecent(active);
+  const generation = useChatStore((state) => state.conversationListGeneration);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new first page drops what it doesn't reach
+  useEffect(() => {
+    if (mayLack)
+      useChatStore
+        .getState()
+        .loadChatsOf(agent.id)
+        .catch(() => {});
+  }, [mayLack, generation, agent.id]);
 
   const rows = (chats: readonly ConversationSummary[]) =>
     chats.map((chat) => {
@@ -85,7 +95,8 @@ export function AgentChats({
             onClick={() => toggleAgentView(agent.id, "showsArchived")}
           >
             <Chevron />
-            Archived ({archived.length})
+            Archived ({archived.length}
+            {hasOlder && "+"})
           </QuietRow>
           {showsArchived && (
             <ul aria-label={`Archived chats with ${agent.name}`}>{rows(archived)}</ul>
