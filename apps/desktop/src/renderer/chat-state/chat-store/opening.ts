@@ -1,7 +1,6 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { type ConversationKey, conversationKey, keyOrNull } from "../conversation-keys.ts";
-import { overlaps } from "../projection/history.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { withLostAnswersRejected } from "./pending-commands.ts";
@@ -38,9 +37,8 @@ export function opening(context: ChatContext) {
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
-      // A lost link doesn't cost a reader who is far back the place, unless messages are missing between.
-      const isConnected = isReopening && overlaps(get().projections[key], bootstrap);
-      inner.installBootstrap(ref, bootstrap, isConnected);
+      // A lost link doesn't cost a reader who is far back the place.
+      inner.installBootstrap(ref, bootstrap, isReopening);
       change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
       // An archived one has nothing more to tell. By now the list may know better than this read.
       if (summaryOf(get(), ref)?.status !== "archived") {

@@ -59,24 +59,25 @@ export function prependMessagePage(
   };
 }
 
-/** A fresh read with the older messages that the page has loaded already. */
+/**
+ * A fresh read with the older messages that the page has loaded already, unless some are missing between:
+ * after a long absence the way back begins at the newest ones.
+ */
 export function withOlderMessages(
   previous: ConversationProjection,
   bootstrap: ConversationBootstrap,
 ): ConversationProjection {
   const fresh = projectionFromBootstrap(bootstrap);
-  const items = bootstrap.nextCursor === null ? [] : olderThan(previous, bootstrap);
-  if (items.length === 0) return fresh;
-  // After a long absence the gap between both windows is read first.
-  const nextCursor = overlaps(previous, bootstrap) ? previous.nextCursor : bootstrap.nextCursor;
-  return prependMessagePage(fresh, { items, nextCursor });
+  if (bootstrap.nextCursor === null || !overlaps(previous, bootstrap)) return fresh;
+  const items = olderThan(previous, bootstrap);
+  return items.length === 0
+    ? fresh
+    : prependMessagePage(fresh, { items, nextCursor: previous.nextCursor });
 }
 
 /** Whether no message is missing between what was read before and now. */
-export const overlaps = (
-  previous: ConversationProjection | undefined,
-  { messages }: ConversationBootstrap,
-): boolean => messages.some(({ id, ordinal }) => previous?.messages.get(id)?.ordinal === ordinal);
+const overlaps = (previous: ConversationProjection, { messages }: ConversationBootstrap): boolean =>
+  messages.some(({ id, ordinal }) => previous.messages.get(id)?.ordinal === ordinal);
 
 function olderThan(
   { messages, liveSegments }: ConversationProjection,

@@ -1,10 +1,10 @@
 import { Download } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
-import type { PluginRecord } from "../../../shared/integrations.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { keepScan } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -26,7 +26,7 @@ export function InstallPanel() {
   async function install() {
     const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
     const answer = await untilKnown(usePluginsStore.getState().install(request), setWarning);
-    setWarning(scanWarning("installed" in answer ? answer.installed : answer));
+    setWarning(keepScan("installed" in answer ? answer.installed : answer));
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
 
@@ -77,11 +77,4 @@ export function InstallPanel() {
       </form>
     </TitledCard>
   );
-}
-
-const WARNED_OF = ["suspicious", "dangerous", "unknown"];
-
-function scanWarning({ scanVerdict = "", scanReasons = [] }: PluginRecord): string | null {
-  if (!WARNED_OF.includes(scanVerdict)) return null;
-  return [`Warning: scan verdict is "${scanVerdict}".`, ...scanReasons].join(" ");
 }

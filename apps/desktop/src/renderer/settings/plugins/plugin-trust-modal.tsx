@@ -1,6 +1,7 @@
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { codeComponentsOf, pluginTitle } from "../../hq-state/plugin-rules.ts";
+import { scanWarning } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
@@ -17,6 +18,7 @@ export function PluginTrustModal({
   const { name, displayName, version, enabled } = plugin;
   const components = codeComponentsOf(plugin);
   const machine = useHqComputer("your machine");
+  const warning = scanWarning(name);
   return (
     <ConfirmDialog
       what={`${pluginTitle(plugin)} could not be trusted`}
@@ -33,6 +35,7 @@ export function PluginTrustModal({
       <Notice tone="warn">
         <strong className="block font-semibold">This code will run on {machine}.</strong>
         Only trust plugins from sources you fully understand and trust.
+        {warning && <p className="mt-1">{warning}</p>}
       </Notice>
       {components.length > 0 ? (
         <div>
