@@ -23,7 +23,10 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   const { isSignedIn, orgId } = useAccountAuth();
   const hasOrganization = useEffectEvent(() => !isSignedIn || !!orgId);
   useEffect(() => wizard.enter(hasOrganization), [wizard]);
-  useAccountChanges(wizard);
+  // The HQ of this Mac works without an account too, and the sign-in has its place beside it.
+  useAccountChanges(wizard, () =>
+    facts?.setupCompleted ? onComplete("/account") : wizard.signedOut(),
+  );
   // Somebody else was signed in meanwhile. There is nothing to set up, and the agents are there.
   const isBack = step === "done" && facts?.setupCompleted === true && facts.hqEnrolled;
   const goOn = useEffectEvent(() => onComplete());
@@ -109,16 +112,17 @@ function Checking() {
 }
 
 /** The account can sign out, or become another one, in the middle of the set-up. */
-function useAccountChanges(wizard: Wizard) {
+function useAccountChanges(wizard: Wizard, signedOut: () => void) {
+  const onSignedOut = useEffectEvent(signedOut);
   const { isSignedIn, userId } = useAccountAuth();
   const wasSignedIn = useRef(false);
   const lastUser = useRef<string | null>(null);
   useEffect(() => {
     // Unknown while the SDK loads or changes to another session.
     if (isSignedIn === undefined) return;
-    if (wasSignedIn.current && !isSignedIn) wizard.signedOut();
+    if (wasSignedIn.current && !isSignedIn) onSignedOut();
     wasSignedIn.current = isSignedIn;
-  }, [wizard, isSignedIn]);
+  }, [isSignedIn]);
   useEffect(() => {
     if (!userId) return;
     // The first user may be known only after the HQ has started, and is no change.

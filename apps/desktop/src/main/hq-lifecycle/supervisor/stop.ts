@@ -22,7 +22,9 @@ export async function stopHq(hq: HqContext): Promise<void> {
   const pid = await findHqPid(hq);
   if (pid && !(await shutdownStaleProcess(hq, pid, bearer))) return warnAlive(pid);
   const others = await endUnrecordedHqs(hq, await listing, await bearer, pid);
-  if (others !== "alive") await clearStoppedHqRecords(hq);
+  if (others === "alive") return;
+  hq.observed = undefined;
+  await clearStoppedHqRecords(hq);
 }
 
 /**
