@@ -18,7 +18,12 @@ export function watchFolder(
     const now = performance.now();
     if (existsSync(dataDir)) {
       seenAt = now;
-      hq.look();
+      try {
+        hq.look();
+      } catch (error) {
+        // Another program may hold a file for a moment.
+        console.error("[hq] could not look after its files:", error);
+      }
     } else if (now - seenAt >= GONE_MS) {
       hq.onGone();
     }

@@ -4,6 +4,8 @@ import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { askHqOnce, chunksOf } from "../management/hq-fetch.ts";
 
 const RETRY_MS = 5000;
+/** An event names what has changed, and no more. */
+const LONGEST_LINE = 1_000_000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
 const PATIENCE_MS = 1000;
 /** An HQ writes a comment line at least once a minute, also when nothing happens. */
@@ -98,6 +100,7 @@ async function* lines(body: AsyncIterable<Uint8Array>) {
   for await (const chunk of body) {
     const parts = (unfinished + decoder.decode(chunk, { stream: true })).split("\n");
     unfinished = parts.pop() ?? "";
+    if (unfinished.length > LONGEST_LINE) throw new Error("The HQ's events make no sense.");
     yield* parts;
   }
 }
