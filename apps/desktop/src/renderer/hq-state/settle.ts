@@ -1,3 +1,4 @@
+import { hasWaitedLong } from "../../shared/message-patience.ts";
 import { ipcErrorMessage, isAnswerLost, isUnheard } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { holdHq } from "./hq-store.ts";
@@ -24,14 +25,14 @@ export async function settle<Answer, Value>(
   isSentAgain = false,
 ): Promise<Answer | Value> {
   const isSameHq = holdHq();
-  const sentAt = performance.now();
+  const sentAt = Date.now();
   try {
     return await send();
   } catch (failure) {
     if (!isAnswerLost(failure)) throw failure;
-    const isAtIt = performance.now() - sentAt > LONG_SILENCE_MS;
+    const isAtIt = Date.now() - sentAt > LONG_SILENCE_MS;
     const looks = isAtIt ? PAUSES_MS.length : 2;
-    const outcome = findOut(look, looks, isSentAgain, isSameHq, ipcErrorMessage(failure));
+    const outcome = findOut(look, looks, isSentAgain, isSameHq, ipcErrorMessage(failure), sentAt);
     const patience = pause(PATIENCE_MS).then(() => {
       throw new OutcomeUnknownError(outcome, isSentAgain);
     });
@@ -85,11 +86,14 @@ async function findOut<Value>(
   isSentAgain: boolean,
   isSameHq: () => boolean,
   refusal: string,
+  sentAt: number,
 ): Promise<Value> {
   let misses = 0;
   for (let looks = 0; isSameHq(); looks += 1) {
     await pause(PAUSES_MS[looks] ?? LONGEST_PAUSE_MS);
     if (!isSameHq()) break;
+    // As for a message: later nobody thinks of it any more, and others may have decided otherwise.
+    if (isSentAgain && hasWaitedLong(sentAt)) throw new Error(refusal);
     const reading = await look().then(
       (found) => ({ found }),
       (failure) => {

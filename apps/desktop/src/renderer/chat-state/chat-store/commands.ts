@@ -81,6 +81,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       .chatCreateConversation(agentId, randomId())
       .then((conversation) => {
         track("conversation_started");
+        begunHere.add(conversationKey(conversation));
         inner.reconcile(conversation);
         return conversation;
       })
@@ -89,12 +90,17 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return created;
   }
 
+  /** On another computer half a message may stand in an unused chat, which must not go into this one's. */
+  const begunHere = new Set<ConversationKey>();
+
   function unusedChat(agentId: string): ConversationSummary | undefined {
-    const { conversations, projections } = get();
+    const { conversations, projections, openTabKeys } = get();
+    const isOwn = (key: ConversationKey) => begunHere.has(key) || openTabKeys.includes(key);
     return conversations.find(
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
+        isOwn(conversationKey(summary)) &&
         !leaving.has(conversationKey(summary)) &&
         // What waits for the HQ is meant for that chat, and the next one is for something else.
         !draftedFields(draftOwner(conversationKey(summary))).includes("outbox") &&

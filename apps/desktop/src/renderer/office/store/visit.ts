@@ -4,10 +4,12 @@ import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { areAgentsKnown, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { isEqual } from "../../lib/reuse.ts";
 import { OFFICE_KINDS } from "../art/sheets.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
 import { stickyKinds } from "../model/kinds.ts";
@@ -65,6 +67,18 @@ const liveApi: LiveApi = {
 
 const quietly = (call: Promise<void>): void => void call.catch(() => {});
 
+/** An agent keeps its face also after a start, whoever has left meanwhile. */
+function keptKinds(): Kinds {
+  const kept = readDraft<readonly (readonly [id: string, kind: string])[]>(facesKey(), []);
+  const state = useAgentsStore.getState();
+  const kinds = stickyKinds(Object.fromEntries(kept), state.agents, OFFICE_KINDS);
+  const faces = Object.entries(kinds);
+  if (areAgentsKnown(state) && !isEqual(faces, kept)) keepDraft(facesKey(), faces);
+  return kinds;
+}
+
+const facesKey = () => draftKey("hq", "faces");
+
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
 export function beginVisit(
   get: () => OfficeState,
@@ -99,7 +113,7 @@ export function beginVisit(
 
     const before = get();
     const outcomes = withOutcomes(before.outcomes, ended);
-    const kinds = stickyKinds(before.kinds, useAgentsStore.getState().agents, OFFICE_KINDS);
+    const kinds = keptKinds();
     const live = readLiveDetails(held);
     const input = readOfficeInput({ conversations, live, outcomes, kinds, now }, pagesLoaded);
     const model = shareCharacters(before.model, deriveOffice(input, before.caps));

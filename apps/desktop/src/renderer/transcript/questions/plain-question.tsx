@@ -58,6 +58,21 @@ export function QuestionBlock({
     );
   }
 
+  // Answered on another computer, or over: dead controls would tell of an answer that nobody gave.
+  if (!attempt && !isOpen) {
+    return (
+      <div className={CARD}>
+        <p className={LABEL_CLASS}>Question</p>
+        <p dir="auto" className="whitespace-pre-wrap">
+          {visibleText(question)}
+        </p>
+        {text && (
+          <p className="text-ink-faint text-small">Your own answer was not sent: “{text}”</p>
+        )}
+      </div>
+    );
+  }
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (text.trim()) onAnswer?.(text.trim());
