@@ -15,7 +15,7 @@ export function useRefusal(what: string) {
   /** `reason` is for the toast, where the text repeats what `what` says. */
   const say = (text: string | null, reason: string | null = text): void => {
     setRefusal(text);
-    if (text === null) takeBackToast(`${what}: `);
+    if (text === null) takeBackToast(what, unsure(what));
     sayIfLeft(reason && `${what}: ${reason}`);
   };
   /** Says what becomes of a change, and answers whether it was made. */
@@ -26,7 +26,10 @@ export function useRefusal(what: string) {
   ): Promise<boolean> {
     say(null);
     try {
-      await untilKnown(change, say);
+      await untilKnown(change, (reason) => {
+        setRefusal(reason);
+        sayIfLeft(`${unsure(what)}: ${reason}`);
+      });
       say(null);
       return true;
     } catch (error) {
@@ -57,13 +60,17 @@ export function useToastIfLeft(): (text: string | null) => void {
   };
 }
 
+/** While nobody knows what became of a change, a toast doesn't call it failed. */
+const unsure = (what: string): string => what.replace("could not be", "may not have been");
+
 /** The last that was told here: others have toasts of their own. */
 let told: string | undefined;
 
 /** What is tried again, or has been done after all, isn't a failure any more. */
-function takeBackToast(beginning: string): void {
+function takeBackToast(...beginnings: readonly string[]): void {
   const { toast, dismiss } = useUndoToastStore.getState();
-  if (toast && toast.message === told && told.startsWith(beginning)) dismiss(toast.id);
+  const isIt = beginnings.some((beginning) => told?.startsWith(`${beginning}: `));
+  if (toast && toast.message === told && isIt) dismiss(toast.id);
 }
 
 function toast(text: string | null): void {

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { HQ_UNREACHABLE } from "../../shared/hq-away.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { useWrite } from "../asking/use-write.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
@@ -82,5 +83,18 @@ test("who has left is told of a failure until the change is tried again", async 
 
   render(<Saver save={async () => {}} />);
   await act(async () => fireEvent.click(screen.getByText("Save")));
+  expect(toast()).toBeUndefined();
+});
+
+test("who has left isn't told that a change failed while nobody knows", async () => {
+  const outcome = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<void>();
+  render(<Saver save={() => answer.promise} />);
+  fireEvent.click(screen.getByText("Save"));
+  cleanup();
+  await act(async () => answer.reject(new OutcomeUnknownError(outcome.promise)));
+  const toast = () => useUndoToastStore.getState().toast?.message;
+  expect(toast()).toMatch(/^The rule may not have been saved: HQ did not answer\./);
+  await act(async () => outcome.resolve());
   expect(toast()).toBeUndefined();
 });
