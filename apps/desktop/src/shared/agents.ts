@@ -60,7 +60,7 @@ export interface LessonBook {
 }
 
 export interface SkillsConfig {
-  readonly paths: readonly string[];
+  readonly paths?: readonly string[];
 }
 
 export interface MemoryEntry {

@@ -1,7 +1,7 @@
 import { watchTyping } from "./watch-typing.ts";
 
 /** What a hand aims at: the rows of lists and tables, and the cards of a page. */
-export const ROWS = "li, tr, section, article";
+const ROWS = "li, tr, section, article";
 const HEADINGS = "h1, h2, h3, h4, h5, h6";
 /** What only leads on or unfolds. Of any other button nobody can tell that it does nothing at once. */
 export const LEADING = "a, [aria-haspopup], [aria-expanded]";
@@ -57,7 +57,7 @@ export function inheritFocus(area: HTMLElement | null): (() => void) | undefined
 }
 
 /** The dialog or menu over the area in which something stands. */
-export function overlayOf(element: Element, area: HTMLElement): Element | null {
+function overlayOf(element: Element, area: HTMLElement): Element | null {
   const overlay = element.closest("[role=dialog], [role=menu]");
   return overlay?.contains(area) ? null : overlay;
 }

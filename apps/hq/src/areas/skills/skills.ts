@@ -14,7 +14,7 @@ type Stored = { readonly agentId: string; readonly skill: Skill };
 
 export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area {
   const records = openRecords<Stored>(database, "skill");
-  const configs = openRecords<SkillsConfig>(database, "skills-config");
+  const configs = openRecords<Required<SkillsConfig>>(database, "skills-config");
   const keyOf = (agentId: string, name: string) => `${agents.get(agentId).id}/${name}`;
   const configOf = (agentId: string) => configs.get(agents.get(agentId).id) ?? { paths: [] };
   const keep = (agentId: string, skill: Skill) =>

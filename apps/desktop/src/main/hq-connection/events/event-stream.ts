@@ -8,8 +8,9 @@ const RETRY_MS = 5000;
 const LONGEST_LINE = 1_000_000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
 const PATIENCE_MS = 1000;
-/** An HQ writes a comment line at least once a minute, also when nothing happens. */
+/** For an HQ that has shown that it writes a comment line when nothing happens. Not all do so. */
 const SILENCE_LIMIT_MS = 90_000;
+const NO_LIMIT_MS = 2 ** 31 - 1;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
@@ -63,7 +64,13 @@ export function createGatewayEventStreamManager(deps: {
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
     onOpened();
-    for await (const { type, data } of hqEvents(chunksOf(answer, SILENCE_LIMIT_MS))) {
+    let comments = 0;
+    // The first one may only greet.
+    const limit = () => (comments > 1 ? SILENCE_LIMIT_MS : NO_LIMIT_MS);
+    const onComment = () => {
+      comments += 1;
+    };
+    for await (const { type, data } of hqEvents(chunksOf(answer, limit), onComment)) {
       signal.throwIfAborted();
       toldFailure = undefined;
       await deps.onEvent(type, data);
@@ -82,9 +89,10 @@ export function createGatewayEventStreamManager(deps: {
 }
 
 /** An event is one "event:" line and the first "data:" line after it. */
-async function* hqEvents(body: AsyncIterable<Uint8Array>) {
+async function* hqEvents(body: AsyncIterable<Uint8Array>, onComment: () => void) {
   let type: string | undefined;
   for await (const line of lines(body)) {
+    if (line.startsWith(":")) onComment();
     if (line.startsWith("event:")) {
       type = line.slice("event:".length).trim();
     } else if (line.startsWith("data:") && type) {

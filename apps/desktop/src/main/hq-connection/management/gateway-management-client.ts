@@ -22,7 +22,14 @@ import {
   conversationTitle,
   messagePage,
 } from "./answers/conversations.ts";
-import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
+import {
+  health,
+  identity,
+  phoneApprovals,
+  phoneOffer,
+  relayIdentity,
+  runtimeStatus,
+} from "./answers/hq.ts";
 import { channel, connector, named } from "./answers/integrations.ts";
 import { modelCatalog, modelsDebug } from "./answers/models.ts";
 import {
@@ -95,10 +102,9 @@ export class GatewayManagementClient extends ManagementClient {
 
   getIdentity = (limit = HOT_PATH) => this.json("getIdentity", "GET", "/identity", identity, limit);
 
-  async getRelayIdentity(): Promise<{ publicKey: string }> {
-    const answer = await this.json("getRelayIdentity", "GET", "/identity", identity, HOT_PATH);
-    return { publicKey: answer.publicKey };
-  }
+  /** Before an account has registered the HQ, nothing else may be known of it. */
+  getRelayIdentity = () =>
+    this.json("getRelayIdentity", "GET", "/identity", relayIdentity, HOT_PATH);
 
   /** Only the HQs of earlier releases have one. */
   async hasLegacyLanListener(): Promise<boolean> {

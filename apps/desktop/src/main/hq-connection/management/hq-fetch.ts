@@ -138,12 +138,17 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
 }
 
 export async function answerText(answer: Response): Promise<string> {
-  const chunks = await Array.fromAsync(chunksOf(answer, SILENCE_LIMIT_MS.read)).catch(outOfReach);
+  const chunks = await Array.fromAsync(chunksOf(answer, () => SILENCE_LIMIT_MS.read)).catch(
+    outOfReach,
+  );
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 /** An answer piece by piece. Its connection may die in the middle, so it fails after such a silence. */
-export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGenerator<Uint8Array> {
+export async function* chunksOf(
+  { body }: Response,
+  silenceMs: () => number,
+): AsyncGenerator<Uint8Array> {
   const reader = body?.getReader();
   let isSilent = false;
   const giveUp = () => {
@@ -152,7 +157,7 @@ export async function* chunksOf({ body }: Response, silenceMs: number): AsyncGen
   };
   try {
     while (reader) {
-      const stopWaiting = quietTimeout(giveUp, silenceMs);
+      const stopWaiting = quietTimeout(giveUp, silenceMs());
       const { value } = await reader.read().finally(stopWaiting);
       if (isSilent) throw new Error("The HQ has gone silent.");
       if (!value) return;

@@ -196,13 +196,17 @@ export class ManagementClient extends HqRequests {
   stopSubagent = (id: string) => this.#action(at`/subagents/${id}/stop`);
 
   resumeSubagent = (id: string, message: string, requestId?: string) =>
-    this.#action(at`/subagents/${id}/resume`, { message, requestId });
+    this.#action(at`/subagents/${id}/resume`, { message, requestId }, true);
 
   // One request
 
   /** The HQ answers 409 when a sub-agent can't do that now, which the user should read. */
-  async #action({ path, name }: Route, body?: unknown): Promise<SubagentActionResult> {
-    const answer = await this.send("POST", path, { body });
+  async #action(
+    { path, name }: Route,
+    body?: unknown,
+    takesTime = false,
+  ): Promise<SubagentActionResult> {
+    const answer = await this.send("POST", path, { body, takesTime });
     if (answer.status !== 409) return decoded(answer, `POST ${name}`, subagentAction);
     const text = await answerText(answer);
     const refusal = parseJson(text);

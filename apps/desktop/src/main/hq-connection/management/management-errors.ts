@@ -6,7 +6,7 @@ import { orElse } from "../../lib/reader.ts";
 import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
-import { answerText, fromHq } from "./hq-fetch.ts";
+import { answerText, fromHq, isWebPage } from "./hq-fetch.ts";
 
 export class GatewayHttpError extends HqRefusedError {
   override readonly name = "GatewayHttpError";
@@ -23,9 +23,9 @@ export class GatewayHttpError extends HqRefusedError {
 export const isGatewayHttpError = (error: unknown): error is GatewayHttpError =>
   error instanceof GatewayHttpError;
 
-/** Only the HQ itself can say so: a relay whose HQ is away answers 404 too. */
+/** Only the HQ itself can say so: a relay whose HQ is away answers 404 too, with a web page. */
 export const isGone = (error: unknown): boolean =>
-  isGatewayHttpError(error) && error.status === 404 && error.apiError?.code === "not_found";
+  isGatewayHttpError(error) && error.status === 404 && !isWebPage(error.body);
 
 export class GoalCommandError extends HqRefusedError {
   override readonly name = "GoalCommandError";

@@ -181,14 +181,13 @@ it("tells whoever has left the chat that its sub-agent goes on", async () => {
   expect(told()).toBe("Stopping a sub-agent in “New Conversation”: Busy.");
 });
 
-it("sends and stops once when the first answer is lost, and keeps what was written meanwhile", async () => {
+it("sends and stops once when the answer is lost, and keeps what was written", async () => {
   const lost = new Error("Error invoking remote method 'x': HqAnswerLostError: Try again");
   const requests: (string | undefined)[] = [];
   const chat = await watchingChat({
     subagentResume: async (_, __, requestId) => {
       requests.push(requestId);
-      if (requests.length === 1) throw lost;
-      return { ok: true };
+      throw lost;
     },
     subagentStop: () => Promise.reject(lost),
   });
@@ -196,9 +195,9 @@ it("sends and stops once when the first answer is lost, and keeps what was writt
   keepDraft(typed, "Go on");
   const resumed = chat.get().resumeSubagent("s1", "Go on");
   keepDraft(typed, "Go on\nwith tests");
-  await expect(resumed).resolves.toBe(true);
-  expect(requests).toEqual(["id-1", "id-1"]);
-  expect(readDraft(typed, "")).toBe("with tests");
+  await expect(resumed).resolves.toBe(false);
+  expect(requests).toEqual(["id-1"]);
+  expect(readDraft(typed, "")).toBe("Go on\nwith tests");
 
   chat.bridge.subagentsList = async () => [child({ status: "cancelled" })];
   await chat.get().stopSubagent("s1");

@@ -3,7 +3,7 @@ import { createLatest } from "../../../shared/latest.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
-import { settleBySending, settleState } from "../../hq-state/settle.ts";
+import { settleState } from "../../hq-state/settle.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
@@ -172,9 +172,9 @@ export function subagents(context: ChatContext) {
         context.change(key, (state) => withMessageShown(state, key, intent));
       }
 
-      // The HQ takes a request once, and answers as often as it is asked.
-      const request = () => subagentApi().subagentResume(id, message, requestId);
-      const notice = await untilKnown(settleBySending(request), sayOn(id)).then((answer) => {
+      // No HQ has promised to take a repeated request only once: the user decides whether it goes again.
+      const request = subagentApi().subagentResume(id, message, requestId);
+      const notice = await request.then((answer) => {
         keepDraft(sent, undefined);
         return refusalOf(answer);
       }, ipcErrorMessage);

@@ -1,4 +1,5 @@
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
@@ -8,6 +9,7 @@ import {
   type ConversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
+import { UNPLACED_ORDINAL } from "../../chat-state/projection/model.ts";
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
@@ -46,7 +48,7 @@ function look(): void {
   const keys = Object.keys(useOutbox.getState());
   if (keys.length > 0) nextLook = window.setTimeout(look, MESSAGE_PATIENCE_MS / 10);
   for (const key of new Set([...keys, ...leaving.keys()])) {
-    removeOutgoing(key, ({ command }) => command !== undefined && hasArrived(key, command));
+    removeOutgoing(key, (message) => hasArrived(key, message));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
     if (next && useChatStore.getState().gatewayOnline && unmade.delete(key)) makeChat(key);
     if (next?.question && hasWaitedLong(next.sentAt)) {
@@ -161,31 +163,44 @@ const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isTurne
 function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = false): SentCommand {
   const activeTurnId = activeTurnOf(key);
   const inputId = crypto.randomUUID();
+  const after = Math.max(0, ...messagesOf(key).map(({ ordinal }) => ordinal));
   if (activeTurnId === null && !isBusy) {
-    return { behavior: "send", inputId, commandId: inputId, activeTurnId };
+    return { behavior: "send", inputId, commandId: inputId, activeTurnId, after };
   }
   // What was written for the user's own chat isn't meant for a run that began by itself.
   const behavior = delivery === "auto" && isUnasked(key, activeTurnId) ? "followUp" : delivery;
-  return { behavior, inputId, commandId: crypto.randomUUID(), activeTurnId };
+  return { behavior, inputId, commandId: crypto.randomUUID(), activeTurnId, after };
 }
 
 const isUnasked = (key: ConversationKey, runId: string | null): boolean =>
-  useChatStore
-    .getState()
-    .projections[key]?.messages.values()
-    .some(
-      ({ runId: run, origin = "user" }) =>
-        run === runId && ["routine", "wake", "agent"].includes(origin),
-    ) ?? false;
+  messagesOf(key).some(
+    ({ runId: run, origin = "user" }) =>
+      run === runId && ["routine", "wake", "agent"].includes(origin),
+  );
+
+/** Those that have their place in the HQ. */
+const messagesOf = (key: ConversationKey): ConversationMessage[] =>
+  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].filter(
+    ({ ordinal }) => ordinal !== UNPLACED_ORDINAL,
+  );
 
 const activeTurnOf = (key: ConversationKey): string | null =>
   useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
 
-function hasArrived(key: ConversationKey, { inputId }: SentCommand): boolean {
+function hasArrived(key: ConversationKey, { command, text }: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
+  if (!command || !chat) return false;
+  const { inputId, after, behavior } = command;
+  // A delivered input has left the queue, and its message doesn't name it.
+  const isDelivered = ({ content, ordinal, deliveryKind }: ConversationMessage) =>
+    ordinal > after &&
+    deliveryKind !== "normal" &&
+    content.type === "user" &&
+    content.text === text;
   return (
-    chat !== undefined &&
-    (chat.inputs.has(inputId) || chat.identityBridges.userMessageIdByRunId.has(inputId))
+    chat.inputs.has(inputId) ||
+    chat.identityBridges.userMessageIdByRunId.has(inputId) ||
+    (behavior !== "send" && messagesOf(key).some(isDelivered))
   );
 }
 

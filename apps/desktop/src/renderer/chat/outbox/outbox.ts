@@ -45,6 +45,8 @@ export interface SentCommand {
   readonly inputId: string;
   readonly commandId: string;
   readonly activeTurnId: string | null;
+  /** The place of the chat's newest message by then. */
+  readonly after: number;
 }
 
 type Messages = readonly OutgoingMessage[];

@@ -3,8 +3,7 @@ import type { MarkdownIt } from "markdown-it";
 /** In place of a bar that stands in a table's code, so that it parts no cells. As long as a bar. */
 const BAR = "\uE0F0";
 const CODE = /(`+)(?!`).*?[^`]\1(?!`)/g;
-const FORMULA =
-  /\$\$[^$]+\$\$|\\\(.+?\\\)|\\\[.+?\\\]|\$(?![\s$])(?:[^$\n]*[^\s$])?\$(?!\d)/sy;
+const FORMULA = /\$\$[^$]+\$\$|\\\(.+?\\\)|\\\[.+?\\\]|\$(?![\s$])(?:[^$\n]*[^\s$])?\$(?!\d)/sy;
 /** What has a look of its own with these signs, and may be meant without it. */
 const MARKS = /[*_`~[\]<>#|$+\-\n]/;
 
@@ -27,7 +26,10 @@ export function asWritten({ core, inline }: MarkdownIt): void {
     state.tokens = state.tokens.flatMap((token) => {
       const { type, map, level } = token;
       if (type !== "reference_definition" || !map) return [token];
-      const content = lines.slice(...map).join("\n").trim();
+      const content = lines
+        .slice(...map)
+        .join("\n")
+        .trim();
       const words = Object.assign(new Token("inline", "", 0), { content, map, children: [] });
       const open = Object.assign(new Token("paragraph_open", "p", 1), { map, level, block: true });
       return [open, words, new Token("paragraph_close", "p", -1)];

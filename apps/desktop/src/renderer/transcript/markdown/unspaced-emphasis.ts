@@ -16,7 +16,8 @@ export function unspacedEmphasis({ inline }: MarkdownIt): void {
       const [before = " "] = this.src.slice(Math.max(0, start - 2), start).match(/.$/su) ?? [];
       const [after = " "] = this.src.slice(end, end + 2).match(/^./su) ?? [];
       // "5*3*2" is a product.
-      if (/\d/.test(before) && /\d/.test(after)) return { ...found, can_open: false, can_close: false };
+      if (/\d/.test(before) && /\d/.test(after))
+        return { ...found, can_open: false, can_close: false };
       if (!canSplitWord || !IS_UNSPACED.test(before + after)) return found;
       return { ...found, can_open: /\S/.test(after), can_close: /\S/.test(before) };
     }

@@ -42,7 +42,9 @@ export function OptionRow({
           )}
         </span>
         {description && (
-          <bdi className="block whitespace-pre-line text-ink-muted text-small">{visibleText(description)}</bdi>
+          <bdi className="block whitespace-pre-line text-ink-muted text-small">
+            {visibleText(description)}
+          </bdi>
         )}
       </span>
     </button>

@@ -58,7 +58,7 @@ export const skill = record<SkillRecord>({
   content: ifGiven(text),
 });
 
-export const skillsConfig = record<SkillsConfig>({ paths: wholeList(text) });
+export const skillsConfig = record<SkillsConfig>({ paths: names });
 
 export const lessonBook = record<LessonBook>({
   bullets: list(

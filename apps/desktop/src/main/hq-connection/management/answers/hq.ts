@@ -25,6 +25,7 @@ export const health = record<HqHealth>({
 });
 
 export const identity = record<HqIdentity>({ gatewayId: text, publicKey: text });
+export const relayIdentity = record<Pick<HqIdentity, "publicKey">>({ publicKey: text });
 
 /** Without the counts an update would end the work that they stand for. */
 export const runtimeStatus = record<RuntimeStatus>({
