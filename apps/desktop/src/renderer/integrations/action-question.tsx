@@ -42,8 +42,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   async function answer(operation: ActionAnswer) {
     setProblem(null);
-    const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
-    setProblem(null);
+    const outcome = await useConnectedAccountsStore.getState().answer(operation);
     if (outcome === "done") return onAnswered();
     setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
     if (outcome === "text_changed") reload();
@@ -51,7 +50,6 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   const confirm = () => digest !== null && answer({ type: "confirm_action", actionId, digest });
   const deny = () => answer({ type: "deny_action", actionId });
-  const withdraw = () => useConnectedAccountsStore.getState().withdrawAnswer(actionId);
 
   return (
     <>
@@ -83,16 +81,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
       </div>
       {problem && (
         <div ref={problemLine} tabIndex={-1} className="outline-none">
-          <FailureNotice
-            tone={sending || problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
-            action={
-              sending && (
-                <Button size="small" onClick={withdraw}>
-                  Stop sending
-                </Button>
-              )
-            }
-          >
+          <FailureNotice tone={problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}>
             {problem}
           </FailureNotice>
         </div>
