@@ -12,7 +12,7 @@ const bash = (command: string, result: string, seconds: number): Step => ({
 /** Done in under a minute. */
 const RESEARCH: readonly Step[] = [
   { think: "Night trains first, then what they cost beside a flight and a hotel." },
-  say("I look for night trains to Vienna."),
+  say("Let me look for night trains to Vienna."),
   {
     tool: {
       name: "web_search",

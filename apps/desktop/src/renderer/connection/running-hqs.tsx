@@ -61,8 +61,7 @@ function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
         </>
       }
     >
-      The HQ “{hq.name}” works on in the background on this computer, with its routines and
-      messaging apps.
+      The HQ “{hq.name}” is still running on this computer, with its routines and messaging apps.
       {failure !== null && ` ${failure}`}
     </Banner>
   );

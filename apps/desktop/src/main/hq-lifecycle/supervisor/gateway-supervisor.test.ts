@@ -541,7 +541,7 @@ describe("a start that can't succeed says why", () => {
   test("a full disk, even if the HQ's last words found no room", async ({ install, skip }) => {
     // It refuses every write, as a full disk does.
     skip(!existsSync("/dev/full"));
-    const full = "The disk is full. Free some space, then try again.";
+    const full = "The disk is full. Free some space.";
     const startFailure = (app: TestInstallation) =>
       app.launch().ensureRunning().catch(describeHqStartError);
     const writes = `

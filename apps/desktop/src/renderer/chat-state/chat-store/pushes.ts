@@ -88,7 +88,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     inner.purgeConversation(ref);
     if (!isShown || leaving.has(key)) return;
     const isReplaced = get().selectedConversationRef !== null;
-    const words = heir ? ` What you had not sent waits for your next chat with ${heir}.` : "";
+    const words = heir ? ` Your unsent message is kept for your next chat with ${heir}.` : "";
     set({ selectionFailure: isReplaced ? `${name} was deleted elsewhere.${words}` : null });
   }
 

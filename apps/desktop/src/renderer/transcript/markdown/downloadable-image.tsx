@@ -28,7 +28,7 @@ export function DownloadableImage({ src: written = "", alt = "" }: { src?: strin
         onClick={only(() => openWebAddress(src))}
         className="inline-flex items-center gap-1.5 text-ink-muted hover:text-ink"
       >
-        <ImageOff className="size-4 shrink-0" aria-label="Image not available" />
+        <ImageOff className="size-4 shrink-0" aria-label="Open image in the browser:" />
         {name}
       </button>
     );

@@ -92,7 +92,7 @@ test("a picture that comes with the text is there at once, and a drawing after a
   const frame = container.querySelector("iframe");
   expect(frame?.getAttribute("sandbox")).toBe("");
   expect(frame?.srcdoc).toContain(`<img src="${drawing}">`);
-  expect(screen.getByRole("button", { name: "Image not available sales.png" })).toBeTruthy();
+  expect(screen.getByRole("button", { name: "Open image in the browser: sales.png" })).toBeTruthy();
 });
 
 test("a line break can stand in a table's cell, and nowhere else", () => {
