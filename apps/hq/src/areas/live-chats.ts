@@ -43,7 +43,11 @@ const REPAIR: readonly Step[] = [
 export const liveChatsArea = (core: HqCore): Area => ({
   furnish([mira, otto]) {
     const ask = (agentId: string, title: string, text: string, steps: readonly Step[]) =>
-      void core.startRun(openTitledChat(core, agentId, title), { text }, steps);
+      void core.startRun(
+        openTitledChat(core, agentId, title),
+        { text, origin: "routine", originDetail: { kind: "routine", title } },
+        steps,
+      );
     ask(mira.id, "The night train", "Is there a good night train to Vienna?", RESEARCH);
     ask(otto.id, "Unsteady tests", "Some tests fail now and then. Please mend them.", REPAIR);
   },
