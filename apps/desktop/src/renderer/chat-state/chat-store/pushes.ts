@@ -30,6 +30,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
     for (const follower of followers()) follower.refreshAll();
     const wasOffline = isOffline(get());
+    inner.noteMissedNews();
     try {
       await get().loadConversations();
     } finally {

@@ -99,6 +99,12 @@ export function summaryOf(
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 
+/** The page has heard more of the conversation than this summary tells. */
+export const isBehind = (
+  state: Pick<ChatState, "conversations" | "projections">,
+  read: ConversationSummary,
+): boolean => read.revision < (summaryOf(state, read)?.revision ?? 0);
+
 /** Nothing that is known of a conversation counts for newer than this summary. */
 export function withRevisionOf(
   summary: ConversationSummary,
