@@ -8,7 +8,8 @@ const FORMULA_HERE = new RegExp(FORMULA, "sy");
 /** A backslash before them says that they are meant without their look. */
 const MARKS = /[*_`~[\]<>#|$+-]/;
 /** What only looks like the start of a link: a source in a list of them, and a call as "on[name](event)". */
-const PLAIN_BRACKET = /(?<=(?:^|\n)[ \t]*)\[[^\]\n]{1,999}\]:|(?<=[\w)\]])\[[^\]\n]{0,999}\]\((?![a-z]+:)/y;
+const PLAIN_BRACKET =
+  /(?<=(?:^|\n)[ \t]*)\[[^\]\n]{1,999}\]:|(?<=[\w)\]])\[[^\]\n]{0,999}\]\((?![a-z]+:)/y;
 
 /** Models mean fewer signs as marks than the grammar does. All others stay in the text. */
 export function asWritten(parser: MarkdownIt): void {

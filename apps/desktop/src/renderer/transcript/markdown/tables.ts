@@ -4,7 +4,10 @@ import { refineRule } from "./refine-rule.ts";
 
 /** In place of a bar that parts no cells, and as long as one. */
 const BAR = "\uE0F0";
-const HELD_TOGETHER = new RegExp(`(?<!\`)(\`+)(?!\`).{0,999}?[^\`]\\1(?!\`)|${FORMULA.source}`, "g");
+const HELD_TOGETHER = new RegExp(
+  `(?<!\`)(\`+)(?!\`).{0,999}?[^\`]\\1(?!\`)|${FORMULA.source}`,
+  "g",
+);
 
 /**
  * The parser parts cells at every bar, and leaves out those that the table has no column for. A line
