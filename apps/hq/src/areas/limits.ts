@@ -31,7 +31,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
     const resetsAt = nextMidnight(now()).toISOString();
     if (stored && new Date(stored.resetsAt) > now()) {
       // While the clock was ahead, the end of the day was set too late.
-      return stored.resetsAt > resetsAt ? { ...stored, resetsAt } : stored;
+      return stored.resetsAt > resetsAt ? budgets.put(agentId, { ...stored, resetsAt }) : stored;
     }
     const { dailyLimitUsd, dailyLimitTokens } = stored ?? DEFAULT_LIMITS;
     return { agentId, dailyLimitUsd, dailyLimitTokens, usage: UNUSED, resetsAt };

@@ -48,6 +48,8 @@ test.each([
 
 test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
   [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
+  [{ status: "running", waitingReason: "agent_disabled" }, "Waiting until the agent is enabled"],
+  [{ status: "skipped", skipReason: "missed" }, "Missed 08:00"],
   [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
   [{ status: "ran", summary: "**Two**\n mails " }, "Last: 08:00 · Two mails"],
   [{ status: "ran", summary: " " }, "Last: 08:00"],

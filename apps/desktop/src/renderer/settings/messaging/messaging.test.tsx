@@ -163,11 +163,13 @@ test("a new rule keeps its agent, and when that is gone leads to no other by its
     return screen.getByLabelText<HTMLSelectElement>("Route to agent");
   };
   listAgents(ada, bob);
+  openPanel();
+  fireEvent.change(screen.getByLabelText(/^Sender IDs/), { target: { value: "7" } });
+  listAgents(bob);
+  expect(openPanel().value).toBe("");
+  listAgents(ada, bob);
   const first = openPanel();
   expect(first.value).toBe("Ada");
-  listAgents(bob);
-  expect(first.value).toBe("");
-  listAgents(ada, bob);
   const trigger = screen.getByLabelText("Who triggers this rule?");
   fireEvent.change(trigger, { target: { value: "default" } });
   fireEvent.click(screen.getByRole("button", { name: "I understand, allow everyone" }));
@@ -206,11 +208,15 @@ test.each([
 test.each([
   [["here"], "Connected"],
   [["here", "gone"], "Agent not found"],
+  [["here", "off"], "Agent disabled"],
   [[], "No agent"],
 ])("a messaging app with rules for %j reads %j", async (agentIds, text) => {
   const { channel } = await hqWithChannel();
-  const here = { id: "here" } as AgentRecord;
-  useAgentsStore.setState({ agents: [here], loading: false, error: null });
+  const agents = [
+    { id: "here", status: "active" },
+    { id: "off", status: "disabled" },
+  ] as AgentRecord[];
+  useAgentsStore.setState({ agents, loading: false, error: null });
   render(<ConnectionBadge channel={{ ...channel, routing: agentIds.map(ruleFor) }} />);
   screen.getByText(text);
 });
