@@ -7,12 +7,14 @@ import {
 import { isRecord } from "../../../shared/records.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { mobileError } from "../chat-errors.ts";
+import { isComing } from "../coming-chat.ts";
 import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
   refFor,
 } from "../conversation-keys.ts";
+import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatState, ChatStore } from "./state.ts";
@@ -80,7 +82,7 @@ export function lists(context: ChatContext) {
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
       readAgain([...apart, ...behind]);
-      if (page.gatewayOnline) inner.readSurely("tabs", findTabsWithoutRow).catch(() => {});
+      if (page.gatewayOnline) inner.readSurely("tabs", findOpenOnes).catch(() => {});
     } catch (error) {
       if (request !== firstPage) return;
       offline.afterFailedFirstPage(error);
@@ -119,14 +121,16 @@ export function lists(context: ChatContext) {
     );
   }
 
-  /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
-  async function findTabsWithoutRow(): Promise<void> {
+  /** What the user has open or has written in may lie beyond the first page, or be gone. */
+  async function findOpenOnes(): Promise<void> {
     const { selectedConversationRef: selected, ensureConversation } = get();
     // Its user waits to write in it.
     if (selected) await ensureConversation(selected).catch(() => {});
     const { openTabKeys, conversations } = get();
     const listed = new Set(conversations.map(conversationKey));
-    const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
+    const missing = [...new Set([...openTabKeys, ...chatsWithWords()])]
+      .filter((key) => !listed.has(key) && !isComing(key))
+      .map(conversationRefFromKey);
     let failure: unknown;
     await takeInSteps(missing, (tab) =>
       find(tab).catch((error) => {
@@ -270,7 +274,7 @@ export function lists(context: ChatContext) {
 }
 
 /**
- * The chats that the user has open but the first page doesn't reach, unless they are sure to stand as
+ * The chats that the user has open or has written in but the first page doesn't reach, unless they are sure to stand as
  * they did: without its row nothing can be written in a chat. And those that came or changed while it
  * was read, which may have moved them onto it. They stay in the list, and the HQ is asked for each by
  * itself.
@@ -284,11 +288,15 @@ function missingOnes(
   const listed = new Set(items.map(conversationKey));
   // What was kept of the list may be less than there is.
   const isWhole = nextCursor === null && gatewayOnline;
+  const open = new Set([
+    ...openTabKeys,
+    ...Object.keys(conversationOwnersByConversation),
+    ...chatsWithWords(),
+  ]);
   return conversations.filter((row) => {
     const key = conversationKey(row);
-    const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
     const isNews = before.get(key) !== row.revision;
-    return !listed.has(key) && (isNews || (isOpen && !isWhole && !older.has(row)));
+    return !listed.has(key) && (isNews || (open.has(key) && !isWhole && !older.has(row)));
   });
 }
 
