@@ -5,6 +5,7 @@ import {
 } from "../../../shared/conversations.ts";
 import { createLatestByName } from "../../../shared/latest.ts";
 import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
+import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { asOffline, createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatState, ChatStore } from "./state.ts";
@@ -58,8 +59,8 @@ export function lists(context: ChatContext) {
 
   /**
    * Of the rows that the page doesn't list those stay that lie beyond it. So do the chats that the user
-   * has open, as without its row nothing can be written in one, and those that came or changed while the
-   * page was read: the HQ is asked for each by itself.
+   * has open or has written in, as without its row nothing can be written in one, and those that came or
+   * changed while the page was read: the HQ is asked for each by itself.
    */
   function takeFirstPage(
     page: ConversationListResult,
@@ -68,13 +69,14 @@ export function lists(context: ChatContext) {
     changes: (state: ChatStore) => Partial<ChatState>,
   ): void {
     const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
+    const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
     const listed = new Set(page.items.map(conversationKey));
     const others = conversations.filter((row) => !listed.has(conversationKey(row)));
     const apart = new Set(
       others.filter((row) => {
         const key = conversationKey(row);
-        const isOpen = openTabKeys.includes(key) || key in owners;
-        return before.get(key) !== row.revision || (isOpen && !isWhole(page) && !isBeyond(row));
+        const isNews = before.get(key) !== row.revision;
+        return isNews || (open.has(key) && !isWhole(page) && !isBeyond(row));
       }),
     );
     const kept = others.filter((row) => apart.has(row) || isBeyond(row));
@@ -113,7 +115,7 @@ export function lists(context: ChatContext) {
       hasMissedNews = !page.gatewayOnline;
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      if (page.gatewayOnline) inner.findTabs();
+      if (page.gatewayOnline) inner.findOpenOnes();
       readFollowed();
     } catch (error) {
       if (request !== firstPage) return;
