@@ -76,10 +76,7 @@ export async function startHq(dependencies: {
     agents,
     onEvent,
     beforeArchive: (id) => areas.beforeArchive(id),
-    onRemoved(id) {
-      areas.forgetConversation(id);
-      database.forgetDeleted();
-    },
+    onRemoved: (id) => areas.forgetConversation(id),
   });
   conversations.bringBackFromAhead();
   endInterruptedRuns({ store, log, queue });

@@ -38,7 +38,7 @@ export const isAnswerLost = (error: unknown): boolean =>
   /^Error invoking remote method '[^']*': HqAnswerLostError: /.test(error.message);
 
 /** Whether no HQ could be asked, so that another try may tell more. */
-export const isUnheard = (error: unknown): boolean =>
+const isUnheard = (error: unknown): boolean =>
   error instanceof Error &&
   /^Error invoking remote method '[^']*': Hq(?:AnswerLost|Unreachable)Error: /.test(error.message);
 

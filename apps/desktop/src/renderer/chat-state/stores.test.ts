@@ -166,7 +166,9 @@ it("say of a goal and a thread what became of a change whose answer was lost for
   const lost = () =>
     Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
   installFakeBridge({
-    goalGet: async () => ({ cursor: 1, agentId: "a1", goal: null }),
+    goalGet: vi
+      .fn(lost)
+      .mockImplementationOnce(async () => ({ cursor: 1, agentId: "a1", goal: null }) as never),
     goalCommand: lost,
     threadGet: lost,
     threadAction: lost,

@@ -26,7 +26,7 @@ async function outcomeOf(change: Promise<unknown>) {
 
 test.each([
   ["that was made", async () => "made", ["made", 0]],
-  ["that was not made", async () => null, [new Error("HQ did not answer. Try again."), 3]],
+  ["that was not made", async () => null, [new Error("HQ did not answer. Try again."), 1]],
 ])("a change %s is known for that although its answer was lost", async (_, look, outcome) => {
   expect(await outcomeOf(settle(lost, look))).toEqual(outcome);
 });
@@ -71,7 +71,9 @@ test("another HQ is never asked what became of a change", async () => {
     throw answerLost();
   }, look);
   expect(await outcomeOf(change)).toEqual([
-    new Error("Another HQ is in use now. Look there whether this was done."),
+    new Error(
+      "You changed to another HQ before the answer came. Change back to see whether this was done.",
+    ),
     0,
   ]);
   expect(look).not.toHaveBeenCalled();

@@ -4,8 +4,10 @@ import { holdHq } from "./hq-store.ts";
 
 /** An HQ may take as long as it needs. From then on the page looks for itself what has happened. */
 const LATE_MS = 10_000;
-/** Between the looks. An HQ may still have been at it the first times. */
-const PAUSES_MS = [0, 1000, 2000];
+/** Between the looks. */
+const PAUSES_MS = [0, 1000, 1000, 2000, 4000, 8000];
+/** How many looks have to find nothing: the HQ may still have been at it the first time. */
+const MOST_MISSES = 2;
 const LONGEST_PAUSE_MS = 15_000;
 const PATIENCE_MS = 4000;
 
@@ -48,9 +50,11 @@ export async function settle<Answer, Value = never>(
       if (!isSameHq()) break;
       if (reading?.found) return reading.found;
       if (reading && refusal !== undefined) misses += 1;
-      if (refusal !== undefined && misses === PAUSES_MS.length) throw new Error(refusal);
+      if (refusal !== undefined && misses === MOST_MISSES) throw new Error(refusal);
     }
-    throw new Error("Another HQ is in use now. Look there whether this was done.");
+    throw new Error(
+      "You changed to another HQ before the answer came. Change back to see whether this was done.",
+    );
   }
 
   const late = setTimeout(waiting.resolve, LATE_MS);

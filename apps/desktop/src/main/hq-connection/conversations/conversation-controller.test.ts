@@ -125,6 +125,7 @@ describe("while the HQ can't be reached", () => {
     ["behind a relay", { status: 502, type: "text/html", body: "<h1>Bad gateway</h1>" }],
   ])("takes a change as made when only its answer was lost %s", async (_case, lost) => {
     const controller = setUp();
+    await controller.list();
     makes = (id) => {
       rows = rows.map((row) => (row.id === id ? { ...row, title: "New" } : row));
       return lost;
