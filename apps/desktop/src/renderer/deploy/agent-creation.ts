@@ -16,7 +16,7 @@ import {
 } from "../agent-parts/creation/creation-target.ts";
 import { readScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
 import { commaList } from "../words/comma-list.ts";
@@ -35,7 +35,7 @@ export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
 interface CreationView {
   readonly setup: CreationSetup | null;
   readonly checking: boolean;
-  readonly setupError: string | null;
+  readonly setupError: Failure | null;
   readonly showBrowserConsent: boolean;
   readonly picker: boolean;
   readonly advanced: boolean;
@@ -91,7 +91,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       if (isLast()) adopt(setup);
     } catch (failure) {
       if (!isLast()) return;
-      view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
+      view.setState({ setup: null, checking: false, setupError: failureOf(failure) });
     }
   }
 

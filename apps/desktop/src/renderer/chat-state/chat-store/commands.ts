@@ -4,10 +4,11 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
-import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
+import { hqOffline } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { draftedFields } from "../../hq-state/drafts.ts";
-import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
+import { archiveRefusalSentence, type ChatRefusal } from "../archive.ts";
+import { busyChat } from "../chat-errors.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -111,13 +112,13 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE);
+    if (!takesNewConversations(get())) throw hqOffline();
     return unusedChat(agentId) ?? createOnce(agentId);
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
     const summary = assertWritable(get(), ref);
-    if (!isIdle(summary)) throw new Error(STOP_THE_REPLY_FIRST);
+    if (!isIdle(summary)) throw busyChat();
     return summary;
   }
 
@@ -202,7 +203,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     async archiveConversation(ref, source) {
       const reservation = get().mainChatSelectionGeneration;
       const answer = await whileLeaving(ref, () => move(ref, chat.chatArchiveConversation));
-      if (!answer.ok) return refusalSentence(answer);
+      if (!answer.ok) return refusalOf(answer);
       track("chat_archived", { source });
       await leaveArchived(answer.conversation, reservation);
       return null;
@@ -210,15 +211,17 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
     async restoreConversation(ref, source) {
       const answer = await move(ref, chat.chatRestoreConversation);
-      if (!answer.ok) return refusalSentence(answer);
+      if (!answer.ok) return refusalOf(answer);
       track("chat_restored", { source });
       return null;
     },
   } satisfies Partial<ChatActions>;
 }
 
-const refusalSentence = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): string =>
-  archiveRefusalSentence(reason) ?? message;
+const refusalOf = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): ChatRefusal => ({
+  reason,
+  sentence: archiveRefusalSentence(reason) ?? message,
+});
 
 const latestOtherChat = (
   conversations: readonly ConversationSummary[],

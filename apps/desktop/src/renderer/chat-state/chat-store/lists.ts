@@ -76,6 +76,8 @@ export function lists(context: ChatContext) {
         ...listingOf(page),
         ...(older && { nextConversationCursor: state.nextConversationCursor }),
         ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
+        // What could not be opened while the HQ was away can be opened now.
+        ...(isBack && { selectionFailure: null }),
       }));
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
