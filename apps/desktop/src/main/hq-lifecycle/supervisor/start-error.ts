@@ -18,4 +18,4 @@ export function describeHqStartError(error: unknown): HqUnreachableError {
 
 /** The same of an HQ that starts, and ends by itself soon after. */
 export const describeHqEnd = async (dir: string): Promise<string> =>
-  (await lastTrouble(dir))?.sentence ?? "The HQ stopped soon after each start.";
+  (await lastTrouble(dir))?.sentence ?? "The HQ keeps stopping soon after it starts.";

@@ -13,27 +13,26 @@ export interface Trouble {
 export const portTaken = (port: number | string): string =>
   `Another program uses port ${port} on this Mac.`;
 export const DAMAGED_PROGRAM = "The HQ's program is damaged. Install orvanta again.";
-export const LITTLE_MEMORY =
-  "The HQ found too little memory. Close other programs, then try again.";
+export const LITTLE_MEMORY = "The HQ found too little memory. Close other programs.";
 
 /** What the system, or an HQ's last output, calls a trouble, and what the user reads of it. */
 const TROUBLES: readonly (readonly [sign: RegExp, sentence: string, kind?: AbsenceKind])[] = [
   [/EADDRINUSE.*:(\d+)/, portTaken("$1")],
   [
     /A newer version of the HQ has used this folder/,
-    "A newer version of orvanta has used this HQ. Update orvanta, then try again.",
+    "A newer version of orvanta has used this HQ. Update orvanta.",
   ],
-  [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space, then try again."],
+  [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space."],
   [/ENOMEM|out of memory/, LITTLE_MEMORY],
   [
     /not a database|disk image is malformed|SyntaxError.*JSON/,
-    "The HQ can't read its data. Restore its folder from a backup, then try again.",
+    "The HQ can't read its data. Restore its folder from a backup.",
     "hqDataUnreadable",
   ],
   [/MODULE_NOT_FOUND|SyntaxError/, DAMAGED_PROGRAM],
   [
     /EACCES|EPERM|EROFS|readonly database|unable to open database/,
-    "The HQ can't write to its folder. Check the folder's permissions, then try again.",
+    "The HQ can't write to its folder. Check the folder's permissions.",
   ],
 ];
 
