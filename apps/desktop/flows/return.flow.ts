@@ -42,7 +42,7 @@ test("after a night everything stands where it was, and what ended meanwhile is 
   await chats(app, "Robin")
     .getByRole("button", { name: /^Watch/ })
     .click();
-  await conversation(app).getByText("I took care of it").waitFor();
+  await conversation(app).getByText("taken care of it").waitFor();
   await button(page, /^Robin/).focus();
   await button(page, "New chat with Robin").press("Enter");
   await tabs(app).nth(2).waitFor();

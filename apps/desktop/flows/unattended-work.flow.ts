@@ -49,7 +49,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   ]);
 
   await choose("News", "Run now");
-  await routines.getByText(/^Last: .* I took care of it/).waitFor();
+  await routines.getByText(/^Last: .* taken care of it/).waitFor();
   await card(page, "Today").getByText("USD 0.04 of 5.00").waitFor();
   await choose("News", "Delete");
   await button(routines, "Keep").click();
@@ -91,17 +91,17 @@ test("a single run shows in its row and in a chat of its own, also after a resta
   }
 
   playTrial(home.data, { speed: 20, clockAheadMs: HOUR_MS });
-  await row("First").getByText("I took care of it: “First errand”.").waitFor();
+  await row("First").getByText("taken care of it: “First errand”.").waitFor();
   await row("First").getByText("ended").waitFor();
   await endHqs(home.data);
   playTrial(home.data, { speed: 20, clockAheadMs: 4 * HOUR_MS });
-  await row("Second").getByText("I took care of it: “Second errand”.").waitFor({ timeout: 45_000 });
+  await row("Second").getByText("taken care of it: “Second errand”.").waitFor({ timeout: 45_000 });
 
   for (const title of ["First", "Second"]) {
     await sidebar(app)
       .getByRole("button", { name: new RegExp(`^${title}`) })
       .click();
-    await conversation(app).getByText(`I took care of it: “${title} errand”.`).waitFor();
+    await conversation(app).getByText(`taken care of it: “${title} errand”.`).waitFor();
   }
 });
 
@@ -152,7 +152,7 @@ test("what its agent held up for a day is missed, and done when the user says so
   await routines.getByText("Its time has passed. Choose another one, or run it now.").waitFor();
   await button(routines, "More for Greet").click();
   await page.getByRole("menuitem", { name: "Run now" }).click();
-  await routines.getByText("I took care of it: “Wish a happy new year”.").waitFor();
+  await routines.getByText("taken care of it: “Wish a happy new year”.").waitFor();
 });
 
 test("a goal waits at the daily limit until the band's way has raised it", async () => {

@@ -189,7 +189,7 @@ it("a card saves what was changed in it, and leaves or names what was changed el
   type("System Prompt", "Ours");
   await set({ config: { systemPrompt: "Newer" } });
   press("Save");
-  await screen.findByText(/Save again to replace this: “Newer”/);
+  await screen.findByText(/Save again to replace the new text: “Newer”/);
   press("Save");
   await accept();
   expect(patches.at(-1)).toEqual({ systemPrompt: "Ours" });

@@ -40,7 +40,7 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     busy,
     failure: error,
     run: write,
-  } = useWrite(`“${cardTitle(item)}” could not be settled`);
+  } = useWrite(`“${cardTitle(item)}” could not be changed`);
   // The page may be left and opened again while a limit is being raised: it isn't raised twice.
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);

@@ -1,5 +1,6 @@
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -11,6 +12,7 @@ import { isMissed, lastRunInWords, wakeUpNote } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRecord[] }) {
+  useChatsAtHand(props.wakeUps.map(({ conversationId }) => conversationId));
   return (
     <TitledCard title="Wake-ups">
       <ul className="flex flex-col gap-3">

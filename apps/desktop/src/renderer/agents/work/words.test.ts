@@ -130,7 +130,10 @@ const stored = (schedule: RoutineSchedule) =>
 test.each<[Partial<RoutineFormState>, unknown]>([
   [{ title: "News" }, undefined],
   [{ title: " " }, "Enter a name."],
-  [{ instructions: "x".repeat(8193) }, "The instructions have 8193 characters. 8192 are possible."],
+  [
+    { instructions: "x".repeat(8193) },
+    "The instructions have 8193 characters. Shorten them to 8192.",
+  ],
   [{ at: "" }, "Enter a time."],
   [{ at: "20.30" }, { kind: "weekly", at: "20:30", days: [1, 3], timezone: "Asia/Tokyo" }],
   [{ days: [] }, "Choose at least one day."],
