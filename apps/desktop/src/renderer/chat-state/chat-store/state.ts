@@ -102,6 +102,7 @@ export type ConversationOwnerId =
   | "message-box"
   | "command"
   | "office"
+  | `steer:${string}`
   | `subagent-live:${string}`
   | `needs-you:${string}`;
 

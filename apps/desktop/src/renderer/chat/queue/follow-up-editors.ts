@@ -11,6 +11,7 @@ import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
 
 const TOO_LATE = "You were changing this Follow Up when it went out.";
+const REMOVED = "You were changing this Follow Up when it was removed elsewhere.";
 
 interface Editor {
   readonly inputId: string;
@@ -93,7 +94,8 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
     // It may have gone out as it was just saved, before the answer to that was here.
     const isSaved = isEqual(message, { text: sent?.text, images: sent?.images ?? [] });
     if (changed.revision > 0 && !isSaved && !isEmpty) {
-      addOutgoing(conversation, { ...message, returned: TOO_LATE });
+      const returned = sent?.state === "removed" ? REMOVED : TOO_LATE;
+      addOutgoing(conversation, { ...message, returned });
     }
     closeEditor(key);
   }
