@@ -39,7 +39,7 @@ test("after a night everything stands where it was, and what ended meanwhile is 
   });
   // To its first run everything is news.
   await api.routineRun(watch.id);
-  await conversation(app).getByText("I took care of it").waitFor();
+  await conversation(app).getByText("I've taken care of it").waitFor();
   await button(page, /^Robin/).focus();
   await button(page, "New chat with Robin").press("Enter");
   await tabs(app).nth(1).waitFor();

@@ -49,7 +49,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   ]);
 
   await choose("News", "Run now");
-  await routines.getByText(/^Last: .* I took care of it/).waitFor();
+  await routines.getByText(/^Last: .* I've taken care of it/).waitFor();
   await card(page, "Today").getByText("USD 0.04 of 5.00").waitFor();
   await choose("News", "Delete");
   await button(routines, "Keep").click();
@@ -91,15 +91,17 @@ test("a single run shows in its row and in the main chat, also after a restart o
   }
 
   playTrial(home.data, { speed: 20, clockAheadMs: HOUR_MS });
-  await row("First").getByText("I took care of it: “First errand”.").waitFor();
+  await row("First").getByText("I’ve taken care of it: “First errand”.").waitFor();
   await row("First").getByText("ended").waitFor();
   await endHqs(home.data);
   playTrial(home.data, { speed: 20, clockAheadMs: 4 * HOUR_MS });
-  await row("Second").getByText("I took care of it: “Second errand”.").waitFor({ timeout: 45_000 });
+  await row("Second")
+    .getByText("I’ve taken care of it: “Second errand”.")
+    .waitFor({ timeout: 45_000 });
 
   await page.goBack();
-  await conversation(app).getByText("I took care of it: “First errand”.").waitFor();
-  await conversation(app).getByText("I took care of it: “Second errand”.").waitFor();
+  await conversation(app).getByText("I’ve taken care of it: “First errand”.").waitFor();
+  await conversation(app).getByText("I’ve taken care of it: “Second errand”.").waitFor();
 });
 
 test("a goal waits at the daily limit until the band's way has raised it", async () => {

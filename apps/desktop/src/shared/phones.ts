@@ -9,7 +9,7 @@ export const approvalCode = (approvalId: string): string => `zelk-approve:v1:${a
 // The main process fails with these sentences, and the pages recognise or repeat them.
 
 export const FIRST_PHONE_PAUSED_MESSAGE =
-  "Adding a first phone is off for now, for a security fix. Your HQ is not affected. It comes back in a orvanta update.";
+  "Adding a first phone is off for now, for a security fix. Your HQ is not affected. It comes back in an orvanta update.";
 
 export const NOT_ENROLLED_MESSAGE = "Sign in and enroll this HQ to pair a device.";
 

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { DisabledAgentNotice } from "../agent-parts/disabled-agent-notice.tsx";
 import { comingChatKey } from "../chat-state/coming-chat.ts";
 import { readLists } from "../chat-state/read-lists.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -102,6 +103,7 @@ export function Chat() {
                 className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2 *:shrink-1000 [@media(height<30rem)]:overflow-y-auto [@media(height<30rem)]:overflow-x-hidden`}
               >
                 {chat && <PinnedWork key={`work ${chat.key}`} chat={chat} />}
+                {chat && <DisabledAgentNotice agentId={chat.agentId} />}
                 {chat && <ConnectorBanner agentId={chat.agentId} />}
                 {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} />}
                 <MessageBox chat={chat} />

@@ -1,11 +1,11 @@
 import type { CatalogModel } from "../../shared/models.ts";
+import type { DesktopSettings } from "../../shared/settings.ts";
 import {
   type CreationTarget,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
-import type { ScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { api } from "../lib/bridge.ts";
-import { firstModelWithKey } from "../providers/model-chain.ts";
+import { firstModelWithKey, type ModelChain } from "../providers/model-chain.ts";
 import { toModelOption } from "../providers/model-options.ts";
 import { providerLabel } from "../providers/provider-labels.ts";
 
@@ -18,6 +18,8 @@ export interface CreationModel extends CatalogModel {
 
 export interface CreationSetup extends CreationTarget {
   readonly models: readonly CreationModel[];
+  /** What a new agent begins with, as far as it works. */
+  readonly defaults: ModelChain;
   readonly status: keyof typeof STATUS;
 }
 
@@ -39,13 +41,16 @@ export const creationSetupMessage = (status: CreationSetup["status"], selectedKe
 /** Whether an agent can be made now, and with which models. No answer spans a change of HQ. */
 export async function readCreationSetup(account: string, refresh = false): Promise<CreationSetup> {
   const before = await readCreationTarget(account);
-  const [catalog, keys, runtime] = await Promise.all([
+  const [catalog, keys, runtime, settings] = await Promise.all([
     (refresh ? api().modelsRefresh() : api().modelsList()).catch(() => null),
     api()
       .credentialsList()
       .catch(() => null),
     api()
       .plugins.runtime()
+      .catch(() => null),
+    api()
+      .settingsGet()
       .catch(() => null),
   ]);
   const target = await readCreationTarget(account);
@@ -64,21 +69,19 @@ export async function readCreationSetup(account: string, refresh = false): Promi
     if (!keys) return "credentials-error";
     return models.some(({ available }) => available) ? "ready" : "no-provider";
   };
-  return { ...target, models, status: statusOf() };
+  return { ...target, models, defaults: defaultsAmong(models, settings), status: statusOf() };
 }
 
 export const isAvailable = (models: readonly CreationModel[], id: string): boolean =>
   models.some(({ value, available }) => value === id && available);
 
-/** The chain of a new draft: the remembered one as far as it still works. */
-export function chooseCreationDefaults(
+/** What stands under "Agent defaults", without what this HQ can't use now. */
+function defaultsAmong(
   models: readonly CreationModel[],
-  saved: ScopedDefaults | null,
-): ScopedDefaults {
-  if (!saved || !isAvailable(models, saved.model)) {
-    return { model: firstModelWithKey(models), fallbackModels: [] };
-  }
-  const { model } = saved;
+  settings: DesktopSettings | null,
+): ModelChain {
+  const { defaultModel: model = "", defaultFallbackModels = [] } = settings ?? {};
+  if (!isAvailable(models, model)) return { model: firstModelWithKey(models), fallbackModels: [] };
   const stillWorks = (id: string) => id !== model && isAvailable(models, id);
-  return { model, fallbackModels: [...new Set(saved.fallbackModels)].filter(stillWorks) };
+  return { model, fallbackModels: [...new Set(defaultFallbackModels)].filter(stillWorks) };
 }

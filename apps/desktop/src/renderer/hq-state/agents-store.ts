@@ -109,6 +109,10 @@ function holds({ id, name, config }: AgentRecord, patch: AgentPatch): boolean {
 export const isActiveAgent = ({ status }: AgentRecord): boolean =>
   status === "active" || status === "registered";
 
+/** The agent, if it is disabled: what stands still with it says so. */
+export const useDisabledAgent = (id: string): AgentRecord | undefined =>
+  useAgentsStore(({ agents }) => agents.find((agent) => agent.id === id && !isActiveAgent(agent)));
+
 /**
  * The agent's name by now, for what was stored with an older one: a chat is not read again because
  * its agent was renamed. What a removed agent has left keeps the name that stands there.

@@ -17,7 +17,7 @@ export function FailureLine({ id, children, action, className, forget }: Failure
   if (!useWhileTrue(children, forget)) return null;
   return (
     <div className={cx("flex items-start gap-2 text-bad text-small", className)}>
-      <p id={id} role="alert" className="wrap-anywhere min-w-0 flex-1 whitespace-pre-line">
+      <p id={id} role="alert" className="wrap-anywhere min-w-0 flex-1">
         {children}
       </p>
       {action}

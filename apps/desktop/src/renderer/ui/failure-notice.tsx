@@ -4,5 +4,5 @@ import { NoticeBox, type NoticeProps } from "./notice.tsx";
 /** Like a `FailureLine`, for what isn't about one control. */
 export function FailureNotice({ forget, ...notice }: NoticeProps & { forget?: () => void }) {
   if (!useWhileTrue(notice.children, forget)) return null;
-  return <NoticeBox tone="bad" role="alert" className="whitespace-pre-line" {...notice} />;
+  return <NoticeBox tone="bad" role="alert" {...notice} />;
 }

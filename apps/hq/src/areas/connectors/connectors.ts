@@ -112,6 +112,12 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
         const { name, plugin } = named(call);
         if (plugin) throw conflict(`The connector "${name}" comes from a plugin.`);
         own.remove(name);
+        // Another connector under this name must not be theirs unasked.
+        for (const { id, config } of agents.list()) {
+          const { mcpServers = [] } = config;
+          if (!mcpServers.includes(name)) continue;
+          agents.update(id, { mcpServers: mcpServers.filter((other) => other !== name) });
+        }
         events.send("mcp:server-removed", { name });
       },
       [`POST ${SERVERS}/:name/reconnect`]: change((connector) => {

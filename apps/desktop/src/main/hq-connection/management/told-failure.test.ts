@@ -6,7 +6,7 @@ import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
 
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
-const UNEXPECTED = "That did not work. Try again. The log tells more.";
+const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 const answered = (status: number, body: string) => new GatewayHttpError(status, "getGoal", body);
 const ofAccount = (status: number) => new ControlPlaneError("GET /", status, '{"error":"no"}');
 const ofSystem = (code: string) =>

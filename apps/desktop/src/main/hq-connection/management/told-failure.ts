@@ -41,7 +41,7 @@ export function failureSentence(error: unknown): string {
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
   const ofKeychain = keychainSentence(error.message);
   if (ofKeychain) return ofKeychain;
-  if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
+  if (isSystemFailure(error)) return systemSentence(error);
   return isMistake(error) ? UNEXPECTED : error.message;
 }
 
@@ -81,19 +81,27 @@ export function keychainSentence(message: string): string | null {
   return null;
 }
 
-const UNEXPECTED = "That did not work. Try again. The log tells more.";
+const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
   ENOSPC: "The disk is full.",
   EDQUOT: "The disk is full.",
-  EACCES: "This computer did not allow it. Check the permissions of the folder.",
-  EPERM: "This computer did not allow it. Check the permissions of the folder.",
+
   EROFS: "The folder can't be written to.",
   ENOENT: "The file or folder no longer exists.",
 };
 
+function systemSentence({ code, path }: SystemFailure): string {
+  if (code === "EACCES" || code === "EPERM") {
+    return `orvanta may not use ${path ?? "a file or folder"}. Check its permissions.`;
+  }
+  return SYSTEM_SENTENCES[code] ?? UNEXPECTED;
+}
+
+type SystemFailure = Error & { readonly code: string; readonly path?: string };
+
 /** A failed call of the system, whose text is for developers. */
-const isSystemFailure = (error: Error): error is Error & { readonly code: string } =>
+const isSystemFailure = (error: Error): error is SystemFailure =>
   "syscall" in error && "code" in error && typeof error.code === "string";
 
 const isMistake = (error: Error): boolean =>

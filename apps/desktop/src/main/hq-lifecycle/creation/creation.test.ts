@@ -234,6 +234,8 @@ describe("with the account", () => {
     expect(() => gate.assertHqMayStart()).toThrow("orvanta is resetting this HQ.");
     expect(await gateways()).toMatchObject([{ status: "revoked" }]);
     expect(await supervisor.getIssuedGateway()).toBeNull();
+    // Nobody else may stand in its chats.
+    expect(await readHqMeta(dir)).toMatchObject({ ownedAs: hqId });
     expect(readdirSync(dir)).toEqual(expect.arrayContaining(["hq.json", "hq.db", "agents.json"]));
     const [newHqId = ""] = chooseNewFolder.mock.lastCall ?? [];
     expect(newHqId).not.toBe(hqId);

@@ -541,7 +541,7 @@ describe("a start that can't succeed says why", () => {
   test("a full disk, even if the HQ's last words found no room", async ({ install, skip }) => {
     // It refuses every write, as a full disk does.
     skip(!existsSync("/dev/full"));
-    const full = "The disk is full. Free some space, then try again.";
+    const full = "The disk is full. Free some space.";
     const startFailure = (app: TestInstallation) =>
       app.launch().ensureRunning().catch(describeHqStartError);
     const writes = `
@@ -639,6 +639,24 @@ test("a broken HQ is started again for who asks for that, not for every read", a
   await hq.start();
   expect(hq.stoppedFor()).toBeNull();
   await (await hq.client())?.listAgents();
+});
+
+test("an HQ that was left is started only for somebody who asks for it", async ({ install }) => {
+  const app = install();
+  let isInUse = true;
+  const hq = createLocalHq(app.launch(), createStartGate(createSecretStoreLock()), {
+    isInUse: async () => isInUse,
+  });
+  expect(await hq.bringBack()).not.toBeNull();
+  const { pid } = await app.running();
+  isInUse = false;
+  expect(await hq.renew()).toBeNull();
+  expect((await app.running()).pid).toBe(pid);
+  await app.launch().stop();
+  expect(await hq.bringBack()).toBeNull();
+  expect(await hq.running()).toBeNull();
+  await hq.start();
+  expect(await hq.running()).not.toBeNull();
 });
 
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {

@@ -11,5 +11,5 @@ export function describeHqStartError(error: unknown): string {
 /** The same of an HQ that starts, and ends by itself soon after. */
 export async function describeHqEnd(dir: string): Promise<string> {
   const trace = await traceOfTrouble(dir);
-  return trace ? describeHqStartError(trace) : "The HQ stopped soon after each start.";
+  return trace ? describeHqStartError(trace) : "The HQ keeps stopping soon after it starts.";
 }

@@ -12,16 +12,16 @@ const TROUBLES: readonly (readonly [sign: RegExp, sentence: string])[] = [
   [/^HQ failed to start within (\d+)s/, "The HQ did not answer within $1 seconds."],
   [
     /A newer version of the HQ has used this folder/,
-    "A newer version of orvanta has used this HQ. Update orvanta, then try again.",
+    "A newer version of orvanta has used this HQ. Update orvanta.",
   ],
-  [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space, then try again."],
+  [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space."],
   [
     /ENOMEM|out of memory|by signal SIGKILL/,
-    "The HQ found too little memory. Close other programs, then try again.",
+    "The HQ found too little memory. Close other programs.",
   ],
   [
     /not a database|disk image is malformed|SyntaxError.*JSON/,
-    "The HQ can't read its data. Restore its folder from a backup, then try again.",
+    "The HQ can't read its data. Restore its folder from a backup.",
   ],
   [
     /MODULE_NOT_FOUND|SyntaxError|^Failed to launch the HQ process: spawn/,
@@ -29,7 +29,7 @@ const TROUBLES: readonly (readonly [sign: RegExp, sentence: string])[] = [
   ],
   [
     /EACCES|EPERM|EROFS|readonly database|unable to open database/,
-    "The HQ can't write to its folder. Check the folder's permissions, then try again.",
+    "The HQ can't write to its folder. Check the folder's permissions.",
   ],
   [/^HQ process exited/, "The HQ stopped before it was ready."],
 ];

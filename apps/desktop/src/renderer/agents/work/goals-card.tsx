@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { GoalRecord } from "../../../shared/work.ts";
-import { goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { checksOf, goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { dotted } from "../../words/dotted.ts";
@@ -13,6 +14,8 @@ const FINISHED_SHOWN = 5;
 export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly GoalRecord[] }) {
   const unfinished = goals.filter(isUnfinishedGoal);
   const finished = goals.filter((goal) => !isUnfinishedGoal(goal)).slice(0, FINISHED_SHOWN);
+  const shown = [...unfinished, ...finished];
+  useChatsAtHand(shown.map(({ conversationId }) => conversationId));
   return (
     <TitledCard title="Goals">
       {unfinished.length === 0 && (
@@ -21,7 +24,7 @@ export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly Goa
         </p>
       )}
       <ul className="-mx-2 -my-1 empty:hidden">
-        {[...unfinished, ...finished].map((goal) => (
+        {shown.map((goal) => (
           <GoalRow key={goal.id} view={view} goal={goal} />
         ))}
       </ul>
@@ -35,8 +38,7 @@ function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; g
   const chatTitle = useChatTitle(conversationId) ?? "A chat";
   const isHeld = useHeldGoal(agentId, conversationId);
   const { label } = goalStateLabel(status, activity, reason?.code, reason?.wakeAt, isHeld);
-  // The checks of an objective that was edited away don't count, here as in the chat.
-  const checks = goal.criteria.filter(({ scopeRevision }) => scopeRevision === goal.scopeRevision);
+  const checks = checksOf(goal);
   const met = checks.filter((check) => check.status === "verified").length;
   const open = () =>
     navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } });

@@ -192,6 +192,78 @@ describe("the list", () => {
     expect(list()).toEqual(["ihc", "oldest"]);
   });
 
+  describe("of an agent on show", () => {
+    const day = (number: number) => `2026-01-${10 + number}`;
+    const of = (agentId: string, id: string, number: number, changes = {}) =>
+      row(id, { agentId, updatedAt: day(number), ...changes });
+    const put = { status: "archived" } as const;
+
+    /** An HQ of whose chats a page holds two, and an agent that fills the first one. */
+    async function followed() {
+      const chat = chatHarness({
+        async chatListConversations(cursor, agentId) {
+          const all = chat.hq.conversations.filter((one) => !agentId || one.agentId === agentId);
+          const from = Number(cursor ?? 0);
+          return listOf(all.slice(from, from + 2), from + 2 < all.length ? `${from + 2}` : null);
+        },
+      });
+      chat.hq.conversations = [
+        of("busy", "b2", 9),
+        of("busy", "b1", 8),
+        of("a1", "put-2", 7, put),
+        of("a1", "put-1", 6, put),
+        of("a1", "new", 5),
+        of("a1", "older", 4),
+        of("a1", "oldest", 3),
+      ];
+      await chat.get().loadConversations();
+      const end = chat.get().followChatsOf("a1");
+      await settle();
+      const own = () =>
+        ids(chat.get().conversations.filter(({ agentId }) => agentId === "a1")).join(" ");
+      return { chat, end, own };
+    }
+
+    it("holds its newest chats though others fill the first page, and goes on to its older ones", async () => {
+      const { chat, own } = await followed();
+      expect(own()).toBe("put-2 put-1 new older");
+      await chat.get().loadOlderChatsOf("a1");
+      expect(own()).toBe("put-2 put-1 new older oldest");
+      expect(chat.get().agentCursors.a1).toBeNull();
+    });
+
+    it("loses what was deleted while no news came, and keeps the rest until it is read again", async () => {
+      const { chat, end, own } = await followed();
+      await chat.get().loadConversations();
+      expect(chat.callsOf("chatListConversations")).toHaveLength(4);
+      chat.hq.conversations = chat.hq.conversations.filter(({ id }) => id !== "new");
+      const rows: string[] = [];
+      chat.store.subscribe(() => rows.push(own()));
+      const everything = { id: "*", origin: "gateway" } as const;
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(new Set(rows)).toEqual(new Set(["put-2 put-1 new older", "put-2 put-1 older oldest"]));
+
+      end();
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      expect(own()).toBe("");
+    });
+
+    it("is read again after a failure, and can be asked for", async () => {
+      const { chat } = await followed();
+      const list = chat.bridge.chatListConversations;
+      chat.bridge.chatListConversations = async () => {
+        chat.bridge.chatListConversations = list as never;
+        throw apiError("unavailable");
+      };
+      chat.get().followChatsOf("busy");
+      await settle();
+      expect(chat.get().agentCursors.busy).toBe("");
+      await chat.advance(1000);
+      expect(chat.get().agentCursors.busy).toBeNull();
+    });
+  });
+
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];

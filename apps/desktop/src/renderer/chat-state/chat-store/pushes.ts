@@ -26,6 +26,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
     for (const follower of followers()) follower.refreshAll();
     const wasOffline = isOffline(get());
+    inner.noteMissedNews();
     try {
       await get().loadConversations();
     } finally {
@@ -81,7 +82,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     const heir = holdsWords(key) && chat?.agentName;
     inner.purgeConversation(ref);
     if (!isShown || leaving.has(key)) return;
-    const words = heir ? ` What you had not sent waits for your next chat with ${heir}.` : "";
+    const words = heir ? ` Your unsent message is kept for your next chat with ${heir}.` : "";
     set({ selectionFailure: `${name} was deleted elsewhere.${words}` });
   }
 

@@ -24,6 +24,11 @@ export interface ChatState extends ConversationRecords {
   /** Running ones first, then the latest change first. */
   readonly conversations: readonly ConversationSummary[];
   readonly nextConversationCursor: string | null;
+  /**
+   * By agent: where those of its chats go on that were read for it. Null at the end, undefined while they
+   * are read, and empty where that failed.
+   */
+  readonly agentCursors: Readonly<Record<string, string | null | undefined>>;
   readonly conversationAuthority: ConversationListResult["authority"];
   readonly gatewayOnline: boolean;
   readonly selectedConversationRef: ConversationRef | null;
@@ -155,9 +160,12 @@ export type RestoreSource = "sidebar_button" | "menu" | "undo" | "bar";
 export interface ChatActions {
   loadConversations(): Promise<void>;
   loadMoreConversations(): Promise<void>;
-  /** The agent's newest chats, where those of others fill the first page. */
-  loadChatsOf(agentId: string): Promise<void>;
+  /** Keeps the agent's chats at hand, also where those of others fill the list. The answer ends it. */
+  followChatsOf(agentId: string): () => void;
+  loadOlderChatsOf(agentId: string): Promise<void>;
   ensureConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
+  /** Brings those into the list that it doesn't reach. */
+  findChats(refs: readonly ConversationRef[]): Promise<void>;
 
   openConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
   closeConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
@@ -267,6 +275,7 @@ export const initialChatState: ChatState = {
   ...noConversationRecords,
   conversations: [],
   nextConversationCursor: null,
+  agentCursors: {},
   conversationAuthority: "unresolved",
   gatewayOnline: false,
   selectedConversationRef: null,

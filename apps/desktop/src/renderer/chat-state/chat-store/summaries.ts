@@ -100,6 +100,11 @@ export function summaryOf(
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 
+/** The page has heard more of the conversation than this summary tells. */
+export const isBehind = (
+  state: Pick<ChatState, "conversations" | "projections">,
+  read: ConversationSummary,
+): boolean => read.revision < (summaryOf(state, read)?.revision ?? 0);
 /** Also of one that went while the application was closed. */
 export const knownChat = (state: ChatState, ref: ConversationRef): KnownChat | undefined =>
   summaryOf(state, ref) ?? state.leftChats.find((chat) => sameConversation(chat, ref));

@@ -123,9 +123,9 @@ test.each([
   const waiting = [...outgoing(next).map(({ text }) => text), draftFor(next).getState().text];
   expect(waiting).toEqual(isOwn ? [""] : ["one", "two"]);
   expect(outgoing("gateway:c1")).toEqual([]);
-  expect(screen.queryByText(/^“Plans” was deleted elsewhere\. What you had not/) === null).toBe(
-    isOwn,
-  );
+  expect(
+    screen.queryByText(/^“Plans” was deleted elsewhere\. Your unsent message is kept/) === null,
+  ).toBe(isOwn);
 });
 
 test("a message that is taken back to be changed never goes out as it was", async () => {
@@ -239,7 +239,7 @@ test("a message whose pictures the last page could not keep doesn't go out witho
   act(() => useChatStore.setState({ gatewayOnline: true }));
   await after(20);
   expect(chat.sent()).toEqual([]);
-  expect(unsent()?.textContent).toMatch(/Look at this.*was not read in time.*What is wrong there/);
+  expect(unsent()?.textContent).toMatch(/Look at this.*were kept.*What is wrong there/);
 });
 
 test("a message stays the same command while the HQ doesn't take the key", async () => {

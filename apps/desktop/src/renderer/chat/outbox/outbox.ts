@@ -122,7 +122,8 @@ export function moveOutgoing(from: ConversationKey, to: ConversationKey): void {
 
 const FIELD = "outbox";
 const NO_PICTURES: readonly MobileImage[] = [];
-const UNREAD_PICTURE = "A picture of this message was not read in time.";
+const UNREAD_PICTURE =
+  "Not all pictures of this message were kept. Choose Edit to add what is missing.";
 
 const messagesKey = (key: ConversationKey) => draftKey(draftOwner(key), FIELD);
 

@@ -92,7 +92,7 @@ function MessageText({ message: { text, images } }: { message: OutgoingMessage }
   return (
     <>
       {text && (
-        <p dir="auto" className="wrap-anywhere line-clamp-3 whitespace-pre-wrap">
+        <p dir="auto" className="wrap-anywhere line-clamp-3">
           {text}
         </p>
       )}

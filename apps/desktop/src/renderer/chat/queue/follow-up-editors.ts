@@ -10,8 +10,8 @@ import { attachmentFromMobileImage, mobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
 
-const TOO_LATE = "You were changing this Follow Up when it went out.";
-const REMOVED = "You were changing this Follow Up when it was removed elsewhere.";
+const TOO_LATE =
+  "This Follow Up was sent or removed before you saved it. Your changes were not sent.";
 
 interface Editor {
   readonly inputId: string;
@@ -94,8 +94,7 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
     // It may have gone out as it was just saved, before the answer to that was here.
     const isSaved = isEqual(message, { text: sent?.text, images: sent?.images ?? [] });
     if (changed.revision > 0 && !isSaved && !isEmpty) {
-      const returned = sent?.state === "removed" ? REMOVED : TOO_LATE;
-      addOutgoing(conversation, { ...message, returned });
+      addOutgoing(conversation, { ...message, returned: TOO_LATE });
     }
     closeEditor(key);
   }

@@ -46,7 +46,7 @@ export const AgentItem = memo(function AgentItem({
   // Asked with every refresh of the work, so that the line follows the time as well. The HQ leaves
   // out the routines and goals of a disabled agent.
   const line = useWorkStore(({ byAgent }) =>
-    isOn ? agentWorkLine(active, byAgent[agent.id]) : null,
+    isOn ? agentWorkLine(chats, byAgent[agent.id]) : null,
   );
   // Its chats say it themselves where they can be seen.
   const hidesUnread = useHasUnread(active) && !open;

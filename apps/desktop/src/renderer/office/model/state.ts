@@ -99,7 +99,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
 
   const work = input.work[agent.id];
   // The office shows no clock time, so it needn't look up the user's zone.
-  const workLine = agentWorkLine(active, work, input.now, "UTC") ?? "";
+  const workLine = agentWorkLine(chats, work, input.now, "UTC") ?? "";
   const isPursuing = workLine.startsWith(GOAL_PROGRESS_PREFIX);
   if (running) {
     const live = input.live[picked.id];

@@ -1,4 +1,5 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -19,20 +20,16 @@ export const OFFICE_SOURCES = [
   useGatewayStatusStore,
 ] as const;
 
-/** Pages of the list beyond the first that are read in search of an agent's chats. */
-const MAX_PAGES = 4;
+type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "now">;
 
-type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "kinds" | "now">;
-
-export function readOfficeInput(own: Own, pagesLoaded: number): OfficeInput {
-  const { nextConversationCursor, conversationAuthority, gatewayOnline } = useChatStore.getState();
+export function readOfficeInput(own: Own): OfficeInput {
+  const { conversationAuthority, gatewayOnline } = useChatStore.getState();
   const { items, snoozedUntil, loaded, error } = useNeedsYouStore.getState();
   return {
     ...own,
     agents: useAgentsStore.getState().agents,
     conversationsComplete:
-      conversationAuthority !== "unresolved" &&
-      (nextConversationCursor === null || pagesLoaded >= MAX_PAGES),
+      conversationAuthority !== "unresolved" && unreadAgents(own.conversations).length === 0,
     conversationAuthority,
     gatewayOnline,
     gatewayStatus: useGatewayStatusStore.getState().status,
@@ -42,6 +39,17 @@ export function readOfficeInput(own: Own, pagesLoaded: number): OfficeInput {
     },
     work: useWorkStore.getState().byAgent,
   };
+}
+
+/** The agents of whom the list holds no chat, until theirs were read for them. */
+export function unreadAgents(conversations: OfficeInput["conversations"]): readonly string[] {
+  const { nextConversationCursor, agentCursors } = useChatStore.getState();
+  if (nextConversationCursor === null) return [];
+  const chats = chatsByAgent(conversations, null);
+  return useAgentsStore
+    .getState()
+    .agents.filter(({ id, status }) => status !== "disabled" && !chats.has(id))
+    .flatMap(({ id }) => (agentCursors[id] || agentCursors[id] === null ? [] : id));
 }
 
 /** No list of chats has come, but neither has a reason why none would. */
