@@ -108,6 +108,7 @@ export type ConversationOwnerId =
   | "message-box"
   | "command"
   | "office"
+  | `steer:${string}`
   | `subagent-live:${string}`
   | `needs-you:${string}`;
 
