@@ -50,7 +50,6 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
   const setStatus = (id: string, status: "active" | "disabled", send: () => Promise<void>) =>
     change({
       send,
-      isState: true,
       // One that is on may also be listed as "registered".
       find: (agents) =>
         agents.some((agent) => agent.id === id && isActiveAgent(agent) === (status === "active")),
