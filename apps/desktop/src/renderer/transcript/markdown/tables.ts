@@ -33,6 +33,7 @@ export function tables({ block, core }: MarkdownIt): void {
     const isTable = table(state, startLine, endLine, silent);
     state.src = src;
     for (const token of tokens.slice(first)) token.content = token.content.replaceAll(BAR, "|");
+    if (isTable && tokens[first]) tokens[first].meta = { columns };
     return isTable;
   });
 
