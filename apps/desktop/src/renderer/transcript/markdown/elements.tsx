@@ -72,7 +72,7 @@ const looks: Readonly<Record<string, string>> = {
   li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui data-long:wrap-anywhere data-long:block data-long:w-fit`,
+  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max data-long:wrap-anywhere data-long:block data-long:w-fit`,
   th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
   td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
@@ -163,14 +163,11 @@ function leaf(token: Token): ReactNode {
  */
 function Table({ dir, columns, children }: TableProps) {
   const room = use(MarkdownPlace) === "reply" ? `min(100cqw - 2rem, ${columns * 10}rem)` : "0px";
-  const style = {
-    maxWidth: `max(100%, ${room})`,
-    gridTemplateColumns: `fit-content(max(100%, ${columns * 7}rem))`,
-  };
+  const unbroken = { maxWidth: `max(100%, ${columns * 7}rem)` };
   return (
     <div dir={dir} className="my-3 flex flex-col items-center">
-      <div className="grid w-max min-w-full overflow-x-auto" style={style}>
-        {createElement("table", { className: looks.table }, ...children)}
+      <div className="w-max min-w-full overflow-x-auto" style={{ maxWidth: `max(100%, ${room})` }}>
+        {createElement("table", { className: looks.table, style: unbroken }, ...children)}
       </div>
     </div>
   );
