@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from "lucide-react";
-import type { Token } from "markdown-it";
+import type { Env, Token } from "markdown-it";
 import {
   createContext,
   createElement,
@@ -12,7 +12,7 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { holdsParts } from "./blocks.ts";
+import { holdsParts, readRow } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
@@ -22,6 +22,9 @@ import { taskOf } from "./task-lists.ts";
  * file were broken to a width: they flow on.
  */
 export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefined);
+
+/** What rows may use, which are read by themselves. */
+export const Definitions = createContext<Env | null>(null);
 
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
@@ -133,6 +136,8 @@ function leaf(token: Token): ReactNode {
       return <SoftBreak />;
     case "hardbreak":
       return <br />;
+    case "row":
+      return <Row token={token} />;
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
@@ -172,6 +177,8 @@ function Table({ dir, columns, children }: TableProps) {
     </div>
   );
 }
+
+const Row = ({ token }: { token: Token }) => elementsOf(readRow(token, use(Definitions)));
 
 interface TableProps {
   dir: "auto" | undefined;

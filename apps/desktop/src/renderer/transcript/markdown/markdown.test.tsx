@@ -154,7 +154,7 @@ const PIECES = [
   `${lines(5, (n) => `* Tight ${n}`)}\n\n* and spaced out\n* again`,
   "- # a\n- b\n- # c\n- # d\n\n- # e",
   "1. Run it:\n   ```bash\n   echo 'a'\n   ```\n2. Done\n\n3.5 is a number.",
-  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} |`)}`,
+  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} [1] |`)}`,
   `\`\`\`ts\n${lines(30, (n) => `const a${n} = \`\n\${b} ${n}\`; /* c */`)}\n\`\`\``,
   // Until its last line has come, nothing tells that this is one string.
   `\`\`\`ruby\ntext = <<~END\n${"if so\n\n".repeat(20)}END\nputs text\n\`\`\``,
