@@ -395,7 +395,7 @@ test("each failure of the registration has its sentence", async () => {
     [withCode("SELF_SIGNED_CERT_IN_CHAIN", 5), 0, HQ_CREATION_FAILURE.registerFailed],
     [local, 0, "Your Mac did not answer the keychain request."],
   ];
-  expect(cases.map(([error, others]) => describeRegistrationError(error, others))).toEqual(
+  expect(cases.map(([error, others]) => describeRegistrationError(error, others).message)).toEqual(
     cases.map(([, , sentence]) => sentence),
   );
 });

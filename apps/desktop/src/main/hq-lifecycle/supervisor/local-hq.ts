@@ -49,7 +49,7 @@ export function createLocalHq(
       return client;
     } catch (error) {
       const mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
-      const told = new HqUnreachableError(describeHqStartError(error), { cause: error });
+      const told = describeHqStartError(error);
       failure = { told, isFinal: !mayPass };
       throw told;
     }

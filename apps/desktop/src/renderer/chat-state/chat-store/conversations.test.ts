@@ -593,9 +593,10 @@ describe("changes of a conversation", () => {
       reason: "goal",
       message: "No",
     });
-    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toBe(
-      "Pause or clear the goal first.",
-    );
+    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toEqual({
+      reason: "goal",
+      sentence: "Pause or clear the goal first.",
+    });
   });
 
   const restored = row("c1", { revision: 2 });

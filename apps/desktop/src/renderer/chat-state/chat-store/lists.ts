@@ -110,6 +110,8 @@ export function lists(context: ChatContext) {
           ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
           ...(!leadsOn && page.gatewayOnline && { agentCursors: {} }),
           ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
+          // What could not be opened while the HQ was away can be opened now.
+          ...(isBack && { selectionFailure: null }),
         }),
       );
       hasMissedNews = !page.gatewayOnline;
