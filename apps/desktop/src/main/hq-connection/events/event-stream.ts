@@ -75,7 +75,7 @@ export function createGatewayEventStreamManager(deps: {
     for await (const event of hqEvents(chunksOf(answer, limit), onComment)) {
       signal.throwIfAborted();
       toldFailure = undefined;
-      await tell(event);
+      tell(event);
     }
   }
 

@@ -7,30 +7,32 @@ export interface HqEvent {
 }
 
 const MOMENT_MS = 100;
-/** An HQ that sends more has to wait, so that it can't keep the application from all else. */
-const MOST_IN_A_MOMENT = 1000;
+const MOST_IN_A_MOMENT = 100;
 
-/** Many of the same in one moment are one. The answer takes an event and resolves when it may have another. */
+/**
+ * Many of the same in one moment are one. Fails when there are more than anybody could follow: to read
+ * everything again a little later costs less.
+ */
 export function joinEqual(
   onEvent: (event: HqEvent) => Promise<void>,
   signal: AbortSignal,
-): (event: HqEvent) => Promise<void> {
+): (event: HqEvent) => void {
   const waiting = new Map<string, HqEvent>();
   let taken = 0;
   const tell = singleFlight(async () => {
     while (waiting.size > 0 && !signal.aborted) {
-      taken = 0;
       const events = [...waiting.values()];
       waiting.clear();
+      taken = 0;
       for (const event of events) await onEvent(event).catch(logFailure);
       await delay(MOMENT_MS);
     }
   });
-  return async (event) => {
-    waiting.set(`${event.type} ${event.data}`, event);
+  return (event) => {
     taken += 1;
-    const telling = tell();
-    if (taken >= MOST_IN_A_MOMENT) await telling;
+    if (taken > MOST_IN_A_MOMENT) throw new Error("The HQ sends too many events.");
+    waiting.set(`${event.type} ${event.data}`, event);
+    void tell();
   };
 }
 
