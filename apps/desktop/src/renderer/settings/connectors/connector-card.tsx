@@ -52,7 +52,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
         <p className="text-small text-warn">Waiting for authorization</p>
       )}
       {error && <p className="text-bad text-small">{error}</p>}
-      {status === "connected" && !plugin && <Users name={name} />}
+      {!plugin && <Users name={name} />}
       {tools.length > 0 && (
         <ul
           aria-label="Tools"
