@@ -1,5 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { dotted } from "../../words/dotted.ts";
+import { listInWords } from "../../words/list-in-words.ts";
 import { plural } from "../../words/plural.ts";
 import { hasSameClock, timeZoneInWords } from "../../words/time-zones.ts";
 import { dayMonth, whenInWords } from "../../words/times.ts";
@@ -58,9 +59,6 @@ function intervalInWords(minutes: number): string {
   if (minutes % 60 === 0) return minutes === 60 ? "Every hour" : `Every ${minutes / 60} hours`;
   return `Every ${minutes} minutes`;
 }
-
-const listInWords = (items: readonly string[]): string =>
-  items.length < 2 ? items.join("") : `${items.slice(0, -1).join(", ")} and ${items.at(-1)}`;
 
 export const deliveryInWords = ({ destination, notify }: RoutineRecord): string =>
   dotted(
