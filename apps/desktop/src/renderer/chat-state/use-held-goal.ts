@@ -1,4 +1,4 @@
-import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { isRunning } from "./chats-by-agent.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
@@ -8,7 +8,7 @@ import { useChatStore } from "./use-chat-store.ts";
  */
 export function useHeldGoal(agentId: string, conversationId: string): boolean {
   const isOff = useAgentsStore(({ agents }) =>
-    agents.some((agent) => agent.id === agentId && !isActiveAgent(agent)),
+    agents.some((agent) => agent.id === agentId && agent.status === "disabled"),
   );
   const isAtWork = useChatStore(({ conversations }) =>
     conversations.some((chat) => chat.id === conversationId && isRunning(chat)),

@@ -70,14 +70,13 @@ export function lists(context: ChatContext) {
     const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
     const listed = new Set(page.items.map(conversationKey));
     const others = conversations.filter((row) => !listed.has(conversationKey(row)));
-    const apart = new Set(
-      others.filter((row) => {
-        const key = conversationKey(row);
-        const isOpen = openTabKeys.includes(key) || key in owners;
-        return before.get(key) !== row.revision || (isOpen && !isWhole(page) && !isBeyond(row));
-      }),
-    );
-    const kept = others.filter((row) => apart.has(row) || isBeyond(row));
+    const beyond = others.filter(isBeyond);
+    const apart = others.filter((row) => {
+      const key = conversationKey(row);
+      const isOpen = openTabKeys.includes(key) || key in owners;
+      return !isBeyond(row) && (before.get(key) !== row.revision || (isOpen && !isWhole(page)));
+    });
+    const kept = [...beyond, ...apart];
     const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
     takeIn(page.items, (state) => ({
       conversations: reconcileFirstPage(state.conversations, [
