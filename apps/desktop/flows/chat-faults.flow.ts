@@ -255,6 +255,8 @@ test("nothing of an HQ stays on the page when another one answers in its place",
   await app.control.power("resume");
   await page.getByRole("main").getByRole("button", { name: /^Kim/ }).waitFor();
   await row(app, "Kim").waitFor();
+  await page.getByText(/^“Plans” was deleted elsewhere/).waitFor();
+  await page.getByRole("button", { name: "Dismiss" }).click();
   expect(await page.getByText(/Robin|Plans|not found/).count()).toBe(0);
   expect(await messageBox(app).inputValue()).toBe("");
 });

@@ -97,7 +97,7 @@ test("the window follows an HQ that goes away and comes back", async () => {
 
   playTrial(home.data, { http: [{ route: "*", drop: true }] });
   await page.getByRole("img", { name: "disconnected" }).waitFor();
-  await page.getByText("HQ offline — cached conversations are read-only.").waitFor();
+  await page.getByText("HQ offline. What you write goes out when it is back.").waitFor();
   await newChat.waitFor({ state: "detached" });
 
   playTrial(home.data, {});

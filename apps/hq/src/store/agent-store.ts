@@ -9,8 +9,6 @@ import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
 
-const FIRST_AGENT = "Robin";
-
 const NEW_CONFIG: Required<Omit<AgentConfig, "workspace">> = {
   model: DEFAULT_MODEL,
   fallbackModels: [],
@@ -95,7 +93,8 @@ export function createAgentStore(
     return agent;
   };
 
-  if (!text) create(FIRST_AGENT, {});
+  const firstAgent = process.env.ORVANTA_HQ_FIRST_AGENT;
+  if (!text && firstAgent) create(firstAgent, {});
 
   return {
     assertOwn,

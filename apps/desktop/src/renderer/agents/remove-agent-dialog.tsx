@@ -27,13 +27,13 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
       onClose={onClose}
     >
       <p className="text-ink-muted">
-        Its routines, memories, skills and browser profiles go with it, and what still waits for
-        your yes is not done. Its chats stay, archived.
+        This also deletes its routines, memories, skills and browser profiles. What waits for your
+        answer is not done. Its chats stay in the archive.
       </p>
       {apps.length > 0 && (
         <p className="wrap-anywhere text-warn">
-          {name} answers in {new Intl.ListFormat("en").format(apps)}. Nobody does after this, until
-          you choose another agent there.
+          {name} answers in {new Intl.ListFormat("en").format(apps)}. After this nobody does, until
+          you choose another agent in Settings &gt; Messaging Apps.
         </p>
       )}
     </ConfirmDialog>

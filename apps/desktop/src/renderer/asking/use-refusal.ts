@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { useOnceHqIsBack } from "./once-untrue.ts";
+import { useHqReturn } from "./hq-return.ts";
+import { isHqAway } from "./ipc-error.ts";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
@@ -10,11 +11,13 @@ import { useIsShown } from "./use-is-shown.ts";
  */
 export function useRefusal(what: string) {
   const [refusal, setRefusal] = useState<string | null>(null);
-  useOnceHqIsBack(refusal, () => setRefusal(null));
+  const [isOfAbsence, setOfAbsence] = useState(false);
+  useHqReturn(isOfAbsence, () => say(null));
   const sayIfLeft = useToastIfLeft();
   /** `reason` is for the toast, where the text repeats what `what` says. */
-  const say = (text: string | null, reason: string | null = text): void => {
+  const say = (text: string | null, reason: string | null = text, error?: unknown): void => {
     setRefusal(text);
+    setOfAbsence(isHqAway(error));
     if (text === null) takeBackToast(what, unsure(what));
     sayIfLeft(reason && `${what}: ${reason}`);
   };
@@ -33,7 +36,7 @@ export function useRefusal(what: string) {
       say(null);
       return true;
     } catch (error) {
-      say(textOf(error), reasonOf(error));
+      say(textOf(error), reasonOf(error), error);
       return false;
     }
   }

@@ -14,19 +14,14 @@ import {
   personOf,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
-import { readScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
+import { withPrimary } from "../providers/model-chain.ts";
 import { commaList } from "../words/comma-list.ts";
 import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
-import {
-  type CreationModel,
-  type CreationSetup,
-  chooseCreationDefaults,
-  readCreationSetup,
-} from "./creation-setup.ts";
+import { type CreationModel, type CreationSetup, readCreationSetup } from "./creation-setup.ts";
 
 /** The controls that the page moves the focus to, by their `data-focus`. */
 export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
@@ -35,7 +30,7 @@ export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
 interface CreationView {
   readonly setup: CreationSetup | null;
   readonly checking: boolean;
-  readonly setupError: string | null;
+  readonly setupError: Failure | null;
   readonly showBrowserConsent: boolean;
   readonly picker: boolean;
   readonly advanced: boolean;
@@ -91,7 +86,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       if (isLast()) adopt(setup);
     } catch (failure) {
       if (!isLast()) return;
-      view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
+      view.setState({ setup: null, checking: false, setupError: failureOf(failure) });
     }
   }
 
@@ -101,7 +96,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
   }
 
   function adopt(setup: CreationSetup) {
-    const { scope, models, status } = setup;
+    const { scope, models, defaults, status } = setup;
     adoptScope(scope);
     if (isSameHq(stored().scope, scope)) {
       useCreationDraft.setState({ scope });
@@ -110,7 +105,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       view.setState({ fallbackText: null, showBrowserConsent: false });
     }
     if (status === "ready" && !stored().draft.model) {
-      const { model, fallbackModels } = chooseCreationDefaults(models, readScopedDefaults(scope));
+      const { model, fallbackModels } = defaults;
       const chosen = models.find(({ value }) => value === model);
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
@@ -210,7 +205,9 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     },
 
     selectModel(model: CreationModel) {
-      updateCreationDraft(asDraft(model));
+      const { fallbackModels } = withPrimary(stored().draft, model.value);
+      view.setState({ fallbackText: null });
+      updateCreationDraft({ ...asDraft(model), fallbackModels });
     },
 
     typeFallbacks(text: string) {

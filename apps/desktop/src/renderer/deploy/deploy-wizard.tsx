@@ -88,7 +88,7 @@ function PreviousDraft({ draft }: { draft: CreationDraft }) {
         <div className="wrap-anywhere flex flex-col gap-1 text-ink-muted">
           <p>Name: {draft.name}</p>
           <p>Model: {dotted(draft.modelLabel || draft.model, draft.modelProvider)}</p>
-          <p className="whitespace-pre-wrap">Instructions: {draft.systemPrompt || "(empty)"}</p>
+          <p>Instructions: {draft.systemPrompt || "(empty)"}</p>
         </div>
       </FoldingCard>
     </>

@@ -115,6 +115,12 @@ export function agentStatusLabel(agent: Pick<AgentRecord, "status">): string {
   return agent.status === "disabled" ? "Disabled" : agent.status;
 }
 
+/** The agent, if it is disabled: what stands still with it says so. */
+export const useDisabledAgent = (id: string): AgentRecord | undefined =>
+  useAgentsStore(({ agents }) =>
+    agents.find((agent) => agent.id === id && agent.status === "disabled"),
+  );
+
 /**
  * The agent's name by now, for what was stored with an older one: a chat is not read again because
  * its agent was renamed. What a removed agent has left keeps the name that stands there.

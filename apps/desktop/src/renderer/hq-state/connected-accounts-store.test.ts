@@ -193,7 +193,7 @@ test("a yes that the HQ hasn't answered can be withdrawn, and goes out no more",
   const answer = store().answer({ type: "confirm_action", actionId: "a", digest: "d" }, () => {});
   await vi.advanceTimersByTimeAsync(10_000);
   store().withdrawAnswer("a");
-  expect(await answer).toEqual({ failed: expect.stringContaining("no longer sent") });
+  expect(await answer).toEqual({ failed: expect.stringContaining("stopped sending") });
   expect(store().answering).toEqual({});
   const sent = connectedAccountsCommand.mock.calls.length;
   await vi.advanceTimersByTimeAsync(10 * MINUTE);

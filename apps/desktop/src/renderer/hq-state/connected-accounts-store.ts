@@ -239,7 +239,7 @@ export const useSignInBusy = (): boolean =>
   );
 
 const WITHDRAWN =
-  "HQ is not reachable. Your answer is no longer sent. If HQ had it already, you see here what became of it.";
+  "HQ is not reachable. orvanta stopped sending your answer. If HQ has it already, this card shows the result.";
 const NO_TOKEN = "This HQ cannot take a yes, because it has no sign-in token.";
 
 /** An HQ that came back without its last changes counts on from where it stands; its clock goes on. */

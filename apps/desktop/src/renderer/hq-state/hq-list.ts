@@ -141,7 +141,7 @@ export function holdList<Item>({
       const isSameHq = holdHq();
       return inTurn(async () => {
         const items = await read();
-        if (!isSameHq()) throw new Error("Another HQ is in use now.");
+        if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
         return write(items);
       });
     },

@@ -34,7 +34,9 @@ interface PluginsStore {
 /** Only the answer to an install tells what the HQ's scan has found. */
 const UNKNOWN_SCAN = {
   scanVerdict: "unknown",
-  scanReasons: ["The answer of your HQ was lost. Install the plugin again to have it scanned."],
+  scanReasons: [
+    "The plugin is installed, but the result of its scan was lost. Install it again to see it.",
+  ],
 };
 
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
@@ -72,7 +74,9 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
           )
         ) {
           load();
-          throw new Error("The plugin has changed meanwhile. Check it and try again.");
+          throw new Error(
+            "The plugin has changed since you opened this page. Check it, then try again.",
+          );
         }
         await get().setState(seen.name, { trusted: true });
       }),

@@ -78,7 +78,9 @@ test("another HQ is never asked what became of a change", async () => {
     throw answerLost();
   }, look);
   expect(await outcomeOf(change)).toEqual([
-    new Error("Another HQ is in use now. Look there whether this was done."),
+    new Error(
+      "You changed to another HQ before the answer came. Change back to see whether this was done.",
+    ),
     0,
   ]);
   expect(look).not.toHaveBeenCalled();

@@ -106,7 +106,9 @@ async function findOut<Value>(
     if (reading) misses += 1;
     if (misses === most) throw new Error(refusal);
   }
-  throw new Error("Another HQ is in use now. Look there whether this was done.");
+  throw new Error(
+    "You changed to another HQ before the answer came. Change back to see whether this was done.",
+  );
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

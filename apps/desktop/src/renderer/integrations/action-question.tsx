@@ -31,6 +31,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const [detail, reload] = useActionDetail(actionId);
   const sending = useConnectedAccountsStore(({ answering }) => answering[actionId]);
   const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
+  const [hasChanged, setHasChanged] = useState(false);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
   const { yes, no } = ANSWER_TEXT[effect];
@@ -45,6 +46,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
     const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
     setProblem(null);
     if (outcome === "done") return onAnswered();
+    setHasChanged(outcome === "text_changed");
     setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
     if (outcome === "text_changed") reload();
   }
@@ -84,7 +86,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
       {problem && (
         <div ref={problemLine} tabIndex={-1} className="outline-none">
           <FailureNotice
-            tone={sending || problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
+            tone={sending || hasChanged ? "warn" : "bad"}
             action={
               sending && (
                 <Button size="small" onClick={withdraw}>

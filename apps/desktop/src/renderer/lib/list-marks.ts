@@ -34,9 +34,10 @@ export function cloneWithNumber(range: Range): DocumentFragment {
   const item = range.startContainer.parentElement?.closest("li");
   const number = new Map(numbered(item && listOf(item))).get(item ?? null);
   if (!item || number === undefined) return range.cloneContents();
+  const written = item.getAttribute("value");
   item.value = number;
   const copy = range.cloneContents();
-  item.removeAttribute("value");
+  if (written === null) item.removeAttribute("value");
   return copy;
 }
 
@@ -59,7 +60,12 @@ function depthOf(item: Element): number {
 function numbered(list: Element | null | undefined): [Element | null, number][] {
   if (!(list instanceof HTMLOListElement)) return [];
   const items = itemsIn(list).filter((item) => listOf(item) === list);
-  return items.map((item, index) => [item, list.start + index]);
+  let next = list.start;
+  return items.map((item) => {
+    const number = item.value || next;
+    next = number + 1;
+    return [item, number];
+  });
 }
 
 const itemsIn = (area: Node): HTMLLIElement[] =>

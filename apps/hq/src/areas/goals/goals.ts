@@ -31,7 +31,7 @@ export function openGoals(core: HqCore, limits: Limits): Area {
       if (!goal.objective) return refusal("Name the goal: /goal <objective>");
       const act = () => {
         pursuit.set(goal);
-        return [{ say: "That is my goal now. I work on it until every check is met." }];
+        return [{ say: "That's my goal now. I'll work on it until every check passes." }];
       };
       return [{ act }];
     },

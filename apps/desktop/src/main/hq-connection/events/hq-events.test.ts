@@ -84,6 +84,23 @@ it("forwards every event and takes deleted conversations out of the cache first"
   );
 });
 
+it("tells of many equal events once, and reads no line without an end", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  events.restart();
+  const response = await connection();
+  const changed = 'event: conversation:changed\ndata: {"conversationId":"a"}\n\n';
+  response.write(changed.repeat(5000));
+  response.write("event: agent:removed\ndata: {}\n\n");
+  await vi.waitFor(() => expect(seen.at(-1)).toContain("agent:removed"), patience);
+  expect(seen.length).toBeLessThan(30);
+
+  const closed = once(response, "close");
+  response.write("event: ".padEnd(2_000_000, "x"));
+  await closed;
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
 it("comes back 5 s after its end and says once that something was missed", async () => {
   events.restart();
   (await connection()).end();

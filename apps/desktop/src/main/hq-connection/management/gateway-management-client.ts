@@ -22,14 +22,7 @@ import {
   conversationTitle,
   messagePage,
 } from "./answers/conversations.ts";
-import {
-  health,
-  identity,
-  phoneApprovals,
-  phoneOffer,
-  relayIdentity,
-  runtimeStatus,
-} from "./answers/hq.ts";
+import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
 import { channel, connector, named } from "./answers/integrations.ts";
 import { modelCatalog, modelsDebug } from "./answers/models.ts";
 import {
@@ -101,10 +94,7 @@ export class GatewayManagementClient extends ManagementClient {
     this.json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
 
   getIdentity = (limit = HOT_PATH) => this.json("getIdentity", "GET", "/identity", identity, limit);
-
-  /** Before an account has registered the HQ, nothing else may be known of it. */
-  getRelayIdentity = () =>
-    this.json("getRelayIdentity", "GET", "/identity", relayIdentity, HOT_PATH);
+  getRelayIdentity = () => this.getIdentity();
 
   /** Only the HQs of earlier releases have one. */
   async hasLegacyLanListener(): Promise<boolean> {

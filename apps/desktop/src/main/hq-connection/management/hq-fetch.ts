@@ -115,7 +115,7 @@ export async function askAgainIfLost(ask: () => Promise<Response>): Promise<Resp
 /** The values are secrets, and `fetch` repeats one that it can't send in its error's text. */
 export function sendable(headers: Headers): Headers {
   if (Object.values(headers).every((value) => /^[\x20-\x7e]*$/.test(value))) return headers;
-  throw new Error("The HQ key holds a character that can't be sent");
+  throw new Error("A token has a character that can't be sent. Copy it again.");
 }
 
 /**
@@ -178,13 +178,15 @@ export async function acceptUnread(answer: Response): Promise<void> {
 export const isWebPage = (text: string): boolean => text.trimStart().startsWith("<");
 
 const elseAnswered = () =>
-  new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
+  new HqUnreachableError("HQ is not reachable. Your network may want you to sign in first.");
 
 /** Fails with a sentence for the page when the value as a whole is odd. */
 export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
   const result = readAs(`HQ ${route}`, value, reader);
   if (result === undefined) {
-    throw new OddAnswerError("HQ sent an answer that this version of orvanta can't read.");
+    throw new OddAnswerError(
+      "HQ sent an answer that this version of orvanta can't read. Update orvanta, then try again.",
+    );
   }
   return result;
 }

@@ -234,6 +234,8 @@ describe("with the account", () => {
     expect(() => gate.assertHqMayStart()).toThrow("orvanta is resetting this HQ.");
     expect(await gateways()).toMatchObject([{ status: "revoked" }]);
     expect(await supervisor.getIssuedGateway()).toBeNull();
+    // Nobody else may stand in its chats.
+    expect(await readHqMeta(dir)).toMatchObject({ ownedAs: hqId });
     expect(readdirSync(dir)).toEqual(expect.arrayContaining(["hq.json", "hq.db", "agents.json"]));
     const [newHqId = ""] = chooseNewFolder.mock.lastCall ?? [];
     expect(newHqId).not.toBe(hqId);
@@ -393,7 +395,7 @@ test("each failure of the registration has its sentence", async () => {
     [withCode("SELF_SIGNED_CERT_IN_CHAIN", 5), 0, HQ_CREATION_FAILURE.registerFailed],
     [local, 0, "Your Mac did not answer the keychain request."],
   ];
-  expect(cases.map(([error, others]) => describeRegistrationError(error, others))).toEqual(
+  expect(cases.map(([error, others]) => describeRegistrationError(error, others).message)).toEqual(
     cases.map(([, , sentence]) => sentence),
   );
 });

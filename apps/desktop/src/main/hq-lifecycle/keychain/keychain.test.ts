@@ -235,9 +235,9 @@ describe("a keychain that doesn't answer", () => {
 
   test("is tried again after growing waits until it answers", async () => {
     let waiting = true;
-    const start = vi.fn(async () => undefined);
+    const start = vi.fn(async () => waiting);
     const onEnd = vi.fn();
-    const retry = createKeychainRetry({ start, isWaiting: () => waiting, onEnd });
+    const retry = createKeychainRetry({ start, onEnd });
     retry.arm();
     retry.arm();
     for (const seconds of [30, 60, 120, 240, 300, 300]) {

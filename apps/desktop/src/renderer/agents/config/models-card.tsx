@@ -1,5 +1,4 @@
-import type { AgentConfig } from "../../../shared/agents.ts";
-import { modelLabel } from "../../providers/model-chain.ts";
+import { chainOf, modelLabel } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -33,11 +32,9 @@ export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
           allowedProviders={allowedProviders}
           refreshing={refreshing}
           onRefresh={refresh}
-          onChange={(model, fallbackModels) => card.edit({ model, fallbackModels })}
+          onChange={card.edit}
         />
       )}
     </DraftCard>
   );
 }
-
-const chainOf = ({ model = "", fallbackModels = [] }: AgentConfig) => ({ model, fallbackModels });

@@ -15,6 +15,12 @@ const WEEKDAY_NAMES = [
   "Sundays",
 ];
 
+const WAITING_WORDS = new Map([
+  ["daily_limit", "Waiting for the daily limit"],
+  ["chat_busy", "Waiting for the chat"],
+  ["agent_disabled", "Waiting until the agent is enabled"],
+]);
+
 const SKIP_WORDS = new Map([
   ["budget", "limit reached"],
   ["hq_off", "HQ was off"],
@@ -62,13 +68,15 @@ export const deliveryInWords = ({ destination, notify }: RoutineRecord): string 
     notify === "with_updates" ? "only when there is an update" : "every run",
   );
 
+/** A single run that was due too long ago to begin by itself. */
+export const isMissed = (run: RoutineRun | null): boolean => run?.skipReason === "missed";
+
 export function lastRunInWords(run: RoutineRun | null, now: number, zone: string): string | null {
   if (!run) return null;
   const when = whenInWords(run.startedAt ?? run.scheduledFor, now, zone);
   switch (run.status) {
     case "running":
-      if (run.waitingReason === "daily_limit") return "Waiting for the daily limit";
-      return run.waitingReason === "chat_busy" ? "Waiting for the chat" : "Running now";
+      return WAITING_WORDS.get(run.waitingReason ?? "") ?? "Running now";
     case "quiet":
       return `Last: ${when} · No update`;
     case "ran":
@@ -79,6 +87,7 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
           .trim(),
       );
     case "skipped":
+      if (isMissed(run)) return `Missed ${when}`;
       return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason ?? ""));
     case "failed":
       return `Failed ${when}`;

@@ -48,6 +48,8 @@ test.each([
 
 test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
   [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
+  [{ status: "running", waitingReason: "agent_disabled" }, "Waiting until the agent is enabled"],
+  [{ status: "skipped", skipReason: "missed" }, "Missed 08:00"],
   [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
   [{ status: "ran", summary: "**Two**\n mails " }, "Last: 08:00 · Two mails"],
   [{ status: "ran", summary: " " }, "Last: 08:00"],
@@ -129,7 +131,10 @@ const stored = (schedule: RoutineSchedule) =>
 test.each<[Partial<RoutineFormState>, unknown]>([
   [{ title: "News" }, undefined],
   [{ title: " " }, "Enter a name."],
-  [{ instructions: "x".repeat(8193) }, "The instructions have 8193 characters. 8192 are possible."],
+  [
+    { instructions: "x".repeat(8193) },
+    "The instructions have 8193 characters. Shorten them to 8192.",
+  ],
   [{ at: "" }, "Enter a time."],
   [{ at: "20.30" }, { kind: "weekly", at: "20:30", days: [1, 3], timezone: "Asia/Tokyo" }],
   [{ days: [] }, "Choose at least one day."],

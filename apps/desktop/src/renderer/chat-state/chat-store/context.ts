@@ -60,7 +60,7 @@ export interface InnerOperations {
   /** The same for many rows, a few at a time. */
   readAgain(rows: readonly ConversationSummary[]): void;
   /** Those of the open tabs that the list doesn't hold. */
-  findTabs(): void;
+  findOpenOnes(): void;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;
 

@@ -420,14 +420,18 @@ describe("an HQ that can't be reached", () => {
 });
 
 describe("changes of a conversation", () => {
-  it("uses an untouched chat of the agent instead of a new one", async () => {
+  it("uses an untouched chat that was begun here instead of a new one", async () => {
     const chat = chatHarness({ chatCreateConversation: async () => row("new", { revision: 1 }) });
-    chat.hq.conversations = [row("c1"), row("c2", { lastMessagePreview: "Hi", agentId: "a2" })];
+    // Somebody may be writing in one that was begun elsewhere.
+    chat.hq.conversations = [row("c1"), row("c2", { lastSeq: 5 })];
     await chat.get().loadConversations();
-    await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "c1" });
-    expect(chat.callsOf("chatCreateConversation")).toEqual([]);
-    await expect(chat.get().createConversation("a2")).resolves.toMatchObject({ id: "new" });
-    expect(chat.get().selectedConversationRef?.id).toBe("new");
+    for (const _ of ["first", "again"]) {
+      await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
+      expect(chat.get().selectedConversationRef?.id).toBe("new");
+      await chat.get().selectConversation(c2);
+      chat.get().closeTab("gateway:new");
+    }
+    expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
   });
 
   it.each(["on its way", "just answered"])(
@@ -602,9 +606,10 @@ describe("changes of a conversation", () => {
       reason: "goal",
       message: "No",
     });
-    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toBe(
-      "Pause or clear the goal first.",
-    );
+    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toEqual({
+      reason: "goal",
+      sentence: "Pause or clear the goal first.",
+    });
   });
 
   const restored = row("c1", { revision: 2 });

@@ -5,6 +5,7 @@ import {
 } from "../../../shared/conversations.ts";
 import { createLatestByName } from "../../../shared/latest.ts";
 import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
+import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { asOffline, createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatState, ChatStore } from "./state.ts";
@@ -58,8 +59,8 @@ export function lists(context: ChatContext) {
 
   /**
    * Of the rows that the page doesn't list those stay that lie beyond it. So do the chats that the user
-   * has open, as without its row nothing can be written in one, and those that came or changed while the
-   * page was read: the HQ is asked for each by itself.
+   * has open or has written in, as without its row nothing can be written in one, and those that came or
+   * changed while the page was read: the HQ is asked for each by itself.
    */
   function takeFirstPage(
     page: ConversationListResult,
@@ -68,13 +69,14 @@ export function lists(context: ChatContext) {
     changes: (state: ChatStore) => Partial<ChatState>,
   ): void {
     const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
+    const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
     const listed = new Set(page.items.map(conversationKey));
     const others = conversations.filter((row) => !listed.has(conversationKey(row)));
     const beyond = others.filter(isBeyond);
     const apart = others.filter((row) => {
       const key = conversationKey(row);
-      const isOpen = openTabKeys.includes(key) || key in owners;
-      return !isBeyond(row) && (before.get(key) !== row.revision || (isOpen && !isWhole(page)));
+      const isNews = before.get(key) !== row.revision;
+      return !isBeyond(row) && (isNews || (open.has(key) && !isWhole(page)));
     });
     const kept = [...beyond, ...apart];
     const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
@@ -107,12 +109,14 @@ export function lists(context: ChatContext) {
           ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
           ...(!leadsOn && page.gatewayOnline && { agentCursors: {} }),
           ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
+          // What could not be opened while the HQ was away can be opened now.
+          ...(isBack && { selectionFailure: null }),
         }),
       );
       hasMissedNews = !page.gatewayOnline;
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      if (page.gatewayOnline) inner.findTabs();
+      if (page.gatewayOnline) inner.findOpenOnes();
       readFollowed();
     } catch (error) {
       if (request !== firstPage) return;

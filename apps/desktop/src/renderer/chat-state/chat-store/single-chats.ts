@@ -2,7 +2,9 @@ import type { ConversationRef, ConversationSummary } from "../../../shared/conve
 import { isRecord } from "../../../shared/records.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { mobileError } from "../chat-errors.ts";
+import { isComing } from "../coming-chat.ts";
 import { conversationKey, conversationRefFromKey, refFor } from "../conversation-keys.ts";
+import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import type { ChatActions } from "./state.ts";
@@ -27,12 +29,13 @@ export function singleChats({ chat, get, set, inner }: ChatContext) {
     return summary;
   }
 
-  /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
-  async function findTabsWithoutRow(): Promise<void> {
+  /** What the user has open or has written in may lie beyond the first page, or be gone. */
+  async function findOpenOnes(): Promise<void> {
     const { selectedConversationRef: selected, ensureConversation, findChats } = get();
     // Its user waits to write in it.
     if (selected) await ensureConversation(selected).catch(() => {});
-    await findChats(get().openTabKeys.map(conversationRefFromKey));
+    const open = new Set([...get().openTabKeys, ...chatsWithWords()]);
+    await findChats([...open].filter((key) => !isComing(key)).map(conversationRefFromKey));
   }
 
   /** There may be hundreds. An HQ that is away is asked for them when it is back. */
@@ -101,7 +104,7 @@ export function singleChats({ chat, get, set, inner }: ChatContext) {
         );
       },
 
-      findTabs: () => void inner.readSurely("tabs", findTabsWithoutRow).catch(() => {}),
+      findOpenOnes: () => void inner.readSurely("open chats", findOpenOnes).catch(() => {}),
 
       refreshSummary: (ref) =>
         inner.readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),

@@ -41,10 +41,13 @@ interface QueueProps {
 
 function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
-  const [failure, say] = useRefusal("Changing a Follow Up");
+  const [failure, say] = useRefusal("The Follow Ups could not be changed");
 
-  const report = (error: unknown) =>
-    say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");
+  const report = (error: unknown) => {
+    if (error === null) return say(null);
+    const reason = ipcErrorMessage(error) || "Unable to update this Follow Up.";
+    say(reason, reason, error);
+  };
   const resume = () => {
     report(null);
     run(() => useChatStore.getState().resumeFollowUps(ref).catch(report));

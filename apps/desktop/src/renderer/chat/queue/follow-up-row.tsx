@@ -127,7 +127,7 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
         </span>
       )}
       {text && (
-        <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">
+        <p dir="auto" className="wrap-anywhere">
           {text}
         </p>
       )}

@@ -24,7 +24,9 @@ interface ModelPickerProps {
 
 export function ChatModelPicker({ value, allowedProviders, pending, onChange }: ModelPickerProps) {
   const { models: all, status, load } = useAvailableModels();
-  const models = all.filter(({ provider }) => allowedProviders?.includes(provider) ?? true);
+  const models = all.filter(
+    (model) => model.value === value || (allowedProviders?.includes(model.provider) ?? true),
+  );
   const providerLabel = useProviderLabel();
   const [isOpen, setOpen] = useState(false);
   const current = models.find((model) => model.value === value);

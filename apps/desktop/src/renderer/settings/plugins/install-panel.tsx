@@ -18,7 +18,7 @@ export function InstallPanel() {
   const { failure, run } = useWrite("The plugin could not be installed");
   const isInstalling = usePluginsStore(({ installing }) => installing);
   // About a plugin that was installed all the same.
-  const [warning, setWarning] = useRefusal("Installing a plugin");
+  const [warning, setWarning] = useRefusal("The new plugin");
   const [note, setNote] = useState<string | null>(null);
   const sourceField = useRef<HTMLInputElement>(null);
   const error = failure ?? warning;

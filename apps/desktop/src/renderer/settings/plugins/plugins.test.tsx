@@ -20,7 +20,7 @@ const plugin: PluginRecord = {
 };
 
 test.each([
-  ["Install", 'Installing a plugin: Warning: scan verdict is "dangerous". It reads keys.'],
+  ["Install", 'The new plugin: Warning: scan verdict is "dangerous". It reads keys.'],
   ["Revoke trust", "notes could not be changed: HQ not running"],
 ])("whoever leaves the page after %s still hears what went wrong", async (name, told) => {
   installFakeBridge({
@@ -72,7 +72,9 @@ test("a plugin that was replaced since it was shown isn't trusted", async () => 
   render(<PluginsScreen />);
   fireEvent.click(await screen.findByRole("button", { name: "Trust" }));
   fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
-  await screen.findByText("The plugin has changed meanwhile. Check it and try again.");
+  await screen.findByText(
+    "The plugin has changed since you opened this page. Check it, then try again.",
+  );
   expect(setState).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
   await expect.poll(() => setState.mock.calls).toEqual([["notes", { trusted: true }]]);

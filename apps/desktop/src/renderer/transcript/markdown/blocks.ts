@@ -2,11 +2,11 @@ import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
 import { asWritten } from "./as-written.ts";
 import { bareLinks } from "./bare-links.ts";
-import { cellBreaks } from "./cell-breaks.ts";
 import { deepBlocks } from "./deep-blocks.ts";
+import { emphasis } from "./emphasis.ts";
 import { withLastLineClosed } from "./half-written.ts";
+import { tables } from "./tables.ts";
 import { taskLists } from "./task-lists.ts";
-import { unspacedEmphasis } from "./unspaced-emphasis.ts";
 
 /** What stands at the top level of a text: a paragraph, a heading, a whole list. */
 export interface MarkdownBlock {
@@ -36,12 +36,13 @@ export interface Parsed {
 
 const parser = new MarkdownIt({ linkify: true })
   .use(footnotes)
-  .disable("footnote_inline")
+  // A note stays where it was written.
+  .disable(["footnote_inline", "footnote_tail"])
+  .use(asWritten)
+  .use(tables)
   .use(deepBlocks)
   .use(taskLists)
-  .use(cellBreaks)
-  .use(asWritten)
-  .use(unspacedEmphasis)
+  .use(emphasis)
   .use(bareLinks);
 
 /**

@@ -1,6 +1,13 @@
 import { Square, SquareCheck } from "lucide-react";
 import type { Token } from "markdown-it";
-import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
+import {
+  createContext,
+  createElement,
+  Fragment,
+  type MouseEvent,
+  type ReactNode,
+  use,
+} from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
@@ -9,6 +16,9 @@ import { holdsParts } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
+
+/** The lines of a file were broken to a width: there they flow on. */
+export const LinesFlowOn = createContext(false);
 
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
@@ -78,15 +88,16 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
         ? createElement(Fragment, null, ...children)
         : createElement(tag, { dir, className: looks.p }, ...children);
     case "link_open":
-      return createElement(Link, { href: attribute(token, "href") }, ...children);
+      return link(token, children);
     case "ordered_list_open":
     case "bullet_list_open": {
       const start = attribute(token, "start") || undefined;
       // Its role is said outright, since the items of a long list stand in boxes.
-      return createElement(tag, { role: "list", dir, className: looks[tag], start }, ...children);
+      const className = cx(looks[tag], token.markup === "+" && "[list-style-type:'+_']");
+      return createElement(tag, { role: "list", dir, className, start }, ...children);
     }
     case "list_item_open":
-      return listItem(taskOf(token), children);
+      return listItem(token, children);
     case "table_open":
       return (
         <div dir={dir} className="my-3 overflow-x-auto">
@@ -99,17 +110,13 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "th_open":
     case "td_open":
       return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
-    case "footnote_block_open":
-      return createElement(
-        "ol",
-        {
-          dir: "auto",
-          className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui"),
-        },
-        ...children,
+    case "footnote_reference_open":
+      return (
+        <div dir={dir} className="my-2.5 flex gap-1.5 text-ink-muted text-ui">
+          {noteMark(token)}
+          {createElement("div", { className: "min-w-0 [&>*]:my-0" }, ...children)}
+        </div>
       );
-    case "footnote_open":
-      return createElement("li", { className: looks.li }, ...children);
     default:
       return createElement(tag, { dir, className: looks[tag] }, ...children);
   }
@@ -120,6 +127,7 @@ function leaf(token: Token): ReactNode {
     case "inline":
       return elementsOf(token.children ?? []);
     case "softbreak":
+      return <SoftBreak />;
     case "hardbreak":
       return <br />;
     case "hr":
@@ -132,9 +140,7 @@ function leaf(token: Token): ReactNode {
     case "image":
       return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
     case "footnote_ref":
-      return <sup className="text-ink-muted">[{Number(token.meta?.id) + 1}]</sup>;
-    case "footnote_anchor":
-      return null;
+      return noteMark(token);
     default:
       return token.content.length > PIECE_LENGTH ? (
         <LongText>{token.content}</LongText>
@@ -144,8 +150,31 @@ function leaf(token: Token): ReactNode {
   }
 }
 
-function listItem(isDone: boolean | null, children: readonly ReactNode[]): ReactNode {
-  if (isDone === null) return createElement("li", { className: looks.li }, ...children);
+const SoftBreak = () => (use(LinesFlowOn) ? " " : <br />);
+
+const noteMark = ({ meta }: Token) => <sup className="text-ink-muted">[{String(meta?.label)}]</sup>;
+
+/** "5 % [1]" keeps its brackets, and a link without words shows where it leads. */
+function link(token: Token, words: readonly ReactNode[]): ReactNode {
+  const [href, title] = [attribute(token, "href"), attribute(token, "title")];
+  const isNumber = words.length === 1 && /^\d+$/.test(String(words[0]));
+  return (
+    <Link href={href}>
+      {isNumber
+        ? `[${words[0]}]`
+        : createElement(Fragment, null, ...(words.length ? words : [href]))}
+      {title && !token.meta?.label && ` (${title})`}
+    </Link>
+  );
+}
+
+function listItem(token: Token, children: readonly ReactNode[]): ReactNode {
+  const isDone = taskOf(token);
+  if (isDone === null) {
+    // Many lists have a "1." before each item, and mean that they are counted.
+    const value = token.info === "1" ? undefined : token.info || undefined;
+    return createElement("li", { className: looks.li, value }, ...children);
+  }
   const Box = isDone ? SquareCheck : Square;
   const box = (
     <Box

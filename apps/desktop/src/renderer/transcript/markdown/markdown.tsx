@@ -6,7 +6,7 @@ import { KeptSelection } from "../kept-selection.ts";
 import { useSteps } from "../use-steps.ts";
 import type { BlockPart, MarkdownBlock } from "./blocks.ts";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
-import { codeBlock, elementsOf } from "./elements.tsx";
+import { codeBlock, elementsOf, LinesFlowOn } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
@@ -16,6 +16,8 @@ interface MarkdownProps {
   isGrowing?: boolean;
   /** The reader comes from below. */
   isEndFirst?: boolean;
+  /** It is a file's: its lines are no lines of their own. */
+  isFile?: boolean;
   className?: string;
 }
 
@@ -25,6 +27,7 @@ export const Markdown = memo(function Markdown({
   children: text,
   isGrowing = false,
   isEndFirst = false,
+  isFile = false,
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
@@ -50,7 +53,9 @@ export const Markdown = memo(function Markdown({
       )}
     >
       <KeptSelection>
-        <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
+        <LinesFlowOn value={isFile}>
+          <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
+        </LinesFlowOn>
       </KeptSelection>
     </div>
   );

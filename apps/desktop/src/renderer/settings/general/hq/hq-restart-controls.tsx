@@ -86,7 +86,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
           {warning} <LinkButton onClick={() => button.current?.focus()}>Restart HQ</LinkButton> to
           load the version included with this Desktop app.
           {context.version?.relation === "older" &&
-            " It does so by itself once you are away and no agent works or waits for your answer."}
+            " orvanta does this by itself once you are away and all agents are idle."}
         </Notice>
       )}
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">

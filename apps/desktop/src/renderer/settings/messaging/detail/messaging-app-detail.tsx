@@ -119,7 +119,7 @@ function ChannelPage({ name }: { name: string }) {
         <ConfirmDialog
           what={`${name} could not be deleted`}
           title={`Delete ${visibleText(name)}?`}
-          description={`This will permanently delete this ${channel.adapter} connection.`}
+          description={`This will permanently delete this ${app} connection.`}
           confirmLabel="Delete"
           busyLabel="Deleting…"
           onConfirm={remove}

@@ -33,7 +33,9 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       updateChannel(name, (now) => {
         if (reuse(routing, now.routing) === routing) return { routing: next };
         useChannelsStore.getState().loadChannels();
-        throw new Error("The rules have changed meanwhile. Check them and try again.");
+        throw new Error(
+          "The rules have changed since you opened this page. Check them, then try again.",
+        );
       }),
     );
 
