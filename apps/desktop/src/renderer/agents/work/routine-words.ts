@@ -103,8 +103,9 @@ export function routineNotes(
   const { createdBy, state, expiresAt, missedCount } = routine;
   return [
     createdBy === "agent" && `by ${agentName}`,
-    state === "ended" && "ended",
-    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
+    state === "ended" || state === "expired"
+      ? state
+      : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
     missedCount > 0 && `missed ${plural(missedCount, "run")} while HQ was off`,
   ].flatMap((note) => note || []);
 }
