@@ -8,13 +8,13 @@ import { useOnceHqIsBack } from "../../asking/once-untrue.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
-import { useUnderWay } from "../use-under-way.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
 
