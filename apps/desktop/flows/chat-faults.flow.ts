@@ -173,6 +173,7 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   });
   await newChat(app);
   await page.getByText("Could not start a new chat. Robin rests today.").waitFor();
+  await page.getByRole("tab").last().click();
   await send(app, "/wait 3600");
   await conversation(app).getByText("I think about it").waitFor();
   await choose("Notes", "Rename");

@@ -18,8 +18,8 @@ export function useRefusal(what: string) {
   const say = (text: string | null, reason: string | null = text, error?: unknown): void => {
     setRefusal(text);
     setOfAbsence(isHqAway(error));
-    if (text === null) takeBackToast(what, unsure(what));
-    sayIfLeft(reason && `${what}: ${reason}`);
+    if (text === null) takeBackToast(what);
+    sayIfLeft(reason && `${what}: ${reason}`, what);
   };
   /** Says what becomes of a change, and answers whether it was made. */
   async function follow(
@@ -31,7 +31,7 @@ export function useRefusal(what: string) {
     try {
       await untilKnown(change, (reason) => {
         setRefusal(reason);
-        sayIfLeft(`${unsure(what)}: ${reason}`);
+        sayIfLeft(`${unsure(what)}: ${reason}`, what);
       });
       say(null);
       return true;
@@ -47,19 +47,18 @@ export function useRefusal(what: string) {
 const GLIMPSE_MS = 1000;
 
 /** The toast alone, for a place whose store says the refusal. */
-export function useToastIfLeft(): (text: string | null) => void {
+export function useToastIfLeft(): (text: string | null, what?: string) => void {
   const isShown = useIsShown();
-  const said = useRef<{ text: string | null; at: number }>(null);
+  const said = useRef<{ toast: () => void; at: number }>(null);
   useEffect(
     () => () => {
-      if (said.current && performance.now() - said.current.at < GLIMPSE_MS)
-        toast(said.current.text);
+      if (said.current && performance.now() - said.current.at < GLIMPSE_MS) said.current.toast();
     },
     [],
   );
-  return (text) => {
-    if (isShown()) said.current = { text, at: performance.now() };
-    else toast(text);
+  return (text, what) => {
+    if (isShown()) said.current = { toast: () => toast(text, what), at: performance.now() };
+    else toast(text, what);
   };
 }
 
@@ -67,17 +66,15 @@ export function useToastIfLeft(): (text: string | null) => void {
 const unsure = (what: string): string => what.replace("could not be", "may not have been");
 
 /** The last that was told here: others have toasts of their own. */
-let told: string | undefined;
+let told: { readonly id: number | undefined; readonly what: string | undefined } | undefined;
 
 /** What is tried again, or has been done after all, isn't a failure any more. */
-function takeBackToast(...beginnings: readonly string[]): void {
-  const { toast, dismiss } = useUndoToastStore.getState();
-  const isIt = beginnings.some((beginning) => told?.startsWith(`${beginning}: `));
-  if (toast && toast.message === told && isIt) dismiss(toast.id);
+function takeBackToast(what: string): void {
+  if (told?.id !== undefined && told.what === what) useUndoToastStore.getState().dismiss(told.id);
 }
 
-function toast(text: string | null): void {
+function toast(text: string | null, what?: string): void {
   if (!text) return;
-  told = text;
   useUndoToastStore.getState().show(text);
+  told = { id: useUndoToastStore.getState().toast?.id, what };
 }

@@ -38,7 +38,10 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
     hint: "If it is lost, reset the HQ to begin with a new one.",
     wayOut: RESET,
   },
-  idTaken: { wayOut: RESET },
+  idTaken: {
+    hint: "Reset HQ begins with a new one. The files of this one stay on this Mac.",
+    wayOut: RESET,
+  },
   signedOut: { signInLabel: "Sign in again" },
   otherAccount: {
     hint: "To go on with the agents on this Mac, or to sign in with another account, sign out.",

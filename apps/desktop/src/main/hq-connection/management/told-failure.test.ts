@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
@@ -43,7 +44,7 @@ it.each([
   [ofSystem("EDQUOT"), "Error: The disk is full."],
   [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
   [
-    new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),
+    new KeychainTimeoutError("gateway-chat-token", 15_000),
     "Error: Your Mac did not answer the keychain request.",
   ],
   [

@@ -6,6 +6,8 @@ import { KnownFailure } from "../../../shared/known-failure.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { HqRefusedError } from "../../lib/transport-failure.ts";
 
 /** One sentence and the class's name, which tells the kind, are all of an error that reaches a page. */
@@ -57,7 +59,7 @@ export function failureSentence(error: unknown): string {
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (error instanceof ChatTransportError) return chatTransportFailureMessage(error);
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
-  const ofKeychain = keychainSentence(error.message);
+  const ofKeychain = keychainSentence(error);
   if (ofKeychain) return ofKeychain;
   if (isSystemFailure(error)) return systemSentence(error);
   return isMistake(error) ? UNEXPECTED : error.message;
@@ -77,11 +79,10 @@ function chatTransportFailureMessage({ kind, message }: ChatTransportError): str
   }
 }
 
-/** The keychain's own words name the secret that was asked for, or parts of the system. */
-export function keychainSentence(message: string): string | null {
-  if (message.includes("keychain did not answer")) {
-    return "Your Mac did not answer the keychain request.";
-  }
+/** The system's keychain tells its failures only in words, which name parts of the system. */
+export function keychainSentence(error: unknown): string | null {
+  if (error instanceof KeychainTimeoutError) return "Your Mac did not answer the keychain request.";
+  const message = errorMessage(error);
   if (/DBus error|no secret service/i.test(message)) {
     return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
   }

@@ -8,6 +8,7 @@ import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Question } from "../../ui/question.tsx";
+import { listInWords } from "../../words/list-in-words.ts";
 import type { Connecting } from "./provider-card.tsx";
 import { keyCheckLine } from "./provider-keys.ts";
 import type { CheckedKey } from "./use-provider-keys.ts";
@@ -96,7 +97,7 @@ export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }:
 function Left({ provider: { id, label } }: Pick<KeyRowProps, "provider">) {
   const agents = useAgentsStore((store) => store.agents);
   const users = agents.filter(({ config }) => config && providersOf(config).includes(id));
-  const names = new Intl.ListFormat("en-GB").format(users.map(({ name }) => name));
+  const names = listInWords(users.map(({ name }) => name));
   return names && `${names} will have no key for ${label}.`;
 }
 
