@@ -15,7 +15,7 @@ import {
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
 import { withPrimary } from "../providers/model-chain.ts";
@@ -30,7 +30,7 @@ export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
 interface CreationView {
   readonly setup: CreationSetup | null;
   readonly checking: boolean;
-  readonly setupError: string | null;
+  readonly setupError: Failure | null;
   readonly showBrowserConsent: boolean;
   readonly picker: boolean;
   readonly advanced: boolean;
@@ -86,7 +86,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       if (isLast()) adopt(setup);
     } catch (failure) {
       if (!isLast()) return;
-      view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
+      view.setState({ setup: null, checking: false, setupError: failureOf(failure) });
     }
   }
 

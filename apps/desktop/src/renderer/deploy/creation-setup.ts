@@ -1,3 +1,4 @@
+import { KnownFailure } from "../../shared/known-failure.ts";
 import type { CatalogModel } from "../../shared/models.ts";
 import type { DesktopSettings } from "../../shared/settings.ts";
 import {
@@ -23,7 +24,8 @@ export interface CreationSetup extends CreationTarget {
   readonly status: keyof typeof STATUS;
 }
 
-export const TARGET_CHANGED = "The account or HQ changed. Check the target HQ and retry.";
+export const targetChanged = (): KnownFailure =>
+  new KnownFailure("The account or HQ changed. Check the target HQ and retry.", "targetChanged");
 
 const STATUS = {
   offline: "HQ is offline. Connect to HQ and retry.",
@@ -54,7 +56,7 @@ export async function readCreationSetup(account: string, refresh = false): Promi
       .catch(() => null),
   ]);
   const target = await readCreationTarget(account);
-  if (target.scope !== before.scope) throw new Error(TARGET_CHANGED);
+  if (target.scope !== before.scope) throw targetChanged();
 
   const providers = runtime?.providers ?? [];
   const models = (catalog?.models ?? []).map((model) => {

@@ -1,5 +1,6 @@
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { parseJson } from "../../../shared/json.ts";
+import { KnownFailure } from "../../../shared/known-failure.ts";
 import { api } from "../../lib/bridge.ts";
 
 /** The HQ in which a new agent would land. */
@@ -10,14 +11,12 @@ export interface CreationTarget {
   readonly health: GatewayConnectionStatus["health"];
 }
 
-export const NO_HQ_IDENTITY = "Reconnect this HQ to confirm its identity";
-
 export async function readCreationTarget(account: string): Promise<CreationTarget> {
   const { profile, health } = await api().gatewayConnectionGet();
   const { mode, name, managementBaseUrl = "", chatBaseUrl = "" } = profile;
   const isLocal = mode === "local";
   const hqId = isLocal ? await api().hqId() : profile.gatewayId;
-  if (!hqId) throw new Error(NO_HQ_IDENTITY);
+  if (!hqId) throw new KnownFailure("Reconnect this HQ to confirm its identity", "hqUnidentified");
   return {
     scope: JSON.stringify([account, hqId, mode, managementBaseUrl, chatBaseUrl]),
     label: name || (isLocal ? "This HQ" : hqId),

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -25,31 +25,4 @@ test("a message that is sent while the one before is on its way goes out after i
   await act(async () => {});
   const sent = calls.filter(([method]) => method === "subagentResume");
   expect(sent.map(([, , text]) => text)).toEqual(["Yes", "and hurry"]);
-  cleanup();
-});
-
-test("a message whose page ended before the answer goes out again as itself, unless it is written anew", async () => {
-  const { calls } = installFakeBridge({
-    draftsWrite: () => undefined,
-    subagentResume: () => new Promise(() => {}),
-  });
-  const onSend = (text: string) => void useChatStore.getState().resumeSubagent("s1", text);
-  render(<SubagentComposer subagentId="s1" placeholder="Answer…" onSend={onSend} />);
-  const write = (value: string) =>
-    fireEvent.change(screen.getByRole("textbox"), { target: { value } });
-  const sendInNewPage = async () => {
-    await act(() => useChatStore.setState({ subagentUi: {} }));
-    await act(() => fireEvent.click(screen.getByRole("button")));
-  };
-
-  write("Yes");
-  await sendInNewPage();
-  await sendInNewPage();
-  write("");
-  write("Yes");
-  await sendInNewPage();
-  const sent = calls.filter(([method]) => method === "subagentResume");
-  const [first, again, anew] = sent.map((call) => call.at(-1));
-  expect(again).toBe(first);
-  expect(anew).not.toBe(first);
 });

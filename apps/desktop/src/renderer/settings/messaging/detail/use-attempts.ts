@@ -26,16 +26,16 @@ export function useAttempts(channel: string): Attempts {
       running.current.add(section);
       setPending([...running.current]);
       setRefusal(null);
-      const say = (reason: string) => {
+      const say = (reason: string, error?: unknown) => {
         setRefused(section);
-        setRefusal(reason);
+        setRefusal(reason, reason, error);
       };
       try {
-        await untilKnown(write(), say);
+        await untilKnown(write(), (reason) => say(reason));
         setRefused((now) => (now === section ? null : now));
         return true;
       } catch (error) {
-        say(`${failure} ${ipcErrorMessage(error)}`);
+        say(`${failure} ${ipcErrorMessage(error)}`, error);
         return false;
       } finally {
         running.current.delete(section);
