@@ -173,6 +173,7 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   });
   await newChat(app);
   await page.getByText("Could not start a new chat. Robin rests today.").waitFor();
+  await page.getByRole("tab").last().click();
   await send(app, "/wait 3600");
   await conversation(app).getByText("I think about it").waitFor();
   await choose("Notes", "Rename");
@@ -255,6 +256,8 @@ test("nothing of an HQ stays on the page when another one answers in its place",
   await app.control.power("resume");
   await page.getByRole("main").getByRole("button", { name: /^Kim/ }).waitFor();
   await row(app, "Kim").waitFor();
+  await page.getByText(/^“Plans” was deleted elsewhere/).waitFor();
+  await page.getByRole("button", { name: "Dismiss" }).click();
   expect(await page.getByText(/Robin|Plans|not found/).count()).toBe(0);
   expect(await messageBox(app).inputValue()).toBe("");
 });

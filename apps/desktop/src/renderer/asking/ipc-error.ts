@@ -39,9 +39,6 @@ export const isAnswerLost = (error: unknown): boolean => failureKind(error) === 
 
 export const isHqAway = (error: unknown): boolean => isAbsence(failureKind(error));
 
-/** Whether no HQ could be asked, so that another try may tell more. */
-export const isUnheard = (error: unknown): boolean => isAnswerLost(error) || isHqAway(error);
-
 /** A command outlived the subscription it was sent under; nobody knows yet what became of it. */
 export class ConversationChatSupersededError extends Error {
   override readonly name = "ConversationChatSupersededError";

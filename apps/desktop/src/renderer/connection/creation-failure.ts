@@ -44,9 +44,9 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
   },
   signedOut: { signInLabel: "Sign in again" },
   otherAccount: {
-    hint: "If you signed in with the wrong account, sign in with the other one.",
+    hint: "To go on with the agents on this Mac, or to sign in with another account, sign out.",
     wayOut: { label: "Set up a new HQ", run: () => api().hqUseNewHq(), isOnlyWay: true },
-    signInLabel: DIFFERENT_ACCOUNT,
+    signInLabel: "Sign out",
   },
   trustedDeviceRequired: {
     hint: "When your phone approves this Mac, click Try again.",

@@ -43,8 +43,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   async function answer(operation: ActionAnswer) {
     setProblem(null);
-    const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
-    setProblem(null);
+    const outcome = await useConnectedAccountsStore.getState().answer(operation);
     if (outcome === "done") return onAnswered();
     setHasChanged(outcome === "text_changed");
     setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
@@ -53,7 +52,6 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   const confirm = () => digest !== null && answer({ type: "confirm_action", actionId, digest });
   const deny = () => answer({ type: "deny_action", actionId });
-  const withdraw = () => useConnectedAccountsStore.getState().withdrawAnswer(actionId);
 
   return (
     <>
@@ -85,18 +83,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
       </div>
       {problem && (
         <div ref={problemLine} tabIndex={-1} className="outline-none">
-          <FailureNotice
-            tone={sending || hasChanged ? "warn" : "bad"}
-            action={
-              sending && (
-                <Button size="small" onClick={withdraw}>
-                  Stop sending
-                </Button>
-              )
-            }
-          >
-            {problem}
-          </FailureNotice>
+          <FailureNotice tone={hasChanged ? "warn" : "bad"}>{problem}</FailureNotice>
         </div>
       )}
     </>

@@ -71,7 +71,7 @@ function noticeText(signIn: FollowedSignIn, snapshot: ConnectedAccountsSnapshot 
   const { operation } = signIn;
   switch (signIn.phase) {
     case "sending":
-      return signIn.message ?? "Opening the sign-in page in your browser…";
+      return "Opening the sign-in page in your browser…";
     case "unsent":
       return `${signIn.message} The sign-in did not start.`;
     case "open": {

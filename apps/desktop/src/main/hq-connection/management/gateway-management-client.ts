@@ -132,7 +132,7 @@ export class GatewayManagementClient extends ManagementClient {
   // Messaging channels
 
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
-    this.done("registerChannel", "POST", "/channels", { body: config, takesTime: true });
+    this.done("registerChannel", "POST", "/channels", { body: config });
 
   listChannels = () => this.json("listChannels", "GET", "/channels", list(channel, "name"));
 
@@ -246,7 +246,6 @@ export class GatewayManagementClient extends ManagementClient {
   createPhoneOffer = () =>
     this.jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], {
       method: "POST",
-      takesTime: true,
     });
 
   cancelPhoneOffer = (offerId: string) =>
@@ -261,7 +260,6 @@ export class GatewayManagementClient extends ManagementClient {
   ): Promise<"done" | "expired" | "stopped"> {
     const answer = await this.send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
       body: { decision },
-      takesTime: true,
     });
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
@@ -293,7 +291,7 @@ export class GatewayManagementClient extends ManagementClient {
       "POST",
       agentPath(agentId, "conversation-title"),
       conversationTitle,
-      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS, takesTime: true },
+      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS },
     );
 
   getConversation = (id: string) =>
@@ -337,8 +335,7 @@ export class GatewayManagementClient extends ManagementClient {
 
   listModels = () => this.json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
 
-  refreshModels = () =>
-    this.json("refreshModels", "POST", "/models/refresh", modelCatalog, { takesTime: true });
+  refreshModels = () => this.json("refreshModels", "POST", "/models/refresh", modelCatalog);
 
   debugModels = () => this.json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
 }

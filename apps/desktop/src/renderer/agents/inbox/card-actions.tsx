@@ -9,7 +9,7 @@ import { DisabledAgentNotice } from "../../agent-parts/disabled-agent-notice.tsx
 import { useWrite } from "../../asking/use-write.ts";
 import { useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { settleState } from "../../hq-state/settle.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
@@ -111,7 +111,7 @@ function ownActions(
     const isSettled = async () =>
       (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
     const act = (action: ThreadAction) =>
-      settleState(() => api().threadAction(threadId, action), isSettled);
+      settle(() => api().threadAction(threadId, action), isSettled);
     return [
       primary("Resume", () => act("resume")),
       { label: "Close thread", run: () => send(() => act("close")) },

@@ -11,7 +11,7 @@ import { busyChat } from "../chat-errors.ts";
 import { comingChatKey, comingKey, requestOf } from "../coming-chat.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
-import { chatsWithWords, holdsWords, isSentIn } from "../unsent.ts";
+import { chatsWithWords, isSentIn } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
@@ -167,9 +167,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       if (isShown()) mark(false);
       const conversation = await makeOnce(key).catch((error) => {
         if (isShown()) {
-          // What was written for it stays on show, and may go out later.
-          if (holdsWords(key)) mark(true);
-          else set({ comingChat: null });
+          // It stays on show: the last chat must not get what is typed for it right now.
+          mark(true);
           set({ selectionFailure: `Could not start a new chat. ${ipcErrorMessage(error)}` });
         }
         throw error;

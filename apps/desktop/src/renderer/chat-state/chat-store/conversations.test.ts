@@ -262,6 +262,19 @@ describe("the list", () => {
       await chat.advance(1000);
       expect(chat.get().agentCursors.busy).toBeNull();
     });
+
+    it("costs no more than its pages while others are read as well", async () => {
+      const { chat } = await followed();
+      const everything = { id: "*", origin: "gateway" } as const;
+      for (let at = 0; at < 9; at += 1) {
+        chat.hq.conversations.push(of(`b${at}`, `own-${at}`, 0));
+        chat.get().followChatsOf(`b${at}`);
+      }
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(ids(chat.get().conversations)).toContain("own-8");
+      expect(chat.callsOf("chatGetConversation")).toEqual([]);
+    });
   });
 
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {

@@ -72,14 +72,13 @@ export function lists(context: ChatContext) {
     const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
     const listed = new Set(page.items.map(conversationKey));
     const others = conversations.filter((row) => !listed.has(conversationKey(row)));
-    const apart = new Set(
-      others.filter((row) => {
-        const key = conversationKey(row);
-        const isNews = before.get(key) !== row.revision;
-        return isNews || (open.has(key) && !isWhole(page) && !isBeyond(row));
-      }),
-    );
-    const kept = others.filter((row) => apart.has(row) || isBeyond(row));
+    const beyond = others.filter(isBeyond);
+    const apart = others.filter((row) => {
+      const key = conversationKey(row);
+      const isNews = before.get(key) !== row.revision;
+      return !isBeyond(row) && (isNews || (open.has(key) && !isWhole(page)));
+    });
+    const kept = [...beyond, ...apart];
     const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
     takeIn(page.items, (state) => ({
       conversations: reconcileFirstPage(state.conversations, [

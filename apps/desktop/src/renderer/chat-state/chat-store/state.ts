@@ -59,7 +59,7 @@ export interface ChatState extends ConversationRecords {
   readonly comingChat: {
     readonly key: ConversationKey;
     readonly reservation: MainChatReservation;
-    /** It holds words, and can be asked for again. */
+    /** The next message asks for it again. */
     readonly isRefused: boolean;
   } | null;
   /** The chat that was there last for a key of a coming one. */
@@ -108,6 +108,7 @@ export type ConversationOwnerId =
   | "message-box"
   | "command"
   | "office"
+  | `steer:${string}`
   | `subagent-live:${string}`
   | `needs-you:${string}`;
 

@@ -204,16 +204,6 @@ it("sends and stops once when the answer is lost, and keeps what was written", a
   expect(chat.get().subagentUi.s1).toMatchObject({ notice: null, sending: false });
 });
 
-it("sends a message whose page ended before the answer again as the same request", async () => {
-  const ended = await watchingChat({ subagentResume: () => new Promise(() => {}) });
-  void ended.get().resumeSubagent("s1", "Hello");
-  void ended.get().resumeSubagent("s1", "Go on");
-  const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
-  await chat.get().resumeSubagent("s1", "Go on");
-  await chat.get().resumeSubagent("s1", "Go on");
-  expect(chat.callsOf("subagentResume").map((call) => call.at(-1))).toEqual(["id-2", "id-1"]);
-});
-
 it("tells of a transcript that can't be read until it has been", async () => {
   const chat = chatHarness();
   await chat.openChat();

@@ -1,8 +1,10 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { useMemo, useRef } from "react";
+import { useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { useOnceHqIsBack } from "../../asking/once-untrue.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
@@ -34,6 +36,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const layOver = useLayOver();
   /** What is written while an edit is saved is a change of that. */
   const lastSaved = useRef<string>(null);
+  const [unsaved, setUnsaved] = useState<string | null>(null);
 
   const remove = () => {
     const next = row.current?.nextElementSibling;
@@ -73,8 +76,14 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       if (isUnchanged) close();
     } catch (failure) {
       report(failure);
+      setUnsaved(ipcErrorMessage(failure));
     }
   };
+  // Its reason goes by itself, and the user would take the change for saved.
+  useOnceHqIsBack(unsaved, () => {
+    setUnsaved(null);
+    void save();
+  });
 
   return (
     <li

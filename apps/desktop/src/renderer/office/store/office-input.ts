@@ -3,7 +3,7 @@ import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { useHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
@@ -48,7 +48,7 @@ export function unreadAgents(conversations: OfficeInput["conversations"]): reado
   const chats = chatsByAgent(conversations, null);
   return useAgentsStore
     .getState()
-    .agents.filter(({ id, status }) => status !== "disabled" && !chats.has(id))
+    .agents.filter((agent) => isActiveAgent(agent) && !chats.has(agent.id))
     .flatMap(({ id }) => (agentCursors[id] || agentCursors[id] === null ? [] : id));
 }
 

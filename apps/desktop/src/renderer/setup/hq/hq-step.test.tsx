@@ -133,10 +133,10 @@ test("the HQ of another account is left alone, and whoever mistook the account c
   expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
   expect(called("hqCreate")).toEqual([]);
   await press("Set up a new HQ");
-  await press("Sign in with a different account");
+  await press("Sign out");
   expect(called("accountSignedOut")).toEqual([]);
   await act(async () => newHq.reject(new Error("No new folder.")));
-  await press("Sign in with a different account");
+  await press("Sign out");
   expect(called("accountSignedOut")).toHaveLength(1);
 });
 
