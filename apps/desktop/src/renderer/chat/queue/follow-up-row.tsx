@@ -3,8 +3,8 @@ import { useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { useOnceHqIsBack } from "../../asking/once-untrue.ts";
+import { useHqReturn } from "../../asking/hq-return.ts";
+import { isHqAway } from "../../asking/ipc-error.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
@@ -36,7 +36,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const layOver = useLayOver();
   /** What is written while an edit is saved is a change of that. */
   const lastSaved = useRef<string>(null);
-  const [unsaved, setUnsaved] = useState<string | null>(null);
+  const [awaitsHq, setAwaitsHq] = useState(false);
 
   const remove = () => {
     const next = row.current?.nextElementSibling;
@@ -76,12 +76,12 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       if (isUnchanged) close();
     } catch (failure) {
       report(failure);
-      setUnsaved(ipcErrorMessage(failure));
+      setAwaitsHq(isHqAway(failure));
     }
   };
   // Its reason goes by itself, and the user would take the change for saved.
-  useOnceHqIsBack(unsaved, () => {
-    setUnsaved(null);
+  useHqReturn(awaitsHq, () => {
+    setAwaitsHq(false);
     void save();
   });
 
