@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
@@ -29,7 +29,9 @@ export function createAgentStore(
   onLost = failLost,
 ) {
   const path = join(dataDir, "agents.json");
-  const readText = () => (existsSync(path) ? readFileSync(path, "utf8") : "");
+  // One that another program holds for a moment is no missing one: it can be seen, and not read.
+  const readText = () =>
+    statSync(path, { throwIfNoEntry: false }) ? readFileSync(path, "utf8") : "";
   let text = readText();
   let agents: readonly ConfiguredAgent[] = text ? JSON.parse(text) : [];
 

@@ -1,6 +1,6 @@
 import { app, type MessageBoxOptions } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
+import { creationFailure } from "../../shared/known-failure.ts";
 import type { HqCreated } from "../../shared/setup.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
@@ -142,5 +142,5 @@ export function createOwnHqServices(
 }
 
 function failToRegister(cause: unknown): never {
-  throw new Error(HQ_CREATION_FAILURE.registerFailed, { cause });
+  throw creationFailure("registerFailed", { cause });
 }

@@ -116,7 +116,7 @@ export function createSetupServices(
         await connectToRelay(localHq.hq, isRegistered);
         await deps.watch.refreshChat();
       } catch (error) {
-        throw new Error(describeHqStartError(error), { cause: error });
+        throw describeHqStartError(error);
       }
     },
   };

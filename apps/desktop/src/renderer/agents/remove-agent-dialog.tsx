@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { channelsTo, useChannelsStore } from "../hq-state/channels-store.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
+import { listInWords } from "../words/list-in-words.ts";
 import { actionFailure } from "./agent-status.ts";
 
 interface RemoveAgentDialogProps {
@@ -32,8 +33,8 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
       </p>
       {apps.length > 0 && (
         <p className="wrap-anywhere text-warn">
-          {name} answers in {new Intl.ListFormat("en").format(apps)}. After this nobody does, until
-          you choose another agent in Settings &gt; Messaging Apps.
+          {name} answers in {listInWords(apps)}. After this nobody does, until you choose another
+          agent in Settings &gt; Messaging Apps.
         </p>
       )}
     </ConfirmDialog>

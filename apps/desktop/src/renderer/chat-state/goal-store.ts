@@ -1,4 +1,5 @@
 import type { GoalOperation, GoalSnapshot, GoalStatus } from "../../shared/work.ts";
+import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
@@ -118,7 +119,9 @@ export const createGoalStore = () =>
           setError(id, goalErrorSentence(reason, message));
         } catch (error) {
           reads.supersede(id);
-          setError(id, ipcErrorMessage(error));
+          const said = ipcErrorMessage(error);
+          setError(id, said);
+          forgetOnReturn(error, () => get().errors[id] === said && reads.retry(id));
         } finally {
           set(({ pending }) => ({ pending: withoutKey(pending, id) }));
         }

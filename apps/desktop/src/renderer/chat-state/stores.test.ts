@@ -164,7 +164,7 @@ describe("threads", () => {
 it("say of a goal and a thread what became of a change whose answer was lost for long", async () => {
   vi.useFakeTimers();
   const lost = () =>
-    Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
+    Promise.reject(new Error("Error invoking remote method 'x': hqAnswerLostError: Try again"));
   installFakeBridge({
     goalGet: vi
       .fn(lost)

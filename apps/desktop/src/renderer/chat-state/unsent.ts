@@ -10,13 +10,12 @@ export const holdsWords = (key: ConversationKey): boolean =>
 export const chatsWithWords = (): ConversationKey[] =>
   FIELDS.flatMap(ownersOf).map(conversationOfDrafts);
 
-/** Whether the chat has messages that the HQ hasn't taken yet. */
-export const holdsUnsent = (key: ConversationKey): boolean =>
-  draftedFields(draftOwner(key)).includes("outbox");
+/** The messages of a chat that the HQ hasn't taken yet. */
+const unsentIn = (key: ConversationKey): readonly { readonly returned?: string }[] =>
+  readDraft(draftKey(draftOwner(key), "outbox"), []);
+
+export const holdsUnsent = (key: ConversationKey): boolean => unsentIn(key).length > 0;
 
 /** Whether one of them still leaves by itself. */
 export const isSentIn = (key: ConversationKey): boolean =>
-  readDraft<readonly { readonly returned?: string }[]>(
-    draftKey(draftOwner(key), "outbox"),
-    [],
-  ).some(({ returned }) => returned === undefined);
+  unsentIn(key).some(({ returned }) => returned === undefined);

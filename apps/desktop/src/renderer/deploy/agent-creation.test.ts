@@ -142,7 +142,7 @@ describe("a creation", () => {
     it("waits there with its chat", async () => {
       await (await leaveWhileSent()).finish();
       const page = await showPage();
-      expect(stored().error).toBe("Agent created. Open chat to continue.");
+      expect(stored()).toMatchObject({ phase: "chat-error", error: null });
       await page.retryChat();
       expect(page.navigate).toHaveBeenCalledExactlyOnceWith({
         to: "/chat",

@@ -1,3 +1,4 @@
+import { KnownFailure } from "../../shared/known-failure.ts";
 import type { CatalogModel } from "../../shared/models.ts";
 import type { DesktopSettings } from "../../shared/settings.ts";
 import {
@@ -23,7 +24,8 @@ export interface CreationSetup extends CreationTarget {
   readonly status: keyof typeof STATUS;
 }
 
-export const TARGET_CHANGED = "The account or HQ changed. Check the target HQ and retry.";
+export const targetChanged = (): KnownFailure =>
+  new KnownFailure("The account or HQ changed. Check the target HQ and retry.", "targetChanged");
 
 const STATUS = {
   offline: "HQ is offline. Connect to HQ and retry.",
@@ -39,8 +41,8 @@ export const creationSetupMessage = (status: CreationSetup["status"], selectedKe
   status === "ready" && selectedKeyless ? "No key needed" : STATUS[status];
 
 /** Whether an agent can be made now, and with which models. No answer spans a change of HQ. */
-export async function readCreationSetup(account: string, refresh = false): Promise<CreationSetup> {
-  const before = await readCreationTarget(account);
+export async function readCreationSetup(refresh = false): Promise<CreationSetup> {
+  const before = await readCreationTarget();
   const [catalog, keys, runtime, settings] = await Promise.all([
     (refresh ? api().modelsRefresh() : api().modelsList()).catch(() => null),
     api()
@@ -53,8 +55,8 @@ export async function readCreationSetup(account: string, refresh = false): Promi
       .settingsGet()
       .catch(() => null),
   ]);
-  const target = await readCreationTarget(account);
-  if (target.scope !== before.scope) throw new Error(TARGET_CHANGED);
+  const target = await readCreationTarget();
+  if (target.scope !== before.scope) throw targetChanged();
 
   const providers = runtime?.providers ?? [];
   const models = (catalog?.models ?? []).map((model) => {

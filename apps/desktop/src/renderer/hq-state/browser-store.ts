@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { createLatestByName } from "../../shared/latest.ts";
+import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
@@ -197,6 +198,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         leaving.delete(key);
         showProfiles(agentId);
         say(ipcErrorMessage(error));
+        forgetOnReturn(error, () => get().profilesError[agentId] === said && say(null));
         throw error;
       } finally {
         await listProfiles(agentId).catch(() => {});

@@ -53,9 +53,7 @@ export function SignInNotice({ signIn, ref, takesFocus, onGone }: SignInNoticePr
   return (
     <div ref={ref} tabIndex={-1} className="outline-none">
       {phase === "unsent" ? (
-        <FailureNotice action={action} forget={useConnectedAccountsStore.getState().clearSignIn}>
-          {text}
-        </FailureNotice>
+        <FailureNotice action={action}>{text}</FailureNotice>
       ) : (
         <Notice role="status" tone={hasConnected ? "good" : "neutral"} action={action}>
           <span className="flex items-center gap-2">

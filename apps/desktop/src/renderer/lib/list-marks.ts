@@ -19,7 +19,7 @@ export function readWithMarks(range: Range, read: () => string): string {
   const marks = begun.map(({ item, words }, index) => {
     const number = numbers.get(item);
     const indent = "   ".repeat((depths[index] ?? 0) - least);
-    const mark = `${indent}${number === undefined ? "-" : `${number}.`} ${boxOf(item)}`;
+    const mark = `${indent}${number === undefined ? pointOf(item) : `${number}.`} ${boxOf(item)}`;
     // The browser leaves out ordinary spaces at the beginning of a line.
     return { words, mark: mark.replaceAll(" ", "\u00A0") };
   });
@@ -40,6 +40,9 @@ export function cloneWithNumber(range: Range): DocumentFragment {
   if (written === null) item.removeAttribute("value");
   return copy;
 }
+
+/** Of reasons for and against, those for it have a "+". */
+const pointOf = (item: Element) => (getComputedStyle(item).listStyleType.includes("+") ? "+" : "-");
 
 const isMarked = (item: Element): boolean =>
   boxOf(item) !== "" || getComputedStyle(item).listStyleType !== "none";

@@ -8,20 +8,17 @@ export interface ModelChain {
   readonly fallbackModels: readonly string[];
 }
 
-export const chainOf = ({ model = "", fallbackModels = [] }: AgentConfig): ModelChain => ({
-  model,
-  fallbackModels,
-});
-
 /** Those of the agent's models, by their ids. */
-export const providersOf = (config: AgentConfig): string[] => {
-  const { model, fallbackModels } = chainOf(config);
+export const providersOf = ({ model = "", fallbackModels = [] }: AgentConfig): string[] => {
   const ids = [model, ...fallbackModels].filter(Boolean);
   return [...new Set(ids.map((id) => id.slice(0, id.indexOf("/"))))];
 };
 
 /** With another primary model. If that was a fallback, the two change places: none is there twice. */
-export const withPrimary = ({ model, fallbackModels }: ModelChain, chosen: string): ModelChain => ({
+export const withPrimary = (
+  { model = "", fallbackModels = [] }: AgentConfig,
+  chosen: string,
+): ModelChain => ({
   model: chosen,
   fallbackModels: fallbackModels.flatMap((id) => (id === chosen ? model || [] : id)),
 });

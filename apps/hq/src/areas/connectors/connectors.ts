@@ -71,7 +71,9 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
       throw conflict(`A connector named "${name}" already exists.`);
     }
     const url = "url" in transport ? transport.url : null;
-    if (url && !isAllowed(url, allowlist())) throw invalid("The URL is not on the allow-list.");
+    if (url && !isAllowed(url, allowlist())) {
+      throw invalid("The URL is not on the allow-list.", "url_not_allowed");
+    }
     const needsSignIn = body.auth !== undefined || url?.includes("auth");
     const status = needsSignIn ? "awaiting_authorization" : "connected";
     const connector = save(inState({ name, transport }, status));

@@ -188,6 +188,19 @@ test("what was missed is run by hand, and was never missed by a clock that is pu
   await expect.poll(routine).toMatchObject({ state: "ended", lastRun: { status: "ran" } });
 });
 
+test("months later and over the change to summer time a routine still runs at its hour", async () => {
+  const { routine, restart, running } = await startWith({ schedule: berlin("08:00") });
+  const until = (time: string) => Date.parse(time) - Date.now();
+  await restart(until("2027-03-27T12:00Z"));
+  const due = "2027-03-28T06:00:00.000Z";
+  await expect.poll(routine).toMatchObject({ nextRunAt: due });
+  running().setTrial({ clockAheadMs: until("2027-03-28T06:01Z") });
+  await expect.poll(routine).toMatchObject({
+    nextRunAt: "2027-03-29T06:00:00.000Z",
+    lastRun: { status: "ran", scheduledFor: due },
+  });
+});
+
 test("what comes due during a long run is neither missed nor in the way of what that brings", async () => {
   const { conversation, made, routine, runNow, running } = await startWith({
     instructions: "Take long",

@@ -5,6 +5,7 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
+import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import type { ConversationPage } from "../management/answers/conversations.ts";
@@ -36,6 +37,7 @@ export type ConversationPatch =
 
 export class ConversationRepositoryOfflineError extends Error {
   override readonly name = "ConversationRepositoryOfflineError";
+  readonly kind: FailureKind = "hqUnreachable";
 
   constructor() {
     super(HQ_OFFLINE);

@@ -1,5 +1,5 @@
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import { isKeychainTimeout } from "./keychain-timeout.ts";
 
 const KEYCHAIN_RETRY_DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];
 

@@ -13,7 +13,7 @@ afterEach(() => void vi.useRealTimers());
 
 const done: DesktopSettings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
 const elsewhere: DesktopSettings = { ...done, gatewayConnection: { mode: "relay" } };
-const port = new Error("Port 4100 is already in use");
+const port = new Error("listen EADDRINUSE: address already in use 127.0.0.1:4100");
 const silence = new SecretStoreWaitError(
   new SecretStoreUnavailableError("helper_failed", "no_answer"),
 );

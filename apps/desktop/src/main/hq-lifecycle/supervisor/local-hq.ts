@@ -1,7 +1,7 @@
 import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
-import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { StartGate } from "../start-gate.ts";
 import type { CrashRestart } from "../watch/crash-restart.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
@@ -49,7 +49,7 @@ export function createLocalHq(
       return client;
     } catch (error) {
       const mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
-      const told = new HqUnreachableError(describeHqStartError(error), { cause: error });
+      const told = describeHqStartError(error);
       failure = { told, isFinal: !mayPass };
       throw told;
     }

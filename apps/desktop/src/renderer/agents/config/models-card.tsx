@@ -1,4 +1,5 @@
-import { chainOf, modelLabel } from "../../providers/model-chain.ts";
+import type { AgentConfig } from "../../../shared/agents.ts";
+import { modelLabel } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -38,3 +39,5 @@ export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
     </DraftCard>
   );
 }
+
+const chainOf = ({ model = "", fallbackModels = [] }: AgentConfig) => ({ model, fallbackModels });

@@ -55,7 +55,7 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
       // The change shows as made until the HQ has said what became of it.
       await untilKnown(saved, () => {});
     } catch (failure) {
-      setError(saveFailure(failure), ipcErrorMessage(failure));
+      setError(saveFailure(failure), ipcErrorMessage(failure), failure);
     }
     setPending((changes) => changes.filter((waiting) => waiting !== change));
   }

@@ -1,4 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
+import { compareText } from "../../../shared/compare.ts";
 import type { GoalRecord } from "../../../shared/work.ts";
 import { checksOf, goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
@@ -13,7 +14,10 @@ const FINISHED_SHOWN = 5;
 
 export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly GoalRecord[] }) {
   const unfinished = goals.filter(isUnfinishedGoal);
-  const finished = goals.filter((goal) => !isUnfinishedGoal(goal)).slice(0, FINISHED_SHOWN);
+  const finished = goals
+    .filter((goal) => !isUnfinishedGoal(goal))
+    .toSorted((a, b) => compareText(lastTimeOf(b), lastTimeOf(a)))
+    .slice(0, FINISHED_SHOWN);
   const shown = [...unfinished, ...finished];
   useChatsAtHand(shown.map(({ conversationId }) => conversationId));
   return (
@@ -31,6 +35,8 @@ export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly Goa
     </TitledCard>
   );
 }
+
+const lastTimeOf = ({ endedAt, updatedAt }: GoalRecord): string => endedAt ?? updatedAt;
 
 function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; goal: GoalRecord }) {
   const { conversationId, objective, status, activity, reason } = goal;
@@ -59,7 +65,7 @@ function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; g
           </span>
         </span>
         <span className="shrink-0 text-ink-faint text-small tabular-nums">
-          {whenInWords(goal.endedAt ?? goal.updatedAt, now, timeZone)}
+          {whenInWords(lastTimeOf(goal), now, timeZone)}
         </span>
       </button>
     </li>

@@ -1,5 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { dotted } from "../../words/dotted.ts";
+import { listInWords } from "../../words/list-in-words.ts";
 import { plural } from "../../words/plural.ts";
 import { hasSameClock, timeZoneInWords } from "../../words/time-zones.ts";
 import { dayMonth, whenInWords } from "../../words/times.ts";
@@ -59,9 +60,6 @@ function intervalInWords(minutes: number): string {
   return `Every ${minutes} minutes`;
 }
 
-const listInWords = (items: readonly string[]): string =>
-  items.length < 2 ? items.join("") : `${items.slice(0, -1).join(", ")} and ${items.at(-1)}`;
-
 export const deliveryInWords = ({ destination, notify }: RoutineRecord): string =>
   dotted(
     destination === "new_chat_each_run" ? "a new chat each run" : "main chat",
@@ -105,8 +103,9 @@ export function routineNotes(
   const { createdBy, state, expiresAt, missedCount } = routine;
   return [
     createdBy === "agent" && `by ${agentName}`,
-    state === "ended" && "ended",
-    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
+    state === "ended" || state === "expired"
+      ? state
+      : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
     missedCount > 0 && `missed ${plural(missedCount, "run")} while HQ was off`,
   ].flatMap((note) => note || []);
 }

@@ -4,13 +4,14 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
-import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
+import { hqOffline } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
+import { archiveRefusalSentence, type ChatRefusal } from "../archive.ts";
+import { busyChat } from "../chat-errors.ts";
 import { comingChatKey, comingKey, requestOf } from "../coming-chat.ts";
 import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
-import { chatsWithWords, holdsWords, isSentIn } from "../unsent.ts";
+import { chatsWithWords, isSentIn } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
@@ -93,7 +94,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   async function make(key: ConversationKey): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE);
+    if (!takesNewConversations(get())) throw hqOffline();
     const [agentId = "", requestId = randomId()] = requestOf(key);
     const unused = isSentIn(key) ? undefined : unusedChat(agentId);
     const conversation = unused ?? (await chat.chatCreateConversation(agentId, requestId));
@@ -115,7 +116,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
     const summary = assertWritable(get(), ref);
-    if (!isIdle(summary)) throw new Error(STOP_THE_REPLY_FIRST);
+    if (!isIdle(summary)) throw busyChat();
     return summary;
   }
 
@@ -166,9 +167,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       if (isShown()) mark(false);
       const conversation = await makeOnce(key).catch((error) => {
         if (isShown()) {
-          // What was written for it stays on show, and may go out later.
-          if (holdsWords(key)) mark(true);
-          else set({ comingChat: null });
+          // It stays on show: the last chat must not get what is typed for it right now.
+          mark(true);
           set({ selectionFailure: `Could not start a new chat. ${ipcErrorMessage(error)}` });
         }
         throw error;
@@ -215,7 +215,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     async archiveConversation(ref, source) {
       const reservation = get().mainChatSelectionGeneration;
       const answer = await whileLeaving(ref, () => move(ref, chat.chatArchiveConversation));
-      if (!answer.ok) return refusalSentence(answer);
+      if (!answer.ok) return refusalOf(answer);
       track("chat_archived", { source });
       await leaveArchived(answer.conversation, reservation);
       return null;
@@ -223,15 +223,17 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
     async restoreConversation(ref, source) {
       const answer = await move(ref, chat.chatRestoreConversation);
-      if (!answer.ok) return refusalSentence(answer);
+      if (!answer.ok) return refusalOf(answer);
       track("chat_restored", { source });
       return null;
     },
   } satisfies Partial<ChatActions>;
 }
 
-const refusalSentence = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): string =>
-  archiveRefusalSentence(reason) ?? message;
+const refusalOf = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): ChatRefusal => ({
+  reason,
+  sentence: archiveRefusalSentence(reason) ?? message,
+});
 
 const latestOtherChat = (
   conversations: readonly ConversationSummary[],

@@ -17,6 +17,7 @@ import type {
   MobileEffort,
   SubagentEntry,
 } from "../../../shared/conversations.ts";
+import type { ChatRefusal } from "../archive.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 
@@ -58,7 +59,7 @@ export interface ChatState extends ConversationRecords {
   readonly comingChat: {
     readonly key: ConversationKey;
     readonly reservation: MainChatReservation;
-    /** It holds words, and can be asked for again. */
+    /** The next message asks for it again. */
     readonly isRefused: boolean;
   } | null;
   /** The chat that was there last for a key of a coming one. */
@@ -107,6 +108,7 @@ export type ConversationOwnerId =
   | "message-box"
   | "command"
   | "office"
+  | `steer:${string}`
   | `subagent-live:${string}`
   | `needs-you:${string}`;
 
@@ -189,8 +191,8 @@ export interface ChatActions {
   setConversationEffort(ref: ConversationRef, effort: MobileEffort | null): Promise<void>;
   deleteConversation(ref: ConversationRef): Promise<void>;
   /** Resolves with the sentence of a refusal, or null. */
-  archiveConversation(ref: ConversationRef, source: ArchiveSource): Promise<string | null>;
-  restoreConversation(ref: ConversationRef, source: RestoreSource): Promise<string | null>;
+  archiveConversation(ref: ConversationRef, source: ArchiveSource): Promise<ChatRefusal | null>;
+  restoreConversation(ref: ConversationRef, source: RestoreSource): Promise<ChatRefusal | null>;
 
   sendMessage(
     ref: ConversationRef,

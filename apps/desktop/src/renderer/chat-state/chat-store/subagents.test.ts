@@ -182,7 +182,7 @@ it("tells whoever has left the chat that its sub-agent goes on", async () => {
 });
 
 it("sends and stops once when the answer is lost, and keeps what was written", async () => {
-  const lost = new Error("Error invoking remote method 'x': HqAnswerLostError: Try again");
+  const lost = new Error("Error invoking remote method 'x': hqAnswerLostError: Try again");
   const requests: (string | undefined)[] = [];
   const chat = await watchingChat({
     subagentResume: async (_, __, requestId) => {

@@ -1,5 +1,6 @@
 import type { SubagentActionResult } from "../../../shared/conversations.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { forgetOnReturn } from "../../asking/hq-return.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
@@ -54,6 +55,13 @@ export function subagents(context: ChatContext) {
     }));
 
   const sayOn = (id: string) => (notice: string) => change(id, { notice });
+
+  /** The sentence for a request that failed. */
+  const failureOn = (id: string) => (error: unknown) => {
+    const said = ipcErrorMessage(error);
+    forgetOnReturn(error, () => cardOf(id).notice === said && change(id, { notice: null }));
+    return said;
+  };
 
   let stopPolling: (() => void) | null = null;
   function poll(): void {
@@ -142,7 +150,7 @@ export function subagents(context: ChatContext) {
       };
       change(id, { notice: null });
       const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
-      const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, ipcErrorMessage);
+      const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, failureOn(id));
       change(id, { notice });
       if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);
       await get().refreshSubagents();
@@ -165,7 +173,7 @@ export function subagents(context: ChatContext) {
       }
 
       const resuming = settle(() => subagentApi().subagentResume(id, message, requestId));
-      const notice = await resuming.then(refusalOf, ipcErrorMessage);
+      const notice = await resuming.then(refusalOf, failureOn(id));
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
         context.change(key, (state) => withMessageTakenBack(state, key, requestId));

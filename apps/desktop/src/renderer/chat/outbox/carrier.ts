@@ -1,4 +1,4 @@
-import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior, PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
@@ -11,10 +11,12 @@ import {
   type ConversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
+import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
+  addOutgoing,
   bringBackOutgoing,
   changeOutgoing,
   type OutgoingMessage,
@@ -31,6 +33,7 @@ const retryDelayMs = ({ sentAt }: OutgoingMessage): number =>
 
 const UNCONFIRMED = "Your HQ has not confirmed this message. You can send it again.";
 const UNSENT = "This message could not go out in time. You can send it again.";
+const TOO_LATE = "The response ended before this message reached it.";
 const UNSURE = "This message may have arrived. Look in the chat before you send it again.";
 
 /** One message at a time leaves a conversation, or they would overtake one another. */
@@ -166,9 +169,11 @@ async function send(
     const isRepeat = command === earlier;
     changeOutgoing(id, { command, question: undefined });
     try {
-      await (behavior === "send"
-        ? sendMessage(conversation, text, images, inputId)
-        : enqueueInput(conversation, { ...command, behavior, text, images }));
+      if (behavior === "send") return await sendMessage(conversation, text, images, inputId);
+      void followSteer(
+        key,
+        await enqueueInput(conversation, { ...command, behavior, text, images }),
+      );
       return;
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
@@ -182,6 +187,21 @@ async function send(
       command = newCommand(key, delivery, isBusy(failure));
     }
   }
+}
+
+/** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
+async function followSteer(key: ConversationKey, { inputId }: PendingInput): Promise<void> {
+  const conversation = conversationRefFromKey(key);
+  const { openConversation, closeConversation } = useChatStore.getState();
+  const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
+  const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
+  if (!isWaiting()) return;
+  // Also where the user has left the chat.
+  openConversation(conversation, `steer:${inputId}`).catch(() => {});
+  await once(() => !isWaiting());
+  const { state, text = "", images = [] } = steer() ?? {};
+  if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
+  closeConversation(conversation, `steer:${inputId}`).catch(() => {});
 }
 
 function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = false): SentCommand {

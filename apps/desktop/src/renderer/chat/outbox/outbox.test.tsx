@@ -527,3 +527,25 @@ test("a chat whose link is lost is opened when the HQ wants that, also for a mes
   expect(chatGetInitialState).toHaveBeenCalledOnce();
   expect(chatSend).toHaveBeenCalledTimes(2);
 });
+
+test("a steer that the reply ended before comes back like any other message", async () => {
+  const steer = (text: string) => pendingInput("s1", { kind: "steer", text });
+  const frame = (
+    type: "input_accepted" | "input_failed",
+    seq: number,
+    state: "queued" | "failed",
+  ) => ({
+    ...inputFrame(type, seq, { ...steer("In metres, please"), state }),
+    conversationId: dates.id,
+  });
+  await openBusyChat("user", {
+    chatEnqueueInput: async () => frame("input_accepted", 4, "queued"),
+  });
+  await say("In metres, please");
+  expect(unsent()).toBeNull();
+  await show(plans);
+  await act(() => useChatStore.getState().applyFrame(frame("input_failed", 5, "failed")));
+  expect([...useChatStore.getState().unreadConversations]).toEqual(["gateway:c2"]);
+  await show(dates);
+  expect(unsent()?.textContent).toContain("In metres, please");
+});

@@ -40,7 +40,6 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       {held.map((message, index) => (
         <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
           <MessageText message={message} />
-          {message.question && <DeliveryChoice message={message} />}
           <div className="flex flex-wrap items-center gap-1">
             <p
               role={isBack(message) ? "alert" : "status"}
@@ -66,6 +65,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               <X />
             </IconButton>
           </div>
+          {message.question && <DeliveryChoice message={message} />}
         </li>
       ))}
     </ul>

@@ -6,7 +6,7 @@ import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
-import { chainOf, withPrimary } from "../../providers/model-chain.ts";
+import { withPrimary } from "../../providers/model-chain.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { showFailure, showToast } from "../toasts.tsx";
@@ -38,7 +38,7 @@ export function changeModel(agentId: string, model: ModelOption): void {
     try {
       const changing = useAgentsStore
         .getState()
-        .rewriteAgent(agentId, ({ config }) => withPrimary(chainOf(config ?? {}), model.value));
+        .rewriteAgent(agentId, ({ config }) => withPrimary(config ?? {}, model.value));
       await untilKnown(changing, showFailure);
       const text = `Model changed to ${model.label}, ${FOR_ALL}`;
       if (isLastChoice()) showToast("change", { text });

@@ -3,12 +3,12 @@ import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
+import { useHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { deriveLiveDetail } from "../model/live-detail.ts";
 import type { OfficeInput } from "../model/model.ts";
-import { useGatewayStatusStore } from "./gateway-status-store.ts";
 import type { Holds } from "./holds.ts";
 
 /** The stores that the office lives from. */
@@ -17,7 +17,7 @@ export const OFFICE_SOURCES = [
   useChatStore,
   useNeedsYouStore,
   useWorkStore,
-  useGatewayStatusStore,
+  useHqStatus,
 ] as const;
 
 type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "now">;
@@ -32,7 +32,7 @@ export function readOfficeInput(own: Own): OfficeInput {
       conversationAuthority !== "unresolved" && unreadAgents(own.conversations).length === 0,
     conversationAuthority,
     gatewayOnline,
-    gatewayStatus: useGatewayStatusStore.getState().status,
+    gatewayStatus: useHqStatus.getState().status,
     needsYou: {
       items: visibleNeedsYou(items, snoozedUntil, own.now),
       isRead: loaded && error === null,
@@ -48,14 +48,14 @@ export function unreadAgents(conversations: OfficeInput["conversations"]): reado
   const chats = chatsByAgent(conversations, null);
   return useAgentsStore
     .getState()
-    .agents.filter(({ id, status }) => status !== "disabled" && !chats.has(id))
+    .agents.filter((agent) => isActiveAgent(agent) && !chats.has(agent.id))
     .flatMap(({ id }) => (agentCursors[id] || agentCursors[id] === null ? [] : id));
 }
 
 /** No list of chats has come, but neither has a reason why none would. */
 export const isFirstListPending = (): boolean =>
   useChatStore.getState().conversationAuthority === "unresolved" &&
-  useGatewayStatusStore.getState().status !== "unhealthy";
+  useHqStatus.getState().status !== "unhealthy";
 
 export const projectionOf = (conversationId: string): ConversationProjection | undefined =>
   useChatStore.getState().projections[conversationKey(hqConversation(conversationId))];

@@ -5,10 +5,10 @@ import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { watchHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
 import type { OfficeCaps, OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
-import { useGatewayStatusStore } from "./gateway-status-store.ts";
 import {
   type Holds,
   type LiveApi,
@@ -171,8 +171,8 @@ export function beginVisit(
     scheduleCommit();
   }
 
-  useGatewayStatusStore.getState().start();
   const subscriptions = OFFICE_SOURCES.map((store) => store.subscribe(scheduleCommit));
+  subscriptions.push(watchHqStatus());
   document.addEventListener("visibilitychange", scheduleCommit);
   void useNeedsYouStore.getState().load();
   void loadFirstPage();
@@ -189,7 +189,6 @@ export function beginVisit(
       for (const end of [...subscriptions, ...follows.values()]) end();
       document.removeEventListener("visibilitychange", scheduleCommit);
       for (const id of held.keys()) liveApi.close(id);
-      useGatewayStatusStore.getState().stop();
     },
   };
 }

@@ -4,7 +4,7 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { keepScan } from "../../hq-state/plugin-scans.ts";
+import { scanWarning } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -26,7 +26,7 @@ export function InstallPanel() {
   async function install() {
     const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
     const answer = await untilKnown(usePluginsStore.getState().install(request), setWarning);
-    setWarning(keepScan("installed" in answer ? answer.installed : answer));
+    setWarning(scanWarning("installed" in answer ? answer.installed.name : answer.name));
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
 

@@ -42,6 +42,26 @@ test.each([
   await expect.poll(() => useUndoToastStore.getState().toast?.message).toBe(told);
 });
 
+test("what the scan of a plugin has found is said where the user is asked to trust it", async () => {
+  const installed = { ...plugin, trusted: false, activated: [], noop: ["hooks"] };
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [installed],
+      install: async (): Promise<PluginRecord> => ({
+        ...installed,
+        scanVerdict: "dangerous",
+        scanReasons: ["It reads keys."],
+      }),
+    },
+  });
+  await usePluginsStore.getState().install({ source: "git:a/notes" });
+  render(<PluginsScreen />);
+  fireEvent.click(await screen.findByRole("button", { name: "Trust" }));
+  const dialog = within(screen.getByRole("dialog"));
+  dialog.getByText('Warning: scan verdict is "dangerous". It reads keys.');
+});
+
 test("a plugin that was replaced since it was shown isn't trusted", async () => {
   const shown = { ...plugin, trusted: false, activated: [], noop: ["hooks"] };
   const setState = vi.fn(async () => plugin);

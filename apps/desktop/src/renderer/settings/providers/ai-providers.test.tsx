@@ -78,7 +78,7 @@ test("the removal of a provider's last key names who lives on it", async () => {
   useAgentsStore.setState({ agents });
   await open();
   await press(/^Remove key work/);
-  screen.getByText("Remove key? It is the last one, and Robin and Mira use Zeta.");
+  screen.getByText("Remove key? Robin and Mira will have no key for Zeta.");
   cleanup();
   credentialsList.mockResolvedValue(["zeta-api-key:work", "zeta-api-key:phone"]);
   await open();

@@ -8,7 +8,7 @@ import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Question } from "../../ui/question.tsx";
-import { plural } from "../../words/plural.ts";
+import { listInWords } from "../../words/list-in-words.ts";
 import type { Connecting } from "./provider-card.tsx";
 import { keyCheckLine } from "./provider-keys.ts";
 import type { CheckedKey } from "./use-provider-keys.ts";
@@ -58,7 +58,7 @@ export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }:
           onNo={() => on.onAsk(false)}
           className="ml-auto"
         >
-          Remove key? {isLast && !provider.keyless && <Users provider={provider} />}
+          Remove key? {isLast && !provider.keyless && <Left provider={provider} />}
         </Question>
       ) : (
         <div className="ml-auto flex flex-wrap items-center justify-end">
@@ -93,17 +93,13 @@ export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }:
   );
 }
 
-/** Who lives on the provider. */
-function Users({ provider: { id, label } }: Pick<KeyRowProps, "provider">) {
+/** What the removal of a provider's last key means for the agents that live on it. */
+function Left({ provider: { id, label } }: Pick<KeyRowProps, "provider">) {
   const agents = useAgentsStore((store) => store.agents);
   const users = agents.filter(({ config }) => config && providersOf(config).includes(id));
-  if (users.length === 0) return null;
-  const names = users.map(({ name }) => name);
-  const who = names.length > 3 ? plural(names.length, "agent") : LIST.format(names);
-  return `It is the last one, and ${who} ${names.length > 1 ? "use" : "uses"} ${label}.`;
+  const names = listInWords(users.map(({ name }) => name));
+  return names && `${names} will have no key for ${label}.`;
 }
-
-const LIST = new Intl.ListFormat("en-GB");
 
 function KeyCheckStatus({ check }: { check: KeyCheck | undefined }) {
   const line = check && keyCheckLine(check);

@@ -55,7 +55,7 @@ test.each([
   [
     "notes",
     "One[^1].\n\n[^1]: The note.\n\n[^2]: Nobody names it.",
-    "One[1].[1]The note.[2]Nobody names it.",
+    "One[1].[1] The note.[2] Nobody names it.",
   ],
   ["calls", "on[name](event) and list[0](1)"],
   [

@@ -30,8 +30,8 @@ export interface BlockPart {
 
 export interface Parsed {
   readonly blocks: readonly MarkdownBlock[];
-  /** It names links or footnotes, which any of its blocks may use. */
-  readonly hasDefinitions: boolean;
+  /** The links and footnotes that it names, which any of its blocks may use. */
+  readonly definitions: Env | null;
 }
 
 const parser = new MarkdownIt({ linkify: true })
@@ -73,7 +73,15 @@ export function parseBlocks(written: string, offset: number, isGrowing: boolean)
     const opening = text.slice(starts[from], starts[from + openingLines]);
     return { tokens: frame, parts, opening, start: startOf(from), end: startOf(to) };
   });
-  return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
+  return { blocks, definitions: "references" in env || "footnotes" in env ? env : null };
+}
+
+/** What a table's row holds, which is read only where it is drawn. */
+export function readRow({ info, content }: Token, definitions: Env | null): Token[] {
+  const head = info.replace(/[^|]+/g, "a");
+  const env = { ...structuredClone(definitions), isOneRow: true };
+  const tokens = parser.parse(`${head}\n${info}\n${content}`, env);
+  return tokens.slice(tokens.findIndex(holdsParts) + 1, -2);
 }
 
 /** The element of a block in which its parts stand. */

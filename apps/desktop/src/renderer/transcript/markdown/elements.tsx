@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from "lucide-react";
-import type { Token } from "markdown-it";
+import type { Env, Token } from "markdown-it";
 import {
   createContext,
   createElement,
@@ -12,13 +12,19 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { holdsParts } from "./blocks.ts";
+import { holdsParts, readRow } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
 
-/** The lines of a file were broken to a width: there they flow on. */
-export const LinesFlowOn = createContext(false);
+/**
+ * Where a text stands. In a reply the reader comes from below, and wide tables have room. The lines of a
+ * file were broken to a width: they flow on.
+ */
+export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefined);
+
+/** What rows may use, which are read by themselves. */
+export const Definitions = createContext<Env | null>(null);
 
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
@@ -64,11 +70,12 @@ const looks: Readonly<Record<string, string>> = {
   h6: "mt-4 mb-1.5 font-medium text-ink-muted text-small",
   p: "my-2.5",
   ul: "my-2.5 list-disc ps-5 marker:text-ink-faint",
+  "+": "my-2.5 list-['+_'] ps-5 marker:text-ink-faint",
   ol: "my-2.5 list-decimal ps-6 marker:text-ink-faint",
   li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui`,
+  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max data-long:wrap-anywhere data-long:block data-long:w-fit`,
   th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
   td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
@@ -93,16 +100,16 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "bullet_list_open": {
       const start = attribute(token, "start") || undefined;
       // Its role is said outright, since the items of a long list stand in boxes.
-      const className = cx(looks[tag], token.markup === "+" && "[list-style-type:'+_']");
+      const className = looks[token.markup] ?? looks[tag];
       return createElement(tag, { role: "list", dir, className, start }, ...children);
     }
     case "list_item_open":
       return listItem(token, children);
     case "table_open":
       return (
-        <div dir={dir} className="my-3 overflow-x-auto">
-          {createElement(tag, { className: looks.table }, ...children)}
-        </div>
+        <Table dir={dir} columns={Number(token.meta?.columns)}>
+          {children}
+        </Table>
       );
     case "tbody_open":
       // The parts of a table bring bodies of their own.
@@ -112,9 +119,8 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
       return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
     case "footnote_reference_open":
       return (
-        <div dir={dir} className="my-2.5 flex gap-1.5 text-ink-muted text-ui">
-          {noteMark(token)}
-          {createElement("div", { className: "min-w-0 [&>*]:my-0" }, ...children)}
+        <div dir={dir} className="my-2.5 text-ink-muted text-ui [&>p:first-of-type]:inline">
+          {createElement(Fragment, null, noteMark(token), " ", ...children)}
         </div>
       );
     default:
@@ -130,10 +136,16 @@ function leaf(token: Token): ReactNode {
       return <SoftBreak />;
     case "hardbreak":
       return <br />;
+    case "row":
+      return <Row token={token} />;
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
-      return <code className={looks.code}>{visibleText(token.content)}</code>;
+      return (
+        <code className={cx(looks.code, token.content.includes("\n") && "inline-block")}>
+          {visibleText(token.content)}
+        </code>
+      );
     case "fence":
     case "code_block":
       return codeBlock(token, token.content);
@@ -150,7 +162,31 @@ function leaf(token: Token): ReactNode {
   }
 }
 
-const SoftBreak = () => (use(LinesFlowOn) ? " " : <br />);
+/**
+ * Each column may take some room before its words are broken. In a reply a table stands out of the text on
+ * both sides for that, and elsewhere, or where the window ends, it is scrolled.
+ */
+function Table({ dir, columns, children }: TableProps) {
+  const room = use(MarkdownPlace) === "reply" ? `min(100cqw - 2rem, ${columns * 10}rem)` : "0px";
+  const unbroken = { maxWidth: `max(100%, ${columns * 7}rem)` };
+  return (
+    <div dir={dir} className="my-3 flex flex-col items-center">
+      <div className="w-max min-w-full overflow-x-auto" style={{ maxWidth: `max(100%, ${room})` }}>
+        {createElement("table", { className: looks.table, style: unbroken }, ...children)}
+      </div>
+    </div>
+  );
+}
+
+const Row = ({ token }: { token: Token }) => elementsOf(readRow(token, use(Definitions)));
+
+interface TableProps {
+  dir: "auto" | undefined;
+  columns: number;
+  children: readonly ReactNode[];
+}
+
+const SoftBreak = () => (use(MarkdownPlace) === "file" ? " " : <br />);
 
 const noteMark = ({ meta }: Token) => <sup className="text-ink-muted">[{String(meta?.label)}]</sup>;
 

@@ -38,7 +38,7 @@ test("whose computer has no browser is told so", async () => {
 
 test("a long text is there from its end, and soon as a whole", async () => {
   const paragraphs = Array.from({ length: 200 }, (_, n) => `${n} ${"word ".repeat(40)}`.trim());
-  const { container } = render(<Markdown isEndFirst>{paragraphs.join("\n\n")}</Markdown>);
+  const { container } = render(<Markdown place="reply">{paragraphs.join("\n\n")}</Markdown>);
   const shown = () => [...container.querySelectorAll("p")].map(({ textContent }) => textContent);
   expect(shown()).toEqual(paragraphs.slice(-shown().length));
   expect(shown().length).toBeLessThan(50);
@@ -106,7 +106,7 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
 test("the lines of a file flow on, and all others end where they were ended", () => {
   const { container, rerender } = render(<Markdown>{"one\ntwo"}</Markdown>);
   expect(container.querySelector("p")?.innerHTML).toBe("one<br>two");
-  rerender(<Markdown isFile>{"one\ntwo"}</Markdown>);
+  rerender(<Markdown place="file">{"one\ntwo"}</Markdown>);
   expect(container.querySelector("p")?.innerHTML).toBe("one two");
 });
 
@@ -154,7 +154,7 @@ const PIECES = [
   `${lines(5, (n) => `* Tight ${n}`)}\n\n* and spaced out\n* again`,
   "- # a\n- b\n- # c\n- # d\n\n- # e",
   "1. Run it:\n   ```bash\n   echo 'a'\n   ```\n2. Done\n\n3.5 is a number.",
-  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} |`)}`,
+  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} [1] |`)}`,
   `\`\`\`ts\n${lines(30, (n) => `const a${n} = \`\n\${b} ${n}\`; /* c */`)}\n\`\`\``,
   // Until its last line has come, nothing tells that this is one string.
   `\`\`\`ruby\ntext = <<~END\n${"if so\n\n".repeat(20)}END\nputs text\n\`\`\``,

@@ -1,5 +1,5 @@
 import { Send } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { caretToEnd } from "../../hands/caret-to-end.ts";
@@ -28,14 +28,25 @@ export function SubagentComposer({
   const selected = useChatStore((state) => state.selectedConversationRef);
   const { value: draft, write } = useDraft(...subagentDraft(selected, subagentId), "");
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
+  const isRefused = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice != null);
   const canSend = !disabled && !sending && draft.trim() !== "";
+  /** Was sent while the one before it was still on its way. */
+  const [isNext, setNext] = useState(false);
   useEffect(() => caretToEnd(field.current), []);
   const send = () => {
+    if (sending) setNext(true);
     if (!canSend) return;
     // The button is disabled from here on, and would take the keyboard with it.
     field.current?.focus();
     onSend(draft.trim());
   };
+  const sendNext = useEffectEvent(() => {
+    setNext(false);
+    if (!isRefused) send();
+  });
+  useEffect(() => {
+    if (isNext && !sending) sendNext();
+  }, [isNext, sending]);
   return (
     <div className="flex flex-wrap items-end justify-end gap-2">
       <TextArea

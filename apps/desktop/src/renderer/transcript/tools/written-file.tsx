@@ -22,7 +22,7 @@ export function writtenFile(name: string, input: string, isError: boolean): Reac
     case "md":
     case "mdx":
       return (
-        <Markdown isFile className="max-h-64 overflow-y-auto">
+        <Markdown place="file" className="max-h-64 overflow-y-auto">
           {content}
         </Markdown>
       );
