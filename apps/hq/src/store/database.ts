@@ -23,7 +23,7 @@ export interface Database {
 /** More would hold up a start for too long. */
 const MOST_PAGES_WRITTEN_ANEW = 50_000;
 /** So many take some hundredths of a second. */
-const PAGES_SEARCHED_AT_ONCE = 5000;
+const PAGES_SEARCHED_AT_ONCE = 2500;
 
 /** Another live HQ holds the folder. */
 export class FolderInUse extends Error {
