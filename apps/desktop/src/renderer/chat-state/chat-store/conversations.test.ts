@@ -12,6 +12,7 @@ import {
   storedRun,
   summary,
 } from "../testing/fixtures.ts";
+import type { ChatState } from "./state.ts";
 import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -195,11 +196,11 @@ describe("the list", () => {
   describe("of an agent on show", () => {
     const day = (number: number) => `2026-01-${10 + number}`;
     const of = (agentId: string, id: string, number: number, changes = {}) =>
-      row(id, { agentId, updatedAt: day(number), ...changes });
+      row(id, { agentId, updatedAt: day(number), lastSeq: 4, ...changes });
     const put = { status: "archived" } as const;
 
     /** An HQ of whose chats a page holds two, and an agent that fills the first one. */
-    async function followed() {
+    async function followed(state: Partial<ChatState> = {}) {
       const chat = chatHarness({
         async chatListConversations(cursor, agentId) {
           const all = chat.hq.conversations.filter((one) => !agentId || one.agentId === agentId);
@@ -216,6 +217,7 @@ describe("the list", () => {
         of("a1", "older", 4),
         of("a1", "oldest", 3),
       ];
+      chat.store.setState(state);
       await chat.get().loadConversations();
       const end = chat.get().followChatsOf("a1");
       await settle();
@@ -230,6 +232,20 @@ describe("the list", () => {
       await chat.get().loadOlderChatsOf("a1");
       expect(own()).toBe("put-2 put-1 new older oldest");
       expect(chat.get().agentCursors.a1).toBeNull();
+    });
+
+    it("shows which of them have brought news while the page was closed, and stays read", async () => {
+      const { chat } = await followed({ heardUntil: day(4) });
+      const unread = () =>
+        ["new", "older"].filter((id) => chat.get().unreadConversations.has(`gateway:${id}`));
+      expect(unread()).toEqual(["new"]);
+      await chat.get().selectConversation({ id: "new", origin: "gateway" });
+      await chat.get().selectConversation({ id: "older", origin: "gateway" });
+      chat.get().closeTab("gateway:new");
+      const everything = { id: "*", origin: "gateway" } as const;
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(unread()).toEqual([]);
     });
 
     it("loses what was deleted while no news came, and keeps the rest until it is read again", async () => {

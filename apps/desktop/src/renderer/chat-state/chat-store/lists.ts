@@ -33,6 +33,8 @@ export function lists(context: ChatContext) {
   let reading: Promise<void> | null = null;
   /** What the later pages have brought may be out of date. */
   let hasMissedNews = true;
+  /** The newest change that was known when the list began anew: of an agent's chats what came since is news. */
+  let heardBefore: string | null = null;
   /** The agents whose chats are on show, each as often as they are. */
   const followed: string[] = [];
   const readingsOf = createLatestByName();
@@ -44,11 +46,15 @@ export function lists(context: ChatContext) {
   }
 
   /** What is new of chats: with their rows changes what depends on how their runs stand. */
-  function takeIn(incoming: Summaries, changes: (state: ChatStore) => Partial<ChatState>): void {
+  function takeIn(
+    incoming: Summaries,
+    changes: (state: ChatStore) => Partial<ChatState>,
+    heardUntil = get().heardUntil,
+  ): void {
     inner.lookBehindQuietRuns(incoming);
     reopenRestored(incoming);
     set((state) => ({
-      unreadConversations: withRunsEndedUnread(state, incoming),
+      unreadConversations: withRunsEndedUnread({ ...state, heardUntil }, incoming),
       ...withRunsSettled(state, incoming),
       ...changes(state),
     }));
@@ -67,6 +73,7 @@ export function lists(context: ChatContext) {
     before: ReadonlyMap<ConversationKey, number>,
     isBeyond: (row: ConversationSummary) => boolean,
     changes: (state: ChatStore) => Partial<ChatState>,
+    heardUntil = get().heardUntil,
   ): void {
     const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
     const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
@@ -80,13 +87,15 @@ export function lists(context: ChatContext) {
     });
     const kept = [...beyond, ...apart];
     const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
-    takeIn(page.items, (state) => ({
-      conversations: reconcileFirstPage(state.conversations, [
-        ...page.items,
-        ...(page.gatewayOnline ? kept : kept.map(asOffline)),
-      ]),
-      ...changes(state),
-    }));
+    const listing = [...page.items, ...(page.gatewayOnline ? kept : kept.map(asOffline))];
+    takeIn(
+      page.items,
+      (state) => ({
+        conversations: reconcileFirstPage(state.conversations, listing),
+        ...changes(state),
+      }),
+      heardUntil,
+    );
     inner.readAgain([...apart, ...behind]);
   }
 
@@ -97,6 +106,8 @@ export function lists(context: ChatContext) {
       if (request !== firstPage) return;
       const isBack = isOffline(get()) && page.gatewayOnline;
       const leadsOn = !hasMissedNews && leadsToOlder(get(), page);
+      const { conversations, heardUntil } = get();
+      if (!leadsOn) heardBefore = heardUntil && newestChange(conversations, heardUntil);
       const end = isWhole(page) ? "" : (page.items.at(-1)?.updatedAt ?? "");
       takeFirstPage(
         page,
@@ -153,7 +164,7 @@ export function lists(context: ChatContext) {
       if (!isLast()) return;
       const isOthers = (row: ConversationSummary) => row.agentId !== agentId;
       if (page.gatewayOnline) {
-        takeFirstPage(page, before, isOthers, goOnAt(agentId, page.nextCursor));
+        takeFirstPage(page, before, isOthers, goOnAt(agentId, page.nextCursor), heardBefore);
       } else {
         set(goOnAt(agentId, ""));
         inner.reconcile(...page.items);

@@ -64,7 +64,7 @@ export function ChatModelPicker({ value, allowedProviders, pending, onChange }: 
       </Popover.Trigger>
       <StripList
         label="Model"
-        className="w-72"
+        className="w-80"
         footer={
           footer && (
             <div className="border-line border-t px-3 py-2 peer-empty:border-0 peer-empty:p-2">
