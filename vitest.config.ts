@@ -26,8 +26,8 @@ const forLinux = [
 
 const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)];
 
-/** Many tests read what their HQ was asked. */
-const env = { ORVANTA_HQ_REQUEST_LOG: "yes" };
+/** Many tests read what their HQ was asked, and need somebody to talk to. */
+const env = { ORVANTA_HQ_REQUEST_LOG: "yes", ORVANTA_HQ_FIRST_AGENT: "Robin" };
 
 // Many tests start real processes, which takes its time on a busy machine.
 const patience = {

@@ -20,7 +20,7 @@ const channel = process.env.ORVANTA_DESKTOP_CHANNEL || "production";
 const scheme = process.env.ORVANTA_RENDERER_SCHEME || (channel === "production" ? "orvanta" : "");
 
 /** An open window loads each screen when it is first shown, and would find it gone. */
-const emptyOutDir = !process.env.ORVANTA_KEEP_EARLIER_BUILDS;
+const emptyOutDir = false;
 
 /** Tells a started build, before its own code runs, which environment it was made for. */
 const environmentFile: Plugin = {

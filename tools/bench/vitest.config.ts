@@ -5,7 +5,7 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     // They count what the application asks of its HQ.
-    env: { ORVANTA_HQ_REQUEST_LOG: "yes" },
+    env: { ORVANTA_HQ_REQUEST_LOG: "yes", ORVANTA_HQ_FIRST_AGENT: "Robin" },
     root: join(import.meta.dirname, "../.."),
     include: ["apps/desktop/flows/**/*.bench.ts"],
     fileParallelism: false,

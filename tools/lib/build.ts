@@ -1,6 +1,5 @@
-import { globSync, statSync } from "node:fs";
+import { globSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { isCheckoutHeld } from "../start/one-start.ts";
 import { packageScript, root, runScript, step } from "./commands.ts";
 
 /** Builds the application and the development HQ. */
@@ -9,26 +8,33 @@ export async function build(env: Readonly<Record<string, string>> = {}): Promise
   if (/[#?]/.test(root)) {
     throw new Error(`orvanta can't be built in a folder with "#" or "?" in its path:\n\n  ${root}`);
   }
-  const keep = (await isCheckoutHeld()) ? { ORVANTA_KEEP_EARLIER_BUILDS: "1" } : {};
+  const earlier = changedAt("apps/desktop/out/main/index.js");
   await Promise.all([
     step("Built the application", () =>
       runScript(packageScript("electron-vite"), ["build", "apps/desktop", "--logLevel", "warn"], {
-        env: { ...process.env, ...env, ...keep },
+        env: { ...process.env, ...env },
       }),
     ),
     step("Built the development HQ", () => runScript(join(root, "apps/hq/build.mjs"), [])),
   ]);
+  // An open window still loads screens of the build before this one.
+  for (const file of globSync("apps/desktop/out/**/*.*", { cwd: root })) {
+    if (changedAt(file) < earlier - MINUTE_MS) rmSync(join(root, file));
+  }
 }
+
+const MINUTE_MS = 60_000;
+
+const changedAt = (file: string) =>
+  statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** Whether a source has changed since it was built. */
 export function isBuildOutdated(): boolean {
-  const changedAt = (file: string) =>
-    statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs;
   const builds = ["apps/desktop/out/main/index.js", "apps/hq/dist/index.js"];
-  const builtAt = Math.min(...builds.map((file) => changedAt(file) ?? 0));
+  const builtAt = Math.min(...builds.map(changedAt));
   const sources = globSync("{apps/*,packages/channels}/src/**/*.*", {
     cwd: root,
     exclude: ["**/*.test.*", "**/testing/**"],
   });
-  return sources.some((file) => (changedAt(file) ?? 0) > builtAt);
+  return sources.some((file) => changedAt(file) > builtAt);
 }

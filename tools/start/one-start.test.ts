@@ -36,7 +36,7 @@ const HOLDS = `
   letGo();
   console.log(before, whileOpen, await isCheckoutHeld());`;
 
-test("builds and installations are told of an open window, for as long as it is open", async () => {
+test("installations are told of an open window, for as long as it is open", async () => {
   const home = mkdtempSync(join(tmpdir(), "o-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const env = { ...process.env, HOME: home };

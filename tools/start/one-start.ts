@@ -15,7 +15,7 @@ export const askEarlierStart = () => ask(startSocket);
 /** Answers every later start until the returned function is called. */
 export const answerLaterStarts = (answer: () => string) => listen(startSocket, answer);
 
-/** Tells builds and installations that a window may still load what they would replace. */
+/** Tells installations that a window may still load what they would replace. */
 export const holdCheckout = () => listen(checkoutSocket, () => "held");
 
 export const isCheckoutHeld = async () => (await ask(checkoutSocket)) !== undefined;

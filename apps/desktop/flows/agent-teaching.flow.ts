@@ -164,7 +164,7 @@ test("what an agent writes while it is being edited outlives the save, or is ask
   await editor.fill("Ours");
   await api.skillsUpdateContent(mira, "cite", "Theirs");
   await mainButton(page, "Save").click();
-  await page.getByRole("alert").getByText("Save again to replace this: “Theirs”").waitFor();
+  await page.getByRole("alert").getByText("Save again to replace the new text: “Theirs”").waitFor();
   expect([await skill(), await editor.inputValue()]).toEqual(["Theirs", "Ours"]);
   await mainButton(page, "Save").click();
   await expect.poll(skill).toBe("Ours");
@@ -177,7 +177,7 @@ test("what an agent writes while it is being edited outlives the save, or is ask
   const memory = { description: "The study", type: "project", content: "Two makers are left." };
   await api.memoryPut(mira, "heat-pumps", memory);
   await dialog.getByRole("button", { name: "Save" }).click();
-  await dialog.getByText("Save again to replace this: “The study”").waitFor();
+  await dialog.getByText("Save again to replace the new text: “The study”").waitFor();
   await dialog.getByRole("button", { name: "Save" }).click();
   await dialog.waitFor({ state: "detached" });
   expect(await api.memoryGet(mira, "heat-pumps")).toMatchObject({

@@ -72,7 +72,7 @@ test("a second message steers the reply, waits for its end, or the user is asked
   await endOfReply(app);
   playTrial(app.home.data, { speed: 1 });
   await send(app, "/wait 3600");
-  await conversation(app).getByText("I think about it").waitFor();
+  await conversation(app).getByText("Let me think about it").waitFor();
   await conversation(app).evaluate((area) => area.scrollTo(0, -300));
   await send(app, "use the blue one");
   await conversation(app).getByText("Auto-steered").waitFor();
@@ -122,7 +122,7 @@ test("questions are answered once, and a screen reader hears of them", async () 
     expect(await card.getByRole("button", { name: "Submit" }).count()).toBe(0);
   };
   await isAnswered();
-  await card.getByText("Thank you. I go on with this:").waitFor();
+  await card.getByText("Thank you. I’ll go on with this:").waitFor();
   await isTold("Robin has answered.");
   await app.page.reload();
   await isAnswered();

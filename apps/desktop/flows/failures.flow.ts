@@ -58,7 +58,7 @@ test.each(Object.entries(ABSENCES))(
     await send(app, "/held-send");
     await page
       .getByRole("status")
-      .getByText("Robin needs your yes: Send an email to Ada.")
+      .getByText("Robin waits for your answer: Send an email to Ada.")
       .waitFor();
     await button(conversation(app), "Send: Send an email to Ada").click();
     await conversation(app).getByText("Sent", { exact: true }).waitFor();

@@ -58,7 +58,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   await focusPassesTo(question);
   await question.getByRole("radio", { name: "A table" }).waitFor();
   await pressKeys(page, "Enter", "ArrowDown", "Enter");
-  await focusReaches(question.getByText("What belongs into it?"));
+  await focusReaches(question.getByText("What belongs in it?"));
   await pressKeys(page, "ArrowDown", "ArrowDown");
   await focusReaches(question.getByRole("checkbox", { name: "Dates" }));
   await pressKeys(page, "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
@@ -82,7 +82,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   expect(await page.getByRole("button", { name: /^Needs you/ }).count()).toBe(0);
 
   await page.goBack();
-  await conversation(app).getByText("Thank you. I go on with this:").waitFor();
+  await conversation(app).getByText("Thank you. I’ll go on with this:").waitFor();
   await conversation(app).getByRole("definition").getByText("A table").waitFor();
 });
 

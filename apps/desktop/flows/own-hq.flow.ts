@@ -54,6 +54,10 @@ test("whoever signs in again finds the own HQ, not that of the other account", a
 
   await changeAccount(first);
   await signUp(first.page, cloud, "bob@example.test");
+  // Signed out, the agents on this Mac are there for whoever sits before it.
+  await button(first.page, "Sign out").click(patience);
+  await button(first.page, "Robin").first().waitFor(patience);
+  await signIn(first.page, cloud, "bob@example.test");
   await button(first.page, "Set up a new HQ").click(patience);
   const second = await startedAnew(first);
   await finishSetup(second, "Bob's Mac");

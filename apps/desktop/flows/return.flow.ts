@@ -39,10 +39,13 @@ test("after a night everything stands where it was, and what ended meanwhile is 
   });
   // To its first run everything is news.
   await api.routineRun(watch.id);
-  await conversation(app).getByText("I took care of it").waitFor();
+  await chats(app, "Robin")
+    .getByRole("button", { name: /^Watch/ })
+    .click();
+  await conversation(app).getByText("taken care of it").waitFor();
   await button(page, /^Robin/).focus();
   await button(page, "New chat with Robin").press("Enter");
-  await tabs(app).nth(1).waitFor();
+  await tabs(app).nth(2).waitFor();
   await send(app, "Notes");
   await endOfReply(app);
   await api.agentsCreate({ name: "Wren", model: "", systemPrompt: "", tools: [] });
@@ -57,8 +60,8 @@ test("after a night everything stands where it was, and what ended meanwhile is 
   await chats(again, "Robin")
     .getByRole("button", { name: /^Brief.* Unread$/ })
     .waitFor();
-  expect(await tabs(again).allTextContents()).toEqual(["Plans", "Notes"]);
-  expect(await tabs(again).nth(1).getAttribute("aria-selected")).toBe("true");
+  expect(await tabs(again).allTextContents()).toEqual(["Plans", "Watch", "Notes"]);
+  expect(await tabs(again).nth(2).getAttribute("aria-selected")).toBe("true");
   await conversation(again).getByText("You wrote: “Notes”.").waitFor();
   await chats(again, "Wren").waitFor({ state: "attached" });
   expect(await again.page.getByText("Unread").count()).toBe(1);

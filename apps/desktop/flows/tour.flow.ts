@@ -15,7 +15,9 @@ const { TOUR_PICTURES } = process.env;
 
 test("the README's tour can be followed step by step", async () => {
   const cloud = await startTestCloud();
-  const app = await startApp({ env: cloud.applicationEnv });
+  const app = await startApp({
+    env: { ...cloud.applicationEnv, ORVANTA_HQ_FIRST_AGENT: "" },
+  });
   const { page, control } = app;
   await page.setViewportSize({ width: 1280, height: 800 });
 

@@ -100,7 +100,9 @@ test("a picture from elsewhere is asked for only by a click", async () => {
   playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
   await send(app, "Hi");
   await endOfReply(app);
-  const button = conversation(app).getByRole("button", { name: `The plan 127.0.0.1:${port}` });
+  const button = conversation(app).getByRole("button", {
+    name: `Show picture from 127.0.0.1:${port} The plan`,
+  });
   await button.waitFor();
   await app.page.waitForTimeout(500);
   expect(asked).toEqual([]);

@@ -109,7 +109,7 @@ test("an HQ that was left works on until it is told to stop", async () => {
   await button(page, "Use this HQ").click();
   await inUse(page, "Ada's place");
 
-  const left = page.getByRole("status").filter({ hasText: "works on in the background" });
+  const left = page.getByRole("status").filter({ hasText: "is still running in the background" });
   await left.waitFor();
   playTrial(home.data, { speed: 50, clockAheadMs: 3_660_000 });
   await button(left, "Keep it running").click();

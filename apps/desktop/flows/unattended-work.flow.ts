@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
-import { button, card, focusReaches } from "./support/controls.ts";
+import { button, card, focusReaches, mainButton } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -49,7 +49,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   ]);
 
   await choose("News", "Run now");
-  await routines.getByText(/^Last: .* I took care of it/).waitFor();
+  await routines.getByText(/^Last: .* taken care of it/).waitFor();
   await card(page, "Today").getByText("USD 0.04 of 5.00").waitFor();
   await choose("News", "Delete");
   await button(routines, "Keep").click();
@@ -70,7 +70,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   await wakeUps.waitFor({ state: "detached" });
 });
 
-test("a single run shows in its row and in the main chat, also after a restart of the HQ", async () => {
+test("a single run shows in its row and in a chat of its own, also after a restart of the HQ", async () => {
   const app = await openChat();
   const { page, home } = app;
   await openWorkTab(app);
@@ -91,15 +91,68 @@ test("a single run shows in its row and in the main chat, also after a restart o
   }
 
   playTrial(home.data, { speed: 20, clockAheadMs: HOUR_MS });
-  await row("First").getByText("I took care of it: “First errand”.").waitFor();
+  await row("First").getByText("taken care of it: “First errand”.").waitFor();
   await row("First").getByText("ended").waitFor();
   await endHqs(home.data);
   playTrial(home.data, { speed: 20, clockAheadMs: 4 * HOUR_MS });
-  await row("Second").getByText("I took care of it: “Second errand”.").waitFor({ timeout: 45_000 });
+  await row("Second").getByText("taken care of it: “Second errand”.").waitFor({ timeout: 45_000 });
 
-  await page.goBack();
-  await conversation(app).getByText("I took care of it: “First errand”.").waitFor();
-  await conversation(app).getByText("I took care of it: “Second errand”.").waitFor();
+  for (const title of ["First", "Second"]) {
+    await sidebar(app)
+      .getByRole("button", { name: new RegExp(`^${title}`) })
+      .click();
+    await conversation(app).getByText(`taken care of it: “${title} errand”.`).waitFor();
+  }
+});
+
+test("what its agent held up for a day is missed, and done when the user says so", async () => {
+  const app = await openChat();
+  const { page, api, home } = app;
+  await send(app, "/wake 3600");
+  await endOfReply(app);
+  const [robin] = await api.agentsList();
+  await api.routineCreate(robin?.id ?? "", {
+    title: "Greet",
+    instructions: "Wish a happy new year",
+    schedule: { kind: "once", at: new Date(Date.now() + HOUR_MS).toISOString() },
+    destination: "main_chat",
+    notify: "always",
+  });
+  await openWorkTab(app);
+  await mainButton(page, "Disable").click();
+  const [routines, wakeUps] = [
+    page.getByRole("region", { name: /^Routines/ }),
+    card(page, "Wake-ups"),
+  ];
+  playTrial(home.data, { speed: 20, clockAheadMs: 2 * HOUR_MS });
+  const refresh = async () => {
+    await page.reload();
+    await openWorkTab(app);
+  };
+  await expect
+    .poll(async () =>
+      (await api.routinesList(robin?.id ?? ""))?.items.every(({ lastRun }) => lastRun),
+    )
+    .toBe(true);
+  await refresh();
+  for (const place of [routines, wakeUps]) {
+    await place.getByText("Waiting until the agent is enabled").waitFor();
+  }
+
+  playTrial(home.data, { speed: 20, clockAheadMs: 26 * HOUR_MS });
+  await expect
+    .poll(async () => (await api.routinesList(robin?.id ?? ""))?.items.map(({ state }) => state))
+    .toEqual(["paused", "paused"]);
+  await refresh();
+  await mainButton(page, "Enable").click();
+  await wakeUps.getByText(/Missed \d/).waitFor();
+  await button(wakeUps, "Run now").click();
+  await wakeUps.waitFor({ state: "detached" });
+  await routines.getByRole("switch", { name: "Greet" }).click();
+  await routines.getByText("Its time has passed. Choose another one, or run it now.").waitFor();
+  await button(routines, "More for Greet").click();
+  await page.getByRole("menuitem", { name: "Run now" }).click();
+  await routines.getByText("taken care of it: “Wish a happy new year”.").waitFor();
 });
 
 test("a goal waits at the daily limit until the band's way has raised it", async () => {

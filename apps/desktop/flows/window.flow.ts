@@ -57,7 +57,7 @@ test("without a status area a quit asks what becomes of the HQ", async () => {
 
   const sheet = page.getByRole("dialog");
   await page.keyboard.press("Control+q");
-  await sheet.getByText("orvanta HQ works on after you quit").waitFor();
+  await sheet.getByText("orvanta HQ keeps running after you quit").waitFor();
   await sheet.getByRole("button", { name: "Quit and stop HQ…" }).click();
   await control.answerBox("Cancel");
   await page.keyboard.press("Control+q");

@@ -64,7 +64,8 @@ export function found<Item>(item: Item | undefined, what: string): Item {
 }
 
 /** The request itself is wrong. */
-export const invalid = (sentence: string) => new Failure("validation_failed", sentence);
+export const invalid = (sentence: string, reason?: string) =>
+  new Failure("validation_failed", sentence, { details: reason ? { reason } : undefined });
 
 /** The request is sound, but doesn't fit how things stand. */
 export const conflict = (sentence: string, reason?: string) =>

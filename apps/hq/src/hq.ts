@@ -34,6 +34,7 @@ import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
 import type { OnLost } from "./store/own-file.ts";
 import { createSettingsStore, routingMode } from "./store/settings-store.ts";
+import { isPlain } from "./trials/plain.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
 
@@ -59,7 +60,7 @@ export async function startHq(dependencies: {
 
   const database = openDatabase(join(dataDir, "hq.db"), onLost);
   const requests = createRequestLog(dataDir);
-  const events = createEventStream();
+  const events = createEventStream(() => isPlain(trials));
   const agents = createAgentStore(dataDir, events.send, onLost);
   const credentials = createCredentialStore(database);
   const settings = createSettingsStore(database);
@@ -75,10 +76,7 @@ export async function startHq(dependencies: {
     agents,
     onEvent,
     beforeArchive: (id) => areas.beforeArchive(id),
-    onRemoved(id) {
-      areas.forgetConversation(id);
-      database.forgetDeleted();
-    },
+    onRemoved: (id) => areas.forgetConversation(id),
   });
   conversations.bringBackFromAhead();
   endInterruptedRuns({ store, log, queue });
@@ -128,7 +126,7 @@ export async function startHq(dependencies: {
     address: () => `http://127.0.0.1:${managementPort}`,
   });
 
-  const identity = openIdentity(dataDir, settings, options.gatewayId);
+  const identity = openIdentity(dataDir, options.gatewayId);
   const { activeRuns } = runner;
   const { capabilities } = areas;
   const onAgentRemoved = (agentId: string) => {

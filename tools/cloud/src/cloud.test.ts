@@ -27,6 +27,27 @@ afterEach(async () => {
 });
 
 describe("the account service", () => {
+  test("takes no code any more after five wrong ones", async () => {
+    const client = createAccountClient(() => cloud);
+    const email = "eve@example.test";
+    const signIn = await client.post("/client/sign_ins", {
+      identifier: email,
+      sign_up_if_missing: "true",
+    });
+    const path = `/client/sign_ins/${signIn.response.id}`;
+    const answerTo = (code: string) => client.post(`${path}/attempt_first_factor`, { code });
+    const refusal = (code: string) => ({ errors: [{ code }] });
+    await client.post(`${path}/prepare_first_factor`, {});
+    for (let wrong = 1; wrong <= 5; wrong += 1) {
+      expect(await answerTo("none")).toMatchObject(refusal("form_code_incorrect"));
+    }
+    const late = await answerTo(await client.mailedCode(email));
+    expect(late).toMatchObject(refusal("verification_failed"));
+    await client.post(`${path}/prepare_first_factor`, {});
+    const next = await answerTo(await client.mailedCode(email));
+    expect(next).toMatchObject(refusal("sign_up_if_missing_transfer"));
+  });
+
   test("turns a new address into an account, once code and password are good", async () => {
     const client = createAccountClient(() => cloud);
     const signIn = await client.post("/client/sign_ins", {

@@ -57,6 +57,7 @@ export interface Verification {
   readonly expiresAt: number;
   readonly code?: string;
   readonly browserUrl?: string;
+  wrongCodes?: number;
   status: "unverified" | "verified" | "transferable";
 }
 

@@ -49,6 +49,21 @@ it("sends once when the conversation is renamed before the HQ acknowledges", asy
   expect(live.shown()).toHaveLength(2);
 });
 
+it("finds an agent's chats though another's fill the list", async () => {
+  const { client } = live.hq;
+  const { id } = await client.createAgent({ name: "Sam" });
+  const chat = await client.createConversation(id, "first");
+  const { agentId } = live.conversation;
+  for (let run = 0; run < 50; run += 1) await client.createConversation(agentId, `run ${run}`);
+  await live.reconnect();
+  await live.get().loadConversations();
+  const own = () => live.get().conversations.filter((row) => row.agentId === id);
+  await live.until(() => own().length === 0);
+  live.get().followChatsOf(id);
+  await live.until(() => own().length > 0);
+  expect(own()).toMatchObject([{ id: chat.id }]);
+});
+
 it("takes a refused message back", async () => {
   const refuse = { code: "conversation_busy", error: "Busy.", retryable: true } as const;
   live.hq.setTrial({ commands: [{ type: "message", refuse }] });

@@ -98,5 +98,3 @@ export interface RendererErrorReport {
 
 /** What an error report may carry as the name of its error. */
 export const ERROR_TYPE = /^[A-Za-z_$][\w$.:]{0,63}$/;
-
-export const SIGN_IN_FOR_HQS_MESSAGE = "Sign in to manage your account HQs.";

@@ -6,6 +6,7 @@ import type {
   PendingInput,
   QuestionCardAnswers,
 } from "./chat-frames.ts";
+import type { FailureKind } from "./failure-kinds.ts";
 import type { MobileApiError } from "./hq-error.ts";
 import type { GoalStatus } from "./work.ts";
 
@@ -163,6 +164,8 @@ export interface ConnectionIssue {
   readonly retryable: boolean;
   readonly retryAfterMs?: number;
   readonly closeCode?: number;
+  /** The page no longer tries by itself. */
+  readonly hasGivenUp?: true;
 }
 
 /** A cancel or answer that the HQ refused after it was sent. */
@@ -200,8 +203,8 @@ export interface EditFollowUpRequest {
 
 export interface ChatIpcError {
   readonly message: string;
-  /** The conversation's subscription changed before the command was acknowledged. */
-  readonly kind?: "superseded";
+  /** "superseded": the conversation's subscription changed before the command was acknowledged. */
+  readonly kind?: FailureKind | "superseded";
   readonly apiError?: MobileApiError;
 }
 

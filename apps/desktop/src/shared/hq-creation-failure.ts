@@ -1,7 +1,4 @@
-/**
- * Why a new HQ did not come to be, in the user's words. The main process fails with these sentences
- * and the page knows them again, to offer what helps.
- */
+/** Why a new HQ did not come to be, in the user's words. */
 export const HQ_CREATION_FAILURE = {
   signedOut: "Sign in to orvanta again, then try again.",
   idTaken: "This Mac's HQ id is already registered. Choose Reset HQ, then try again.",

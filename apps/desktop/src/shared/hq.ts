@@ -152,6 +152,7 @@ export interface RuntimeStatus {
 }
 
 export interface HqIdentity {
-  readonly gatewayId: string;
+  /** None before an account has given it one. */
+  readonly gatewayId?: string;
   readonly publicKey: string;
 }

@@ -1,5 +1,7 @@
 /** What the application knows about its own set-up, and how a new HQ comes to be. */
 
+import type { FailureKind } from "./failure-kinds.ts";
+
 export type StoreLockReason = "damaged" | "key_missing" | "store_missing" | "setup_incomplete";
 
 export interface RecoveryProgress {
@@ -31,6 +33,7 @@ export type SetupStatus =
   | {
       readonly state: "gateway-failed";
       readonly error: string;
+      readonly kind?: FailureKind | undefined;
       /** The HQ in use is on another computer. */
       readonly isRemote?: boolean;
     };

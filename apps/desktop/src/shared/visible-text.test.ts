@@ -19,5 +19,6 @@ test.each([
 test.each([
   "Two lines,\r\n\ta tab,\nno\u00a0break",
   "👩‍👩‍👧 👍🏽 ❤️‍🔥 ❤‍🔥 🏴󠁧󠁢󠁥󠁮󠁧󠁿 1️⃣ ☎︎ 🇳🇱",
+  "សួស្តី\u200bពិភពលោក ภาษา\u200bไทย 葛\u{e0100}城市の辻\u{e0101}さん",
   "می\u200cخواهم ১ক্\u200dষ שלום!\u200f 100",
 ])("%j is shown as it is", (text) => expect(visibleText(text)).toBe(text));

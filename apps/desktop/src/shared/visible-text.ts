@@ -4,18 +4,20 @@ const PLAIN = /^[\t\n -~]*$/;
 let patterns: ReturnType<typeof makePatterns> | undefined;
 
 function makePatterns() {
-  // What holds emoji together, and what scripts need that join their letters or run leftwards.
+  // What holds emoji together, and what scripts need that join their letters, have several forms of one,
+  // know no spaces or run leftwards.
   const needed = [
     /\p{RGI_Emoji}/v,
     /[\u{FE0E}\u{FE0F}](?<=\p{Extended_Pictographic}.)/v,
     /\u{200D}(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?.)(?=\p{Extended_Pictographic})/v,
-    /[\u{200C}\u{200D}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}].)/v,
+    /[\u{200B}-\u{200D}](?<=[\p{sc=Thai}\p{sc=Laoo}\p{sc=Tibt}\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}].)/v,
+    /[\u{FE00}-\u{FE02}\u{E0100}-\u{E01EF}](?<=\p{Ideographic}.)/v,
     /[\u{200E}\u{200F}\u{61C}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Hebr}\p{sc=Thaa}]\p{P}*.)/v,
   ];
 
   // All that is drawn as nothing or as a blank, and the marks that turn the order around.
   const hidden =
-    /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n]])+/v;
+    /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n\u{17B4}\u{17B5}]])+/v;
 
   const neededOrHidden = `(${needed.map(({ source }) => source).join("|")})|${hidden.source}`;
   return { hidden, neededOrHidden: new RegExp(neededOrHidden, "gv") };

@@ -9,13 +9,15 @@ import { working } from "./scenarios/working.ts";
 import { writing } from "./scenarios/writing.ts";
 import type { Step } from "./steps.ts";
 
-export const SCENARIOS: readonly Scenario[] = [
-  ...writing,
-  ...tools,
-  ...asking,
-  ...working,
-  ...failing,
-];
+const GROUPS: Readonly<Record<string, readonly Scenario[]>> = {
+  "What agents write": writing,
+  "Tools at work": tools,
+  "Questions to you": asking,
+  "Work of several": working,
+  "What goes wrong": failing,
+};
+
+export const SCENARIOS: readonly Scenario[] = Object.values(GROUPS).flat();
 
 export type Script = (turn: Turn, conversationId: string) => readonly Step[];
 
@@ -26,35 +28,35 @@ export function createScript(trials: Trials, ofAreas: () => readonly Scenario[])
     if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
     const text = turn.text.trim();
     const own = trials.current().scenarios?.[text];
-    return (
-      own ??
-      builtIn([...SCENARIOS, ...ofAreas()], text, conversationId) ?? [{ say: answerTo(turn) }]
-    );
+    return own ?? builtIn(ofAreas(), text, conversationId) ?? [{ say: answerTo(turn) }];
   };
 }
 
 function builtIn(
-  scenarios: readonly Scenario[],
+  ofAreas: readonly Scenario[],
   text: string,
   conversationId: string,
 ): readonly Step[] | undefined {
   const [command = "", ...rest] = text.split(/\s+/);
-  if (command === "/scenarios") return [{ say: listOf(scenarios), wordsPerSecond: 200 }];
-  const steps = scenarios.find((scenario) => scenario.command === command)?.steps;
+  if (command === "/scenarios") return [{ say: listOf(ofAreas), wordsPerSecond: 200 }];
+  const steps = [...SCENARIOS, ...ofAreas].find((scenario) => scenario.command === command)?.steps;
   if (steps && "read" in steps)
     return steps.read(text.slice(command.length).trim(), conversationId);
   if (typeof steps !== "function") return steps;
   return steps(...rest.map(Number).filter((number) => number > 0 && Number.isFinite(number)));
 }
 
-const listOf = (scenarios: readonly Scenario[]) =>
+const listOf = (ofAreas: readonly Scenario[]) =>
   [
-    "Type one of these to try it:",
-    "",
-    ...scenarios.map(({ command, about }) => `- \`${command}\`: ${about}`),
-    "",
-    "Everything else gets a short answer.",
-  ].join("\n");
+    "Begin with `/tools`, `/subagents` and `/crewlet`. Everything that isn't a command gets a short answer.",
+    ...Object.entries({ ...GROUPS, "Goals, routines, accounts and the rest": ofAreas }).map(
+      ([heading, scenarios]) =>
+        [
+          `### ${heading}\n`,
+          ...scenarios.map(({ command, about }) => `- \`${command}\`: ${about}`),
+        ].join("\n"),
+    ),
+  ].join("\n\n");
 
 function answerTo(turn: Turn): string {
   const { text, images = [], questionAnswers, origin = "user", originDetail } = turn;
@@ -63,18 +65,22 @@ function answerTo(turn: Turn): string {
       const answer = [...selected, ...(other ? [other] : [])].join(", ");
       return `- ${question} **${answer}**`;
     });
-    return `Thank you. I go on with this:\n\n${chosen.join("\n")}`;
+    return `Thank you. I'll go on with this:\n\n${chosen.join("\n")}`;
   }
   if (origin === "routine" && !originDetail?.report) return "No update.";
-  if (origin !== "user") return `I took care of it: “${quote(text)}”.`;
+  if (origin !== "user") return `I've taken care of it: ${quote(text)}`;
   const pictures =
     images.length === 0
       ? ""
       : images.length === 1
         ? " I also got your picture."
         : ` I also got your ${images.length} pictures.`;
-  const said = text.trim() === "" ? "You sent no words." : `You wrote: “${quote(text)}”.`;
+  const said = text.trim() === "" ? "You sent no words." : `You wrote: ${quote(text)}`;
   return `${said}${pictures} There is no model behind this HQ, so that is all I can say. Type /scenarios to see what I can play.`;
 }
 
-const quote = (text: string): string => oneLine(text, 160);
+/** With a full stop, unless the words have one. */
+function quote(text: string): string {
+  const words = oneLine(text, 160);
+  return /[.!?…]$/.test(words) ? `“${words}”` : `“${words}”.`;
+}

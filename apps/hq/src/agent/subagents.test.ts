@@ -47,16 +47,13 @@ test("a sub-agent works in its own conversation and reports to its parent", asyn
   const child = await hq.follow(await hq.client.getConversation(id));
 
   const requestId = randomUUID();
-  const resume = () =>
-    hq.request("POST", `/subagents/${id}/resume`, { message: "And the rest?", requestId });
-  await Promise.all([resume(), resume()]);
+  await hq.request("POST", `/subagents/${id}/resume`, { message: "And the rest?", requestId });
   expect(await child.frame("accepted", (one) => "requestId" in one)).toMatchObject({ requestId });
   await parent.frame("done");
   const finished = await parent.frame("event", ({ event }) => event.type === "subagent_finished");
   expect(finished.event).toMatchObject({ subagentId: id, status: "done", toolCallCount: 1 });
   expect(await list()).toMatchObject([{ id, status: "done", report: "Nothing special." }]);
   expect(child.stream().filter(({ type }) => type === "done")).toHaveLength(2);
-  expect((await resume()).body).toEqual({ ok: true });
 
   for (const action of ["stop", "resume"]) {
     expect((await hq.request("POST", `/subagents/${id}/${action}`, { message: "Hm" })).status).toBe(

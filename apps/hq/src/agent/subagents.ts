@@ -188,17 +188,11 @@ export function createSubagents(dependencies: {
     /** A message answers the sub-agent's question, or waits until it has finished its step. */
     resume(id: string, message: string, requestId: string): void {
       const { summary, task } = find(id);
-      // A client that heard no answer asks again, and the message counts once.
-      if (store.command(id, requestId)) return;
-      const remember = (seq: number) => store.addCommand(id, requestId, message, seq);
-      if (task.status === "waiting_input" && runner.answerQuestion(id, message)) {
-        remember(summary.lastSeq);
-        return;
-      }
+      if (task.status === "waiting_input" && runner.answerQuestion(id, message)) return;
       if (summary.status !== "running") throw conflict("This sub-agent has already finished.");
       log.change(id, (draft) => {
         const input = { id: requestId, inputId: requestId, text: message };
-        remember(queue.enqueue(draft, { ...input, behavior: "followUp" }, "follow_up"));
+        queue.enqueue(draft, { ...input, behavior: "followUp" }, "follow_up");
       });
     },
   };

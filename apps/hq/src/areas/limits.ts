@@ -31,7 +31,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
     const resetsAt = nextMidnight(now()).toISOString();
     if (stored && new Date(stored.resetsAt) > now()) {
       // While the clock was ahead, the end of the day was set too late.
-      return stored.resetsAt > resetsAt ? { ...stored, resetsAt } : stored;
+      return stored.resetsAt > resetsAt ? budgets.put(agentId, { ...stored, resetsAt }) : stored;
     }
     const { dailyLimitUsd, dailyLimitTokens } = stored ?? DEFAULT_LIMITS;
     return { agentId, dailyLimitUsd, dailyLimitTokens, usage: UNUSED, resetsAt };
@@ -85,7 +85,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
   const useUp = (rest: (budget: Budget) => Partial<Budget["usage"]>): Step => ({
     act({ agentId, conversationId }: Scene) {
       spend(agentId, { ...rest(today(agentId)), turns: 12 }, conversationId);
-      return [{ say: "That was all that I may spend on my own today." }];
+      return [{ say: "That was all I may spend on my own today." }];
     },
   });
 

@@ -12,7 +12,7 @@ const bash = (command: string, result: string, seconds: number): Step => ({
 /** Done in under a minute. */
 const RESEARCH: readonly Step[] = [
   { think: "Night trains first, then what they cost beside a flight and a hotel." },
-  say("I look for night trains to Vienna."),
+  say("Let me look for night trains to Vienna."),
   {
     tool: {
       name: "web_search",
@@ -43,7 +43,11 @@ const REPAIR: readonly Step[] = [
 export const liveChatsArea = (core: HqCore): Area => ({
   furnish([mira, otto]) {
     const ask = (agentId: string, title: string, text: string, steps: readonly Step[]) =>
-      void core.startRun(openTitledChat(core, agentId, title), { text }, steps);
+      void core.startRun(
+        openTitledChat(core, agentId, title),
+        { text, origin: "routine", originDetail: { kind: "routine", title } },
+        steps,
+      );
     ask(mira.id, "The night train", "Is there a good night train to Vienna?", RESEARCH);
     ask(otto.id, "Unsteady tests", "Some tests fail now and then. Please mend them.", REPAIR);
   },

@@ -10,9 +10,10 @@ import type { WebSocket } from "ws";
 import type { Runner } from "../agent/runner.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import { createLiveView } from "../browser/live-view.ts";
-import { asFailure, Failure, found } from "../failure.ts";
+import { asFailure, conflict, Failure, found } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
+import { asPromised, isPlain } from "../trials/plain.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { Trials } from "../trials/trial-file.ts";
 import type { Commands } from "./commands.ts";
@@ -47,7 +48,8 @@ export function serveChatSocket(
   let greeted = false;
   let followed: { readonly conversationId: string; readonly end: () => void } | null = null;
 
-  const send = (frame: MobileServerFrame) => client.send(JSON.stringify(frame));
+  const send = (frame: MobileServerFrame) =>
+    client.send(JSON.stringify(isPlain(trials) ? asPromised(frame) : frame));
   const liveView = createLiveView(browsers, send);
 
   const sendLive = (frame: ConversationFrame) => {
@@ -83,6 +85,7 @@ export function serveChatSocket(
       case "remove_follow_up":
       case "resume_follow_ups": {
         const repeated = commands.run(frame);
+        if (repeated && isPlain(trials)) throw conflict("This command has come before.");
         if (repeated) send(repeated);
         return;
       }

@@ -26,7 +26,7 @@ export function createConversations(dependencies: {
   readonly onEvent: (type: string, conversationId: string) => void;
   /** Refuses while work that is planned needs the conversation. */
   readonly beforeArchive: (conversationId: string) => void;
-  /** Removes what else belongs to the conversation, and every trace of it. */
+  /** Removes what else belongs to the conversation. */
   readonly onRemoved: (conversationId: string) => void;
 }) {
   const { store, log, agents, onEvent, beforeArchive, onRemoved } = dependencies;

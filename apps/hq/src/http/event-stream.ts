@@ -8,18 +8,22 @@ export interface EventStream {
   close(): void;
 }
 
-/** Tells every listener what changed in the HQ: one event line and one data line each. */
-export function createEventStream(): EventStream {
+/**
+ * Tells every listener what changed in the HQ: one event line and one data line each. A plain HQ says
+ * nothing else.
+ */
+export function createEventStream(isPlain: () => boolean): EventStream {
   const listeners = new Set<ServerResponse>();
   const write = (text: string) => {
     for (const listener of listeners) listener.write(text);
   };
-  const heartbeat = setInterval(write, HEARTBEAT_MS, ": still here\n\n");
+  const heartbeat = setInterval(() => isPlain() || write(": still here\n\n"), HEARTBEAT_MS);
 
   return {
     open(response) {
       response.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-cache" });
-      response.write(": welcome\n\n");
+      if (isPlain()) response.flushHeaders();
+      else response.write(": welcome\n\n");
       listeners.add(response);
       response.on("close", () => listeners.delete(response));
     },

@@ -3,6 +3,7 @@ import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "@orvanta/desktop/shared/capab
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { asFailure, Failure, found, invalid } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
+import { asNew, asPromised, isPlain, takeTime } from "../trials/plain.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
 import { addressOf } from "./address.ts";
@@ -36,9 +37,12 @@ export function createManagementServer(dependencies: {
     if (asked instanceof Error) throw asked;
     const { params, handle } = route;
     const { headers } = request;
-    const given = { body: isRecord(asked) ? asked : {}, list: Array.isArray(asked) ? asked : null };
-    const body = await handle({ params, query: url.searchParams, headers, ...given });
-    return { status: 200, body: body ?? {} };
+    if (isPlain(trials) && request.method !== "GET") await takeTime();
+    const isNews = isPlain(trials) && !url.pathname.endsWith("/resume");
+    const body = isRecord(asked) ? (isNews ? asNew(asked) : asked) : {};
+    const list = Array.isArray(asked) ? asked : null;
+    const answer = (await handle({ params, query: url.searchParams, headers, body, list })) ?? {};
+    return { status: 200, body: isPlain(trials) ? asPromised(answer) : answer };
   };
 
   return createServer(async (request, response) => {

@@ -5,9 +5,13 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { watchFolder } from "./folder-watch.ts";
 
 test("an HQ outlives a folder that is moved away for a while, and not one that is gone", () => {
+  vi.spyOn(console, "error").mockReturnValue();
   vi.useFakeTimers();
   const folder = mkdtempSync(join(tmpdir(), "hq-folder-"));
   const hq = { look: vi.fn(), onGone: vi.fn() };
+  hq.look.mockImplementationOnce(() => {
+    throw new Error("EBUSY: resource busy or locked");
+  });
   const end = watchFolder(folder, hq);
   onTestFinished(() => {
     end();
@@ -17,7 +21,7 @@ test("an HQ outlives a folder that is moved away for a while, and not one that i
   vi.advanceTimersByTime(120_000);
   renameSync(`${folder}-away`, folder);
   vi.advanceTimersByTime(120_000);
-  expect(hq.look).toHaveBeenCalled();
+  expect(hq.look.mock.calls.length).toBeGreaterThan(1);
   expect(hq.onGone).not.toHaveBeenCalled();
   rmSync(folder, { recursive: true });
   vi.advanceTimersByTime(300_000);

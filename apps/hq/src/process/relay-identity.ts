@@ -1,16 +1,14 @@
-import { createPrivateKey, createPublicKey, generateKeyPairSync, randomUUID } from "node:crypto";
+import { createPrivateKey, createPublicKey, generateKeyPairSync } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { HqIdentity } from "@orvanta/desktop/shared/hq.ts";
 import { replaceFile } from "../store/replace-file.ts";
-import type { SettingsStore } from "../store/settings-store.ts";
 
-/** The id and the Ed25519 key that name this HQ; the private half of the key stays in the folder. */
-export function openIdentity(
-  dataDir: string,
-  settings: SettingsStore,
-  givenId: string | null,
-): HqIdentity {
+/**
+ * The Ed25519 key that names this HQ, and the id that an account has given it. The private half of
+ * the key stays in the folder.
+ */
+export function openIdentity(dataDir: string, givenId: string | null): HqIdentity {
   const path = join(dataDir, "relay-gateway-key");
   if (!existsSync(path)) {
     const { privateKey } = generateKeyPairSync("ed25519");
@@ -19,7 +17,8 @@ export function openIdentity(
   const { x = "" } = createPublicKey(createPrivateKey(readFileSync(path))).export({
     format: "jwk",
   });
-  const gatewayId = givenId ?? settings.get<string | null>("gatewayId", null) ?? randomUUID();
-  settings.set("gatewayId", gatewayId);
-  return { gatewayId, publicKey: Buffer.from(x, "base64url").toString("base64") };
+  return {
+    gatewayId: givenId ?? undefined,
+    publicKey: Buffer.from(x, "base64url").toString("base64"),
+  };
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
@@ -8,8 +8,6 @@ import { failLost } from "./own-file.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
-
-const FIRST_AGENT = "Robin";
 
 const NEW_CONFIG: Required<Omit<AgentConfig, "workspace">> = {
   model: DEFAULT_MODEL,
@@ -31,7 +29,9 @@ export function createAgentStore(
   onLost = failLost,
 ) {
   const path = join(dataDir, "agents.json");
-  const readText = () => (existsSync(path) ? readFileSync(path, "utf8") : "");
+  // One that another program holds for a moment is no missing one: it can be seen, and not read.
+  const readText = () =>
+    statSync(path, { throwIfNoEntry: false }) ? readFileSync(path, "utf8") : "";
   let text = readText();
   let agents: readonly ConfiguredAgent[] = text ? JSON.parse(text) : [];
 
@@ -95,7 +95,8 @@ export function createAgentStore(
     return agent;
   };
 
-  if (!text) create(FIRST_AGENT, {});
+  const firstAgent = process.env.ORVANTA_HQ_FIRST_AGENT;
+  if (!text && firstAgent) create(firstAgent, {});
 
   return {
     assertOwn,

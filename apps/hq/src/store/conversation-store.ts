@@ -37,11 +37,6 @@ export function createConversationStore({ sql }: Database) {
   const running = sql.prepare(
     "SELECT summary FROM conversations WHERE summary ->> 'activeTurnId' IS NOT NULL",
   );
-  const oldest = sql.prepare(
-    `SELECT id FROM conversations
-     WHERE parent_id IS NULL AND agent_id = ? AND summary ->> 'status' != 'archived'
-     ORDER BY created_at, id LIMIT 1`,
-  );
   const insertSummary = sql.prepare(
     `INSERT INTO conversations (id, agent_id, request_id, parent_id, created_at, updated_at, summary)
      VALUES (?, ?, ?, ?, ?, ?, ?)`,
@@ -134,11 +129,6 @@ export function createConversationStore({ sql }: Database) {
     },
     children: (parentId: string) => summaries(children.all(parentId)),
     running: () => summaries(running.all()),
-    /** The agent's oldest one that isn't archived. */
-    oldestOf(agentId: string): string | undefined {
-      const row = oldest.get(agentId);
-      return row && String(row.id);
-    },
 
     /** The newest first; `after` is the last row of the page before. */
     list(options: {

@@ -1,9 +1,9 @@
-import { statSync } from "node:fs";
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
 import { failLost, type OnLost, type OwnFile, openOwnFile } from "./own-file.ts";
 import { closeWithoutLog, hasForeignLog, nameInFile, nextName } from "./own-log.ts";
+import { emptyGaps, pagesInLog } from "./page-gaps.ts";
 import { bringUpToDate } from "./schema.ts";
 
 const SQLITE_BUSY = 5;
@@ -12,15 +12,18 @@ const SQLITE_BUSY = 5;
 export interface Database {
   readonly sql: Pick<DatabaseSync, "prepare" | "isTransaction">;
   transaction<T>(work: () => T): T;
-  /** Writes the log into the database's own file, which then is a whole backup. */
+  /**
+   * Writes the log into the database's own file, which then is a whole backup. Nothing of what was
+   * deleted by now stays in either.
+   */
   tidy(): void;
-  /** The next tidying leaves nothing in any file of what was deleted by now. */
-  forgetDeleted(): void;
   close(): void;
 }
 
-/** To clean a larger database would hold up the HQ for seconds. */
-const MOST_BYTES_CLEANED = 200e6;
+/** More would hold up a start for too long. */
+const MOST_PAGES_WRITTEN_ANEW = 50_000;
+/** So many take some hundredths of a second. */
+const PAGES_SEARCHED_AT_ONCE = 5000;
 
 /** Another live HQ holds the folder. */
 export class FolderInUse extends Error {
@@ -68,24 +71,33 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
   const merge = () => {
     whereItFits(() => {
       giveName();
+      const written = pagesInLog(log.file);
       sql.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+      emptyGaps(data.file, written);
       giveName();
       isMerged = true;
     });
     data.note();
     log.note();
   };
-  // The database of an older version still holds all that was ever deleted.
-  let hasDeleted = nameInFile(data.file) === 0;
-  const tidy = () => {
-    // Texts that the database has moved leave copies in its pages, which "secure_delete" doesn't know.
-    if (hasDeleted && statSync(path).size < MOST_BYTES_CLEANED) {
-      whereItFits(() => sql.exec("VACUUM"));
-    }
-    hasDeleted = false;
-    merge();
+  const count = (what: "page_count" | "freelist_count") =>
+    Number(sql.prepare(`PRAGMA ${what}`).get()?.[what]);
+  const free = count("freelist_count");
+  const used = count("page_count") - free;
+  // Such a version has overwritten nothing of what was deleted.
+  const isOlder = nameInFile(data.file) === 0;
+  if ((isOlder || free > used) && used < MOST_PAGES_WRITTEN_ANEW) {
+    whereItFits(() => sql.exec("VACUUM"));
+  }
+  merge();
+
+  // An HQ that was killed, or an older one, may have left words in any page.
+  let searched = 0;
+  const searchFurther = () => {
+    const left = count("page_count") - searched;
+    const next = Array.from({ length: Math.min(left, PAGES_SEARCHED_AT_ONCE) }, () => ++searched);
+    emptyGaps(data.file, next);
   };
-  tidy();
 
   const transaction = <T>(work: () => T): T => {
     if (sql.isTransaction) return work();
@@ -122,15 +134,13 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     transaction,
     tidy() {
       assertOwn();
-      if (!isMerged) tidy();
-    },
-    forgetDeleted() {
-      hasDeleted = true;
+      if (!isMerged) merge();
+      searchFurther();
     },
     close() {
       // Closing it merges the log, which would spoil another's database.
       if (!isOwn()) return;
-      tidy();
+      merge();
       sql.close();
       data.close();
       log.close();

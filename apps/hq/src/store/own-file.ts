@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
+import { closeSync, constants, fstatSync, openSync, readSync, statSync } from "node:fs";
 
 /** Ends the HQ: nothing that it wrote from now on would last. */
 export type OnLost = (path: string) => never;
@@ -16,7 +16,7 @@ export type OwnFile = ReturnType<typeof openOwnFile>;
  * free the database's lock.
  */
 export function openOwnFile(path: string) {
-  const file = openSync(path, "a+");
+  const file = openSync(path, constants.O_RDWR | constants.O_CREAT);
   const start = Buffer.alloc(START_BYTES);
   const content = () => {
     const length = readSync(file, start, 0, START_BYTES, 0);

@@ -75,10 +75,13 @@ const asNewFile = (from: string, to: string) => {
   renameSync(`${to}.new`, to);
 };
 
-test.concurrent.for([
-  ["its log first", ["hq.db-wal", "hq.db"], asNewFile],
+const WAYS = [
   ["over the old files", ["hq.db", "hq.db-wal"], inPlace],
-] as const)(
+  ["its log first", ["hq.db-wal", "hq.db"], asNewFile],
+] as const;
+
+// Windows lets nobody replace a file that is open.
+test.concurrent.for(process.platform === "win32" ? WAYS.slice(0, 1) : WAYS)(
   "a backup is put back while chats go on: %s",
   async ([, files, putBack], { expect, onTestFinished }) => {
     const dataDir = mkdtempSync(join(tmpdir(), "hq-restore-"));

@@ -8,6 +8,8 @@ import { mistakeIn } from "./trial-form.ts";
 
 /** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
 export interface Trial {
+  /** It does no more than any HQ has to. */
+  readonly plain?: boolean;
   /** How many times faster the agent speaks, works and waits. */
   readonly speed?: number;
   /** How far the clock of routines and daily limits is ahead. */

@@ -42,6 +42,7 @@ const process: FieldsOf<ProcessFaults> = {
 };
 
 const trial: FieldsOf<Trial> = {
+  plain: "boolean",
   speed: "number",
   clockAheadMs: "number",
   scenarios: "object",

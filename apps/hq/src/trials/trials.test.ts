@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -86,6 +87,28 @@ test("a scenario of the trial decides what the agent does with a message", async
   chat.send(messageTo(conversation, "2 + 2?"));
   await chat.frame("done");
   expect((await hq.client.getConversation(conversation.id)).lastMessagePreview).toBe("4");
+});
+
+test("a plain HQ keeps to itself what it may, and knows nothing again that comes twice", async () => {
+  const conversation = await hq.newConversation();
+  const chat = await hq.follow(conversation);
+  hq.setTrial({ plain: true });
+  expect(Object.keys(await hq.client.health())).toEqual([
+    "status",
+    "startedAt",
+    "version",
+    "contractVersion",
+  ]);
+  const requestId = randomUUID();
+  const create = () => hq.client.createConversation(conversation.agentId, requestId);
+  expect((await create()).id).not.toBe((await create()).id);
+
+  const message = messageTo(conversation, "Hello");
+  chat.send(message);
+  await chat.frame("done");
+  chat.send(message);
+  expect(await chat.frame("command_rejected")).toMatchObject({ id: message.id });
+  hq.setTrial({});
 });
 
 test("an HQ whose log can't be written answers all the same", async () => {

@@ -20,6 +20,8 @@ import { refuse } from "./refusals.ts";
 import { createResources } from "./resources.ts";
 
 const codeLifetimeMs = 10 * 60_000;
+/** So that nobody finds a code by trying. */
+const mostWrongCodes = 5;
 
 export interface AccountsDeps {
   readonly store: Store;
@@ -106,7 +108,12 @@ export function createAccounts({ store: { state }, tokens, now, onMail }: Accoun
     if (verification.expiresAt <= now()) {
       throw refuse("verification_expired", "This code has expired. Send a new one.");
     }
+    const { wrongCodes = 0 } = verification;
+    if (wrongCodes >= mostWrongCodes) {
+      throw refuse("verification_failed", "Too many wrong codes. Send a new one.");
+    }
     if (verification.code !== textField(request, "code")) {
+      verification.wrongCodes = wrongCodes + 1;
       throw refuse("form_code_incorrect", "Incorrect code");
     }
     return verification;

@@ -112,7 +112,7 @@ function verification(record: Verification) {
     object: "verification",
     status: record.status,
     strategy: record.strategy,
-    attempts: 0,
+    attempts: record.wrongCodes ?? 0,
     expire_at: record.expiresAt,
     external_verification_redirect_url: record.browserUrl ?? null,
   };

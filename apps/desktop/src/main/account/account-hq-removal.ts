@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from "electron";
-import { SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
 import { visibleText } from "../../shared/visible-text.ts";
+import { signInForHqs } from "./account-hqs.ts";
 import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "./last-hq-guard.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
@@ -39,7 +39,7 @@ export function createAccountHqRemoval(deps: AccountHqRemovalDeps) {
   /** Runs before the question and again after it: the account may have changed meanwhile. */
   const check = async (target: string): Promise<{ session: string; hq: AccountGateway }> => {
     const session = await currentSession();
-    if (!session) throw new Error(SIGN_IN_FOR_HQS_MESSAGE);
+    if (!session) throw signInForHqs();
     await refuseThisMac(target);
     const hq = (await client.listGateways()).find(
       ({ gatewayId, status }) => gatewayId === target && status === "active",

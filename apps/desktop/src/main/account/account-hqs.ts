@@ -1,4 +1,5 @@
-import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
+import type { AccountHqSummary } from "../../shared/account.ts";
+import { KnownFailure } from "../../shared/known-failure.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
 import { quietDelay, quietTimeout } from "../lib/timers.ts";
@@ -50,7 +51,7 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     const hqs = await read().catch((cause: unknown) => {
       throw new Error("Could not load your account HQs. Try again.", { cause });
     });
-    if (!hqs) throw new Error(SIGN_IN_FOR_HQS_MESSAGE);
+    if (!hqs) throw signInForHqs();
     return hqs;
   };
 
@@ -126,3 +127,6 @@ export function createAccountHqs(deps: AccountHqsDeps) {
 const isAccountAway = (error: unknown): boolean =>
   error instanceof AccountUnreachableError ||
   (error instanceof ControlPlaneError && (error.status >= 500 || error.status === 401));
+
+export const signInForHqs = (): KnownFailure =>
+  new KnownFailure("Sign in to manage your account HQs.", "signedOut");

@@ -1,5 +1,6 @@
 import type { PairingCheck, PairingStart, RelayPairingInfo } from "../../shared/account.ts";
-import { FIRST_PHONE_PAUSED_MESSAGE, NOT_ENROLLED_MESSAGE } from "../../shared/phones.ts";
+import { KnownFailure } from "../../shared/known-failure.ts";
+import { FIRST_PHONE_PAUSED_MESSAGE } from "../../shared/phones.ts";
 import { isNonemptyString } from "../../shared/records.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { ControlPlaneError } from "../lib/control-plane-error.ts";
@@ -35,7 +36,7 @@ export function createRelayPairing(deps: RelayPairingDeps): RelayPairing {
       const inputs = await localPairingInputs(deps);
       const label = pairingDeviceLabel(await deps.readAccountLabel().catch(() => null));
       const mint = await client.createPairing(inputs.gatewayId, label).catch((error: unknown) => {
-        throw new Error(mintFailure(error), { cause: error });
+        throw mintFailure(error);
       });
       if (mint.kind === "pending") return mint;
       return { kind: "ready", info: relayPairingInfo(inputs, mint.pairingId, mint.credential) };
@@ -64,7 +65,8 @@ async function localPairingInputs(deps: RelayPairingDeps): Promise<PairingInputs
   const mobileToken = await deps.getChatToken();
   if (!mobileToken) throw new Error("HQ not running — start it before pairing a device");
   const issued = await deps.getIssuedGateway();
-  if (!issued) throw new Error(NOT_ENROLLED_MESSAGE);
+  if (!issued)
+    throw new KnownFailure("Sign in and enroll this HQ to pair a device.", "notEnrolled");
   const { gatewayId, host } = issued;
   if (!gatewayId || !host) throw new Error("Relay pairing requires an enrolled HQ and relay host");
   return { gatewayId, relayHost: `${gatewayId}.${host}`, mobileToken };
@@ -73,14 +75,16 @@ async function localPairingInputs(deps: RelayPairingDeps): Promise<PairingInputs
 const pairingDeviceLabel = (hqName: string | null): string =>
   hqName?.trim() ? `Android phone via ${hqName.trim()}` : "Android phone";
 
-function mintFailure(error: unknown): string {
+function mintFailure(error: unknown): Error {
   const isPaused =
     error instanceof ControlPlaneError &&
     error.status === 403 &&
     error.reason === "trusted_device_required";
-  return isPaused
-    ? FIRST_PHONE_PAUSED_MESSAGE
-    : `Could not reach the relay to provision a pairing credential: ${failureSentence(error)}`;
+  if (isPaused) return new KnownFailure(FIRST_PHONE_PAUSED_MESSAGE, "firstPhonePaused");
+  const reason = failureSentence(error);
+  return new Error(`Could not reach the relay to provision a pairing credential: ${reason}`, {
+    cause: error,
+  });
 }
 
 const relayPairingInfo = (

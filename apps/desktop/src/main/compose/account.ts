@@ -24,7 +24,8 @@ export function createAccountServices(
     getIssuedGateway: () => supervisor.getIssuedGateway(),
     async getUnissuedHqId() {
       const { hqId = "" } = await settings.get();
-      return isHqId(hqId) ? hqId : folder.hqId;
+      const { ownedAs = folder.hqId } = (await readHqMeta(folder.dir)) ?? {};
+      return isHqId(hqId) ? hqId : ownedAs;
     },
   };
   /** Registers this HQ with the account, also after it has lost its earlier identity there. */

@@ -41,15 +41,10 @@ const FIRST_RUN =
   "[km] first-run detected (not configured) — no HQ start and no keychain read before the wizard";
 
 async function bringBackHq({ localHq, watch, chatToken }: Started): Promise<void> {
-  const isLocal = await localHq.isActive();
-  if (isLocal) {
-    try {
-      await localHq.hq.start();
-    } catch (error) {
-      console.error("Gateway startup failed on KM launch:", error);
-    }
-  }
+  await localHq.hq
+    .bringBack()
+    .catch((error) => console.error("Gateway startup failed on KM launch:", error));
   if (localHq.secretStore.reason) return;
   await watch.refreshChat().catch(logFailedRefresh);
-  if (isLocal) inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
+  inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
 }

@@ -37,6 +37,7 @@ export function openChannels(deps: Services): ChannelRegistry {
     raw: ipcMain,
     isCompanionSender: deps.companion.isCompanionSender,
     isMainWindowSender: (sender) => mainWindow.live()?.webContents.id === sender.id,
+    onAbsence: watch.noteAbsence,
   });
 
   registerDesktopChannels(channels, {

@@ -13,22 +13,22 @@ export function createChatTokenRepair(
   const rotateWhenIdle = createChatTokenRotationRetry({
     isDue,
     isBusy: localHq.turnsRunning,
-    restart: localHq.hq.restart,
+    restart: localHq.hq.renew,
     refresh: deps.watch.refreshChat,
   });
   const getIssuedGateway = async () =>
     (await account.getIssuedGateway()) ?? deps.recovery.checkedHq();
-  const isForeign = async () =>
-    (await hqOwner({ ...account, getIssuedGateway, listHqs: account.hqs.list })) ===
-    "other-account";
+  const mayRepair = async () =>
+    (await localHq.isActive()) &&
+    (await hqOwner({ ...account, getIssuedGateway, listHqs: account.hqs.list })) !==
+      "other-account";
 
   return {
     async afterLaunch(): Promise<void> {
-      if (!(await isForeign())) await webChatToken.repair(isDue);
+      if (await mayRepair()) await webChatToken.repair(isDue);
     },
     async afterSignIn(): Promise<void> {
-      if (!(await home.setup.isConfigured()) || !(await localHq.isActive())) return;
-      if (await isForeign()) return;
+      if (!(await home.setup.isConfigured()) || !(await mayRepair())) return;
       await webChatToken.repair(isDue);
       await rotateWhenIdle();
     },

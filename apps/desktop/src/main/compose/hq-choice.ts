@@ -72,7 +72,8 @@ export function createHqChoiceServices(
     returnToRemote: (id: string) =>
       choose(async () => {
         const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
-        if (!profile) throw new Error("This HQ is no longer known here.");
+        if (!profile)
+          throw new Error("orvanta no longer knows this HQ. Add it with “Connect existing HQ”.");
         const secrets = await remoteHqs.secrets(profile);
         if (!secrets) throw new Error(KEYS_GONE);
         return (await verifiedHq({ profile, secrets }, remote, KNOWN_HQ_AWAY)).profile;

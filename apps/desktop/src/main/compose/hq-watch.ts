@@ -73,6 +73,7 @@ export function watchHq(
       if (runtime.onlineWith() !== undefined) void poller.pollNow();
     },
     pollNow: poller.pollNow,
+    noteAbsence: poller.noteAbsence,
     forgetConnector: poller.forgetConnector,
     stop() {
       chatRecovery.stop();

@@ -58,31 +58,29 @@ export async function superviseLocalHq(
       (hq) => `${hq} now uses HQ ${supervisor.versionStatus?.runningVersion}.`,
     );
 
-  /** Starts the HQ and asks for its health: it would pass for ill until the next poll. */
-  const bringBack = async () => {
-    await hq.start();
-    await deps.pollNow();
-  };
+  const bringBack = () => hq.bringBack();
 
   const keychainRetry = createKeychainRetry({
     async start() {
-      if (await deps.recovery().pending()) return deps.recovery().resume();
-      if (await isActive()) return bringBack();
-      const { gatewayConnection: profile = { mode: "local" } } = await settings.get();
-      return deps.home.remoteHqs.secrets(profile);
+      if (await deps.recovery().pending()) await deps.recovery().resume();
+      else if (!(await bringBack())) {
+        const { gatewayConnection: profile = { mode: "local" } } = await settings.get();
+        await deps.home.remoteHqs.secrets(profile);
+        return false;
+      }
+      return supervisor.waitingForKeychain;
     },
-    isWaiting: async () => supervisor.waitingForKeychain && isActive(),
     onEnd: () => push(bridge.onSetupChanged),
   });
   powerMonitor.on("unlock-screen", keychainRetry.poke);
   app.on("browser-window-focus", keychainRetry.poke);
 
   const crashRestart = createHqCrashRestart({
-    async mayStart() {
+    mayStart() {
       try {
         gate.assertHqMayStart();
         // The HQ starts as soon as the keychain answers, so no notice says that it didn't.
-        return !supervisor.waitingForKeychain && (await isActive());
+        return !supervisor.waitingForKeychain;
       } catch {
         return false;
       }
@@ -136,12 +134,16 @@ export async function superviseLocalHq(
     onChatTokenRotated: chatTokenNotice.open,
   } satisfies SupervisorOptions;
   const supervisor = new GatewaySupervisor(options);
-  const hq = createLocalHq(supervisor, gate, crashRestart);
+  const hq = createLocalHq(supervisor, gate, {
+    isInUse: isActive,
+    // It would pass for ill until the next poll.
+    onBack: deps.pollNow,
+    crashRestart,
+  });
 
   return {
     hq,
     tellOfUpdate,
-    bringBack,
     gate,
     supervisor,
     keychain,

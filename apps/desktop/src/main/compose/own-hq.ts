@@ -1,6 +1,6 @@
 import { app, type MessageBoxOptions } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
+import { creationFailure } from "../../shared/known-failure.ts";
 import type { HqCreated } from "../../shared/setup.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
@@ -14,14 +14,14 @@ import type { Services } from "./services.ts";
 import { startAnew } from "./updater.ts";
 
 const REMOTE_HQ_IS_LEFT =
-  "orvanta also disconnects from the remote HQ that you use now. It works on, and you find it again with “Change HQ”.";
+  "orvanta also disconnects from the remote HQ that you use now. It keeps running, and “Change HQ” brings you back to it.";
 
 const ANEW_DIALOG = {
   type: "warning",
-  buttons: ["Cancel", "Start anew"],
+  buttons: ["Cancel", "Restart"],
   defaultId: 0,
   cancelId: 0,
-  message: "orvanta starts anew with the other HQ.",
+  message: "orvanta restarts with the other HQ.",
 } as const satisfies MessageBoxOptions;
 
 /** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
@@ -117,7 +117,7 @@ export function createOwnHqServices(
       const here = await findHere(id);
       if (!here) return;
       const isInUse = id === folder.hqId && (await localHq.isActive());
-      if (isInUse) throw new Error("This HQ is in use again.");
+      if (isInUse) throw new Error("This HQ is in use again, so it was not stopped.");
       await localHq.stopHqIn(here);
       if (!(await hqStopped(here.dir))) throw new Error("The HQ did not stop. Try again.");
     },
@@ -142,5 +142,5 @@ export function createOwnHqServices(
 }
 
 function failToRegister(cause: unknown): never {
-  throw new Error(HQ_CREATION_FAILURE.registerFailed, { cause });
+  throw creationFailure("registerFailed", { cause });
 }

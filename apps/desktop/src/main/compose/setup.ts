@@ -1,5 +1,6 @@
 import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { hqDir } from "../hq-lifecycle/data-home/paths.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
 import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
@@ -52,10 +53,11 @@ export function createSetupServices(
     isRegistered,
     /** The id by which an account knows the HQ of a folder; null if it was never registered. */
     async accountIdOf(hqId: string) {
+      const { ownedAs = null } = (await readHqMeta(hqDir(hqId))) ?? {};
       if (wouldAsk && !(await home.setup.isCompleted())) {
-        return (await isIssued(hqId)) ? hqId : null;
+        return (await isIssued(hqId)) ? hqId : ownedAs;
       }
-      return (await localHq.keychain.getIssuedGateway(hqId))?.gatewayId ?? null;
+      return (await localHq.keychain.getIssuedGateway(hqId))?.gatewayId ?? ownedAs;
     },
     keychainItemExists: keychainItemProbe,
     recoverStore: recovery.recover,
@@ -71,9 +73,8 @@ export function createSetupServices(
           try {
             return await activeHq.client();
           } catch (error) {
-            if (!localHq.isLeftAlone() || !(await localHq.isActive())) throw error;
             // A window that is opened or loaded anew needn't wait for an HQ that ended.
-            await localHq.bringBack();
+            if (!localHq.isLeftAlone() || !(await localHq.hq.bringBack())) throw error;
             return activeHq.client();
           }
         },
@@ -87,7 +88,7 @@ export function createSetupServices(
       readSetupFacts({
         isSignedIn: async () => (await account.getToken()) !== null,
         isRegistered: async () => (await recovery.checkedHq()) !== null || isRegistered(),
-        hqFolderExists: async () => (await readHqMeta(home.folder.dir)) !== null,
+        readMeta: () => readHqMeta(home.folder.dir),
         async hasCredential() {
           const mayAskHq = process.platform !== "darwin" || (afterHq && (await isRegistered()));
           const hq = mayAskHq ? await activeHq.runningClient() : null;
@@ -115,7 +116,7 @@ export function createSetupServices(
         await connectToRelay(localHq.hq, isRegistered);
         await deps.watch.refreshChat();
       } catch (error) {
-        throw new Error(describeHqStartError(error), { cause: error });
+        throw describeHqStartError(error);
       }
     },
   };

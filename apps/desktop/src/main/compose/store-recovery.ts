@@ -32,7 +32,7 @@ export function createStoreRecovery(
     hq: {
       stop: () => localHq.supervisor.stop(),
       stopped: () => hqStopped(folder.dir),
-      start: async () => (await localHq.isActive()) && hq.start(),
+      start: hq.bringBack,
     },
     reconnect: (gatewayId) =>
       reconnectRecoveredHq({
@@ -46,7 +46,7 @@ export function createStoreRecovery(
             { hqId: gatewayId, displayName: await localHq.readLocalLabel() },
             onApproval,
           ),
-        restart: hq.restart,
+        restart: hq.renew,
       }),
     noticePhones: localHq.chatTokenNotice.open,
     refreshConnection: deps.watch.refreshChat,

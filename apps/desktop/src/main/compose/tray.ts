@@ -60,9 +60,7 @@ export function createDesktopTray(
   }
   async function startStoppedHq(): Promise<void> {
     const isStopped = tray.pollerStatus() === "unhealthy" && localHq.gate.blocked === null;
-    if (isStopped && (await home.setup.isConfigured()) && (await localHq.isActive())) {
-      await localHq.bringBack();
-    }
+    if (isStopped && (await home.setup.isConfigured())) await localHq.hq.bringBack();
   }
 
   return { ...tray, exists: () => tray.exists() && hasStatusArea(), open: openFromTray };

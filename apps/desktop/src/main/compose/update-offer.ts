@@ -35,10 +35,12 @@ export function offerUpdates(
 
   // Where agents were at work as this version found the last one's HQ, that goes on.
   const isOlder = () => supervisor.versionStatus?.relation === "older";
-  installUpdateWhenIdle({ ...activity, isBusy: () => !isOlder() || activity.isBusy() }, () => {
-    const updated = hq.restart().then(tellOfUpdate).finally(deps.watch.pollNow);
-    inBackground(updated, "[hq] the late update failed:");
-  });
+  const updateWhenIdle = () =>
+    installUpdateWhenIdle({ ...activity, isBusy: () => !isOlder() || activity.isBusy() }, () =>
+      inBackground(updateHq(), "[hq] the late update failed:"),
+    );
+  const updateHq = async () => ((await hq.renew()) ? tellOfUpdate() : updateWhenIdle());
+  updateWhenIdle();
 
   const played = testUpdateHook(process.env, buildChannel());
   if (played) {

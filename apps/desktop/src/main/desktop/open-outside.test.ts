@@ -1,25 +1,28 @@
 import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openAddress, openFolder, openSignIn } from "./open-outside.ts";
 
+const logs = resolve("/home/ada/My HQ/logs");
+const logsAddress = pathToFileURL(logs).href;
+
 test.each([
   ["https://example.com/a?b", true],
   ["mailto:ada@example.com", true],
-  ["file:///home/ada/My%20HQ/logs", true],
-  ["file:///home/ada/My%20HQ/logs/", true],
-  ["file:///home/ada/My%20HQ/logs/../data", false],
-  ["file:///home/ada/My%20HQ/logs%2Fx", false],
+  [logsAddress, true],
+  [`${logsAddress}/`, true],
+  [`${logsAddress}/../data`, false],
+  [`${logsAddress}%2Fx`, false],
   ["javascript:alert(1)", false],
   ["example.com", false],
 ])("%s may be opened: %s", async (address, allowed) => {
   const openPath = vi.fn(async () => "");
   const openExternal = vi.fn(async () => {});
-  await openAddress(address, "/home/ada/My HQ/logs", { openPath, openExternal }).catch(() => {});
+  await openAddress(address, logs, { openPath, openExternal }).catch(() => {});
   const isFolder = address.startsWith("file:");
-  expect(openPath.mock.calls).toEqual(allowed && isFolder ? [["/home/ada/My HQ/logs"]] : []);
+  expect(openPath.mock.calls).toEqual(allowed && isFolder ? [[logs]] : []);
   expect(openExternal.mock.calls).toEqual(allowed && !isFolder ? [[address]] : []);
 });
 
@@ -56,7 +59,7 @@ test("only folders are opened, and a program is only shown", async () => {
 
   await writeFile(join(home, "run.sh"), "");
   await expect(openFolder(join(home, "run.sh"), shell, "linux")).rejects.toThrow(/only folders/);
-  for (const path of ["~/work", "work", "", `/${home}`, "\\\\server\\share"]) {
+  for (const path of ["~/work", "work", "", `//${home}`, "\\\\server\\share"]) {
     await expect(openFolder(path, shell, "linux")).rejects.toThrow(/full path|this computer/);
   }
   expect(shell.openPath).toHaveBeenCalledOnce();

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
-import { isAbsolute, join } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
 interface Opener {
@@ -47,7 +47,7 @@ function mayOpen(address: string, logsFolder: string): boolean {
     case "mailto:":
       return true;
     case "file:":
-      return pathOf(url)?.replace(/\/$/, "") === logsFolder;
+      return pathOf(url) === logsFolder;
     default:
       return false;
   }
@@ -55,7 +55,7 @@ function mayOpen(address: string, logsFolder: string): boolean {
 
 function pathOf(url: URL): string | undefined {
   try {
-    return fileURLToPath(url);
+    return resolve(fileURLToPath(url));
   } catch {
     return undefined;
   }

@@ -5,8 +5,9 @@ import type {
   RequestMethod,
 } from "../../shared/bridge-kinds.ts";
 import type { ChatIpcResult } from "../../shared/conversations.ts";
+import { isAbsence } from "../../shared/failure-kinds.ts";
 import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
-import { toldFailure } from "../hq-connection/management/told-failure.ts";
+import { failureKind, toldFailure } from "../hq-connection/management/told-failure.ts";
 import { chatIpcError } from "./chat-failure.ts";
 import { logFailure, noteSuccess } from "./log-failure.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
@@ -65,6 +66,8 @@ export function createChannelRegistry(deps: {
   raw: RawChannels;
   isCompanionSender: (sender: PageSender) => boolean;
   isMainWindowSender: (sender: PageSender) => boolean;
+  /** The HQ was away when a page asked for something. */
+  onAbsence?: () => void;
 }): ChannelRegistry {
   let underWay = 0;
   const handleFrom: ChannelRegistry["handleFrom"] = (method, handler) => {
@@ -76,6 +79,9 @@ export function createChannelRegistry(deps: {
         underWay += 1;
         try {
           return await handler(sender, ...(args as ArgsOf<typeof method>));
+        } catch (error) {
+          if (isAbsence(failureKind(error))) deps.onAbsence?.();
+          throw error;
         } finally {
           underWay -= 1;
         }

@@ -196,7 +196,7 @@ describe("an HQ that doesn't answer when it gets what a sign-in brought", () => 
     });
     expect(answer).toMatchObject({
       success: false,
-      error: expect.stringMatching(/^Another HQ is in use/),
+      error: expect.stringMatching(/^You changed to another HQ/),
     });
     expect(await isStored()).toBe(false);
   });

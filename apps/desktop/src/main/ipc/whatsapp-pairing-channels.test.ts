@@ -103,7 +103,7 @@ test("another HQ gets no keys of a pairing that began before it was chosen", asy
   await operate();
   chooseOtherHq();
   await operate("scan");
-  expect(await pairing).toContain("Another HQ is in use now.");
+  expect(await pairing).toContain("You changed to another HQ");
   expect(requests()).toEqual([]);
 });
 

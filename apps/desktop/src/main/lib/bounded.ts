@@ -16,18 +16,3 @@ export async function bounded<T, Fallback>(
     clearTimeout(timer);
   }
 }
-
-/** The result, or a failure with this message when the work takes too long. */
-export async function within<T>(
-  work: Promise<T>,
-  milliseconds: number,
-  message: string,
-): Promise<T> {
-  const { promise: tooLate, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error(message)), milliseconds);
-  try {
-    return await Promise.race([work, tooLate]);
-  } finally {
-    clearTimeout(timer);
-  }
-}

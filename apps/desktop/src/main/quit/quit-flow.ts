@@ -21,7 +21,7 @@ const OTHER_HQ_STOPS =
 
 /** Of whatever ends the application before a deployed HQ was taken into use. */
 export const NEW_HQ_IS_LOST =
-  "The new HQ on your server isn't in use yet. You would have to deploy it again.";
+  "You don't use the new HQ on your server yet. If you go on, you have to deploy it again.";
 
 /** Of whatever ends the application while the disk takes no drafts. */
 export const TYPED_IS_LOST =

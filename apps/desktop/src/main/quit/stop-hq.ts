@@ -1,4 +1,5 @@
-import { bounded, within } from "../lib/bounded.ts";
+import { inTime } from "../../shared/in-time.ts";
+import { bounded } from "../lib/bounded.ts";
 
 const QUIT_CLEANUP_TIMEOUT_MS = 2000;
 const QUIT_STOP_TIMEOUT_MS = 20_000;
@@ -12,5 +13,5 @@ export async function stopHqForQuit(deps: {
     console.error("[quit] clean-up failed:", error);
   });
   await bounded(() => cleanUp, undefined, QUIT_CLEANUP_TIMEOUT_MS);
-  await within(deps.stop(), QUIT_STOP_TIMEOUT_MS, "The HQ did not stop in time");
+  await inTime(deps.stop(), QUIT_STOP_TIMEOUT_MS, new Error("The HQ did not stop in time"));
 }

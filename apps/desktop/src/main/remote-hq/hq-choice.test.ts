@@ -141,7 +141,7 @@ test("a read that a switch overtakes, or that begins within it, gets the new HQ 
 
   expect(await pair()).toBe(NEW);
   expect(await within).toBe(NEW);
-  expect(await asked).toContain("Another HQ is in use now.");
+  expect(await asked).toContain("You changed to another HQ");
 });
 
 test("a full disk or a locked keychain costs nobody the old HQ", async () => {

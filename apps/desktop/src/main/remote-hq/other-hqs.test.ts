@@ -80,7 +80,9 @@ test("an account goes back to the HQ that it used last here, and to a removed on
   expect(await findBeside(bobs, onlyRemoved)).toMatchObject(removed);
   expect(await findBeside(old, onlyRemoved)).toBeNull();
   // An empty HQ must not take the place of one that nobody could look for.
-  await expect(findBeside(bobs, { accountHqs: async () => null })).rejects.toThrow("could not say");
+  await expect(findBeside(bobs, { accountHqs: async () => null })).rejects.toThrow(
+    "Could not load",
+  );
   const locked = () => Promise.reject(new Error("The keychain is locked."));
   await expect(findBeside(bobs, { accountIdOf: locked })).rejects.toThrow("locked");
 });

@@ -98,7 +98,7 @@ export function createOtherHqs(deps: {
       const here = await hqsHere();
       if (here.length === 0) return null;
       const known = await accountHqs();
-      if (!known) throw new Error("The account could not say which HQs it has.");
+      if (!known) throw new Error("Could not load your account HQs. Try again.");
       const statusOf = async (hqId: string) => {
         const find = (id: string | null) => known.find(({ gatewayId }) => gatewayId === id)?.status;
         // The account has an older version's HQ under another id, which only the keychain tells.

@@ -1,3 +1,4 @@
+import { inTime } from "../../shared/in-time.ts";
 import { closeError } from "../../shared/wire/chat-errors.ts";
 import { checkRemoteGateway } from "../hq-connection/active-hq/active-hq.ts";
 import { chatConnection, remoteEndpoint } from "../hq-connection/active-hq/endpoint.ts";
@@ -7,7 +8,6 @@ import {
   type GatewayChatConnection,
   readServerFrame,
 } from "../hq-connection/sockets/chat-socket.ts";
-import { within } from "../lib/bounded.ts";
 import type { RemoteHq } from "./relay-input.ts";
 
 const HELLO_ACK_TIMEOUT_MS = 10_000;
@@ -29,7 +29,8 @@ async function greet(connection: GatewayChatConnection): Promise<void> {
     );
   });
   try {
-    const answer = await within(firstMessage, HELLO_ACK_TIMEOUT_MS, "The chat did not answer");
+    const tooLate = new Error("The chat did not answer");
+    const answer = await inTime(firstMessage, HELLO_ACK_TIMEOUT_MS, tooLate);
     if (readServerFrame(answer).type !== "hello_ack") throw new Error("The chat did not greet");
   } finally {
     socket.terminate();

@@ -1,25 +1,29 @@
+import { resolve } from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
 import { resolveRendererChannel } from "../../shared/renderer-channel.ts";
 import { registerRendererProtocol, resolveRendererFile } from "./page-scheme.ts";
 
 const { origin } = resolveRendererChannel();
+const pageFolder = resolve("/app/renderer");
 
 test.each([
-  ["/", "/app/renderer/index.html"],
-  ["/settings/agents?tab=1#x", "/app/renderer/index.html"],
-  ["/release.notes/readme", "/app/renderer/index.html"],
-  ["/assets/logo%20small.png", "/app/renderer/assets/logo small.png"],
+  ["/", "index.html"],
+  ["/settings/agents?tab=1#x", "index.html"],
+  ["/release.notes/readme", "index.html"],
+  ["/assets/logo%20small.png", "assets/logo small.png"],
   ["/..%2f..%2fetc/passwd.txt", 403],
   ["/%ZZ", 400],
   ["/%00.png", 400],
 ])("the private scheme answers %s with %s", (path, answer) => {
-  const page = resolveRendererFile("/app/renderer", origin + path, origin);
-  expect(page.status === 200 ? page.path : page.status).toBe(answer);
+  const page = resolveRendererFile(pageFolder, origin + path, origin);
+  const expected = typeof answer === "string" ? resolve(pageFolder, answer) : answer;
+  expect(page.status === 200 ? page.path : page.status).toBe(expected);
 });
 
 test("another host or scheme is not served", () => {
   for (const url of ["orvanta://other/index.html", "https://renderer/index.html", "nonsense"]) {
-    expect(resolveRendererFile("/app/renderer", url, origin)).toEqual({ status: 404 });
+    expect(resolveRendererFile(pageFolder, url, origin)).toEqual({ status: 404 });
   }
 });
 
@@ -32,7 +36,7 @@ test("a page document carries the policy and nothing else does", async () => {
       return new Response(url, { headers: { "content-security-policy": "old" } });
     },
     channel: resolveRendererChannel(),
-    pageFolder: "/app/renderer",
+    pageFolder,
     policy: "default-src 'self'",
   });
   const ask = async (path: string) => {
@@ -42,8 +46,8 @@ test("a page document carries the policy and nothing else does", async () => {
   expect(await ask("/companion.html")).toEqual([
     200,
     "default-src 'self'",
-    "file:///app/renderer/companion.html",
+    `${pathToFileURL(pageFolder)}/companion.html`,
   ]);
-  expect(await ask("/a.css")).toEqual([200, "old", "file:///app/renderer/a.css"]);
+  expect(await ask("/a.css")).toEqual([200, "old", `${pathToFileURL(pageFolder)}/a.css`]);
   expect(await ask("/gone.css")).toEqual([404, null, "404"]);
 });

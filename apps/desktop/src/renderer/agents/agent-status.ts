@@ -3,13 +3,6 @@ import type { ConnectorRecord, ConnectorStatus } from "../../shared/integrations
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { isActiveAgent } from "../hq-state/agents-store.ts";
 
-/** A newer HQ may know further ones. */
-export const AGENT_STATUS_LABEL: Readonly<Record<string, string | undefined>> = {
-  active: "Active",
-  registered: "Active",
-  disabled: "Disabled",
-};
-
 const TROUBLES: Partial<Record<ConnectorStatus, string>> = {
   needs_reauth: "needs re-authorization",
   error: "connector offline",

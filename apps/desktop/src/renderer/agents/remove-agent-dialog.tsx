@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { channelsTo, useChannelsStore } from "../hq-state/channels-store.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
+import { listInWords } from "../words/list-in-words.ts";
 import { actionFailure } from "./agent-status.ts";
 
 interface RemoveAgentDialogProps {
@@ -27,13 +28,13 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
       onClose={onClose}
     >
       <p className="text-ink-muted">
-        Its routines, memories, skills and browser profiles go with it, and what still waits for
-        your yes is not done. Its chats stay, archived.
+        This also deletes its routines, memories, skills and browser profiles. What waits for your
+        answer is not done. Its chats stay in the archive.
       </p>
       {apps.length > 0 && (
         <p className="wrap-anywhere text-warn">
-          {name} answers in {new Intl.ListFormat("en").format(apps)}. Nobody does after this, until
-          you choose another agent there.
+          {name} answers in {listInWords(apps)}. After this nobody does, until you choose another
+          agent in Settings &gt; Messaging Apps.
         </p>
       )}
     </ConfirmDialog>

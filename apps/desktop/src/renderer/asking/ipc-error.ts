@@ -1,9 +1,9 @@
 import type { ChatIpcFailure } from "../../shared/conversations.ts";
-import { HQ_OFFLINE } from "../../shared/hq-away.ts";
+import { type FailureKind, isAbsence, isFailureKind } from "../../shared/failure-kinds.ts";
 import { isMobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 
-const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:(\w*)Error: )?/;
 
 const UNCONFIRMED = "HQ did not confirm this. Try again.";
 
@@ -11,36 +11,33 @@ const UNCONFIRMED = "HQ did not confirm this. Try again.";
 export function ipcErrorMessage(error: unknown, fallback?: string): string {
   if (!(error instanceof Error)) return fallback ?? String(error);
   if (error instanceof ConversationChatSupersededError) return UNCONFIRMED;
-  const sentence = error.message.replace(BRIDGE_PREFIX, "");
-  if (isUnheard(error) && !isAnswerLost(error)) reasonsAway.add(sentence);
-  return sentence;
+  return error.message.replace(BRIDGE_PREFIX, "");
 }
 
-/** Also why it is away, in whatever words it was told: the disk may have been full. */
-const reasonsAway = new Set([
-  "HQ is not reachable.",
-  "HQ is offline",
-  "The HQ does not answer yet.",
-  "HQ connection unavailable",
-  HQ_OFFLINE,
-]);
+/** What else the main process tells of a failure: the name of the error's class, or the chat's envelope. */
+export function failureKind(error: unknown): FailureKind | undefined {
+  if (!(error instanceof Error)) return undefined;
+  const { kind, apiError } = error as Error & { readonly [fact in "kind" | "apiError"]?: unknown };
+  if (isRecord(apiError) && apiError.code === "gateway_offline") return "hqUnreachable";
+  const told = kind ?? BRIDGE_PREFIX.exec(error.message)?.[1];
+  return isFailureKind(told) ? told : undefined;
+}
 
-/** Whether a sentence gives as its reason that the HQ is away. */
-export const saysHqIsAway = (sentence: string): boolean =>
-  reasonsAway.values().some((reason) => sentence.includes(reason));
+/** Why something failed, for a place that does more about it than say so. */
+export interface Failure {
+  readonly sentence: string;
+  readonly kind?: FailureKind | undefined;
+}
 
-/**
- * Whether the change that was asked for may have been made all the same: the HQ was asked, and no
- * answer came. Only the name of an error's class crosses the bridge.
- */
-export const isAnswerLost = (error: unknown): boolean =>
-  error instanceof Error &&
-  /^Error invoking remote method '[^']*': HqAnswerLostError: /.test(error.message);
+export const failureOf = (error: unknown): Failure => ({
+  sentence: ipcErrorMessage(error),
+  kind: failureKind(error),
+});
 
-/** Whether no HQ could be asked, so that another try may tell more. */
-export const isUnheard = (error: unknown): boolean =>
-  error instanceof Error &&
-  /^Error invoking remote method '[^']*': Hq(?:AnswerLost|Unreachable)Error: /.test(error.message);
+/** Whether the change may have been made all the same: the HQ was asked, and no answer came. */
+export const isAnswerLost = (error: unknown): boolean => failureKind(error) === "hqAnswerLost";
+
+export const isHqAway = (error: unknown): boolean => isAbsence(failureKind(error));
 
 /** A command outlived the subscription it was sent under; nobody knows yet what became of it. */
 export class ConversationChatSupersededError extends Error {
@@ -63,9 +60,10 @@ export function isChatIpcFailure(value: unknown): value is ChatIpcFailure {
 /** Throws the error that a failed chat call stands for: own fields of an error don't cross the bridge. */
 export function unwrapChatIpcResult({ error }: ChatIpcFailure): never {
   if (error.kind === "superseded") throw new ConversationChatSupersededError();
-  const { apiError } = error;
+  const { apiError, kind } = error;
   throw Object.assign(
     new Error(error.message),
+    kind && { kind },
     isMobileApiError(apiError, { allowBlankError: true }) && { apiError },
   );
 }

@@ -4,11 +4,8 @@ export class OutcomeUnknownError extends Error {
   /** Settles as the change would have, as soon as it is known. */
   readonly outcome: Promise<unknown>;
 
-  constructor(outcome: Promise<unknown>, isSentAgain = false) {
-    const now = isSentAgain
-      ? "This is sent again until it does."
-      : "We are checking whether this was done.";
-    super(`HQ did not answer. ${now}`);
+  constructor(outcome: Promise<unknown>) {
+    super("HQ did not answer. We are checking whether this was done.");
     this.outcome = outcome;
   }
 }

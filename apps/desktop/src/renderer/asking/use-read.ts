@@ -1,14 +1,15 @@
 import { useCallback, useEffect, useState } from "react";
+import type { FailureKind } from "../../shared/failure-kinds.ts";
 import { createLatest } from "../../shared/latest.ts";
-import { ipcErrorMessage } from "./ipc-error.ts";
+import { failureKind, ipcErrorMessage } from "./ipc-error.ts";
 import { onLateChange } from "./late-changes.ts";
-import { useOnceHqIsBack } from "./once-untrue.ts";
 
 interface ReadState<Value> {
   /** The last answer, which outlasts a failed read; none before the first. */
   readonly value: Value | undefined;
   /** Why the newest read failed. */
   readonly failure: string | null;
+  readonly failureKind?: FailureKind | undefined;
 }
 
 interface Read<Value> extends ReadState<Value> {
@@ -34,7 +35,9 @@ export function useRead<Value>(read: () => Promise<Value>): Read<Value> {
       const value = await read();
       if (reading.isNews()) setState({ value, failure: null });
     } catch (error) {
-      if (reading.isNews()) setState(({ value }) => ({ value, failure: ipcErrorMessage(error) }));
+      if (!reading.isNews()) return;
+      const failure = ipcErrorMessage(error);
+      setState(({ value }) => ({ value, failure, failureKind: failureKind(error) }));
     }
   }, [read, latest]);
 
@@ -64,6 +67,5 @@ export function useRead<Value>(read: () => Promise<Value>): Read<Value> {
     };
   }, [reload, latest]);
 
-  useOnceHqIsBack(state.failure, refresh);
   return { ...state, reload, refresh, put };
 }

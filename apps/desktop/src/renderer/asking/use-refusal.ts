@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { useOnceHqIsBack } from "./once-untrue.ts";
+import { useHqReturn } from "./hq-return.ts";
+import { isHqAway } from "./ipc-error.ts";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
@@ -10,13 +11,15 @@ import { useIsShown } from "./use-is-shown.ts";
  */
 export function useRefusal(what: string) {
   const [refusal, setRefusal] = useState<string | null>(null);
-  useOnceHqIsBack(refusal, () => setRefusal(null));
+  const [isOfAbsence, setOfAbsence] = useState(false);
+  useHqReturn(isOfAbsence, () => say(null));
   const sayIfLeft = useToastIfLeft();
   /** `reason` is for the toast, where the text repeats what `what` says. */
-  const say = (text: string | null, reason: string | null = text): void => {
+  const say = (text: string | null, reason: string | null = text, error?: unknown): void => {
     setRefusal(text);
-    if (text === null) takeBackToast(what, unsure(what));
-    sayIfLeft(reason && `${what}: ${reason}`);
+    setOfAbsence(isHqAway(error));
+    if (text === null) takeBackToast(what);
+    sayIfLeft(reason && `${what}: ${reason}`, what);
   };
   /** Says what becomes of a change, and answers whether it was made. */
   async function follow(
@@ -28,12 +31,12 @@ export function useRefusal(what: string) {
     try {
       await untilKnown(change, (reason) => {
         setRefusal(reason);
-        sayIfLeft(`${unsure(what)}: ${reason}`);
+        sayIfLeft(`${unsure(what)}: ${reason}`, what);
       });
       say(null);
       return true;
     } catch (error) {
-      say(textOf(error), reasonOf(error));
+      say(textOf(error), reasonOf(error), error);
       return false;
     }
   }
@@ -44,19 +47,18 @@ export function useRefusal(what: string) {
 const GLIMPSE_MS = 1000;
 
 /** The toast alone, for a place whose store says the refusal. */
-export function useToastIfLeft(): (text: string | null) => void {
+export function useToastIfLeft(): (text: string | null, what?: string) => void {
   const isShown = useIsShown();
-  const said = useRef<{ text: string | null; at: number }>(null);
+  const said = useRef<{ toast: () => void; at: number }>(null);
   useEffect(
     () => () => {
-      if (said.current && performance.now() - said.current.at < GLIMPSE_MS)
-        toast(said.current.text);
+      if (said.current && performance.now() - said.current.at < GLIMPSE_MS) said.current.toast();
     },
     [],
   );
-  return (text) => {
-    if (isShown()) said.current = { text, at: performance.now() };
-    else toast(text);
+  return (text, what) => {
+    if (isShown()) said.current = { toast: () => toast(text, what), at: performance.now() };
+    else toast(text, what);
   };
 }
 
@@ -64,17 +66,15 @@ export function useToastIfLeft(): (text: string | null) => void {
 const unsure = (what: string): string => what.replace("could not be", "may not have been");
 
 /** The last that was told here: others have toasts of their own. */
-let told: string | undefined;
+let told: { readonly id: number | undefined; readonly what: string | undefined } | undefined;
 
 /** What is tried again, or has been done after all, isn't a failure any more. */
-function takeBackToast(...beginnings: readonly string[]): void {
-  const { toast, dismiss } = useUndoToastStore.getState();
-  const isIt = beginnings.some((beginning) => told?.startsWith(`${beginning}: `));
-  if (toast && toast.message === told && isIt) dismiss(toast.id);
+function takeBackToast(what: string): void {
+  if (told?.id !== undefined && told.what === what) useUndoToastStore.getState().dismiss(told.id);
 }
 
-function toast(text: string | null): void {
+function toast(text: string | null, what?: string): void {
   if (!text) return;
-  told = text;
   useUndoToastStore.getState().show(text);
+  told = { id: useUndoToastStore.getState().toast?.id, what };
 }

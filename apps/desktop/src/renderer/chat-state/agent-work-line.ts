@@ -1,7 +1,7 @@
 import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
 import { clockInWords, localClock } from "../words/times.ts";
-import { isUnfinishedGoal } from "./goal-words.ts";
+import { checksOf, isUnfinishedGoal } from "./goal-words.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -13,11 +13,12 @@ export function agentWorkLine(
   /** Without it, this computer's. */
   timeZone?: string,
 ): string | null {
-  const goals = chats.flatMap(({ goal, offline }) => {
+  const isAway = chats.some(({ offline }) => offline);
+  const goals = [
+    ...chats.flatMap(({ goal, status }) => (goal && status !== "archived" ? goal : [])),
+    ...goalsBeyond(chats, work),
     // While the HQ is away nobody knows whether it works on one.
-    const isTold = goal && isUnfinishedGoal(goal) && !(offline && goal.status === "active");
-    return isTold ? [goal] : [];
-  });
+  ].filter((goal) => isUnfinishedGoal(goal) && !(isAway && goal.status === "active"));
   const [first, ...others] = goals;
   if (first) {
     return goalLine(
@@ -38,7 +39,25 @@ export function agentWorkLine(
   return `Next routine ${timeZone ? clockInWords(next, timeZone) : localClock(next)}`;
 }
 
-function goalLine(goal: GoalSummary, work: AgentWork | undefined): string | null {
+type TellingGoal = Pick<
+  GoalSummary,
+  "id" | "status" | "checksVerified" | "checksTotal" | "updatedAt"
+>;
+
+/** Those of chats that the list doesn't reach. */
+const goalsBeyond = (
+  chats: readonly ConversationSummary[],
+  work: AgentWork | undefined,
+): readonly TellingGoal[] =>
+  (work?.goals ?? [])
+    .filter((goal) => isUnfinishedGoal(goal) && !chats.some(({ id }) => id === goal.conversationId))
+    .map((goal) => {
+      const checks = checksOf(goal);
+      const checksVerified = checks.filter(({ status }) => status === "verified").length;
+      return { ...goal, checksVerified, checksTotal: checks.length };
+    });
+
+function goalLine(goal: TellingGoal, work: AgentWork | undefined): string | null {
   switch (goal.status) {
     case "active":
       return `Working on goal · ${goal.checksVerified} of ${goal.checksTotal}`;
@@ -56,7 +75,7 @@ function goalLine(goal: GoalSummary, work: AgentWork | undefined): string | null
   }
 }
 
-function waitingLine({ id }: GoalSummary, work: AgentWork | undefined): string {
+function waitingLine({ id }: TellingGoal, work: AgentWork | undefined): string {
   const record = work?.goals.find((goal) => goal.id === id);
   if (!record) return work?.autonomy?.limitReached ? "Limit reached" : "Goal waiting";
   switch (record.reason?.code) {

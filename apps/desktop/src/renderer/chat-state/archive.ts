@@ -2,6 +2,12 @@ import type { ConversationSummary } from "../../shared/conversations.ts";
 
 export const STOP_THE_REPLY_FIRST = "Stop the reply first.";
 
+/** Why the HQ doesn't change a chat now: in the user's words, and as the HQ calls it. */
+export interface ChatRefusal {
+  readonly sentence: string;
+  readonly reason: string | null;
+}
+
 interface Surroundings {
   readonly hasPendingWakeUp: boolean;
 }
@@ -34,7 +40,10 @@ const OBSTACLES: readonly Obstacle[] = [
 export const archiveRefusalSentence = (reason: string | null): string | null =>
   reason === "agent_removed"
     ? "This agent was removed. Its chats stay archived."
-    : (OBSTACLES.find((obstacle) => obstacle.reason === reason)?.sentence ?? null);
+    : (obstacleOf(reason)?.sentence ?? null);
+
+const obstacleOf = (reason: string | null) =>
+  OBSTACLES.find((obstacle) => obstacle.reason === reason);
 
 /** Why archiving the conversation would be refused, as far as the page can tell. */
 export const archiveBlockReason = (
@@ -42,13 +51,14 @@ export const archiveBlockReason = (
   around: Surroundings,
 ): string | null => OBSTACLES.find(({ isThere }) => isThere(chat, around))?.sentence ?? null;
 
-/** Whether what a refusal gives as its reason has ended since. */
+/** Whether a refusal's reason has ended since. Offline, a chat can't be asked to change at all. */
 export function isObstacleGone(
-  refusal: string,
+  { reason }: ChatRefusal,
   chat: ConversationSummary,
   around: Surroundings,
 ): boolean {
-  const obstacle = OBSTACLES.find(({ sentence }) => refusal.includes(sentence));
+  if (reason === "offline") return !chat.offline;
+  const obstacle = obstacleOf(reason);
   return obstacle !== undefined && !obstacle.isThere(chat, around);
 }
 

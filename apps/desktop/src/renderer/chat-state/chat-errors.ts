@@ -1,7 +1,7 @@
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
-import { STOP_THE_REPLY_FIRST } from "./archive.ts";
+import { ipcErrorMessage, isHqAway } from "../asking/ipc-error.ts";
+import { type ChatRefusal, STOP_THE_REPLY_FIRST } from "./archive.ts";
 
 /** The HQ's own error record: carried by a failure, or given bare. */
 export function mobileError(error: unknown): MobileApiError | null {
@@ -45,6 +45,17 @@ export function isTurnedAway(error: unknown): boolean {
 
 /** The conversation takes no ordinary message while a reply runs in it. */
 export const isBusy = (error: unknown): boolean => mobileError(error)?.code === "conversation_busy";
+
+/** The same, known before the HQ is asked. */
+export const busyChat = (): Error =>
+  Object.assign(new Error(STOP_THE_REPLY_FIRST), {
+    apiError: { code: "conversation_busy", error: STOP_THE_REPLY_FIRST, retryable: true },
+  });
+
+export function refusalFor(error: unknown, sentence = ipcErrorMessage(error)): ChatRefusal {
+  if (isHqAway(error)) return { sentence, reason: "offline" };
+  return { sentence, reason: isBusy(error) ? "running" : null };
+}
 
 /** Somebody changed the same thing first; its current state has to be read before the next try. */
 export const isRevisionConflict = (error: unknown): boolean =>

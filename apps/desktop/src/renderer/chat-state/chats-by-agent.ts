@@ -4,6 +4,7 @@ import { localDay } from "../words/times.ts";
 import { withoutMarks } from "../words/without-marks.ts";
 import { isIdle, isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
+import { holdsUnsent } from "./unsent.ts";
 
 type Chats = readonly ConversationSummary[];
 
@@ -24,10 +25,14 @@ export function chatsByAgent(
 
 export function splitArchived(chats: Chats): { active: Chats; archived: Chats } {
   return {
-    active: chats.filter(({ status }) => status !== "archived"),
-    archived: chats.filter(({ status }) => status === "archived"),
+    active: chats.filter((chat) => !isPutAway(chat)),
+    archived: chats.filter(isPutAway),
   };
 }
+
+/** Not as long as it holds something unsent. */
+export const isPutAway = (chat: ConversationSummary): boolean =>
+  chat.status === "archived" && !holdsUnsent(conversationKey(chat));
 
 export const isRunning = (chat: ConversationSummary): boolean => !isIdle(chat);
 
@@ -49,7 +54,10 @@ const RECENT_CHATS = 5;
 
 /** The latest few; those further down that the user is busy with follow them. */
 export const recentChats = (chats: Chats, busyWith: readonly (ConversationKey | null)[]): Chats =>
-  chats.filter((chat, index) => index < RECENT_CHATS || busyWith.includes(conversationKey(chat)));
+  chats.filter((chat, index) => {
+    const key = conversationKey(chat);
+    return index < RECENT_CHATS || busyWith.includes(key) || holdsUnsent(key);
+  });
 
 export const hasMoreThanRecent = (chats: Chats): boolean => chats.length > RECENT_CHATS;
 

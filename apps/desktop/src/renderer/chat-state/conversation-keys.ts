@@ -24,7 +24,7 @@ export const draftOwner = (key: ConversationKey | null): DraftOwner => `conversa
 export const conversationOfDrafts = (owner: string): ConversationKey =>
   owner.slice("conversation:".length);
 
-export const sameConversation = (summary: ConversationSummary, ref: ConversationRef): boolean =>
+export const sameConversation = (summary: ConversationRef, ref: ConversationRef): boolean =>
   summary.id === ref.id && summary.origin === ref.origin;
 
 /** The conversation that a frame of the HQ belongs to. */

@@ -1,9 +1,10 @@
 import type { GoalOperation, GoalSnapshot, GoalStatus } from "../../shared/work.ts";
+import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
-import { settleBySending } from "../hq-state/settle.ts";
+import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { withoutKey } from "../lib/without.ts";
 import { goalErrorSentence } from "./goal-words.ts";
@@ -97,10 +98,15 @@ export const createGoalStore = () =>
             expectedControlRevision: goal?.controlRevision ?? null,
             operation,
           };
-          // The HQ does a request once, and answers as often as it is asked.
-          const send = () => api().goalCommand(id, request);
-          const say = (reason: string) => setError(id, reason);
-          const answer = await untilKnown(settleBySending(send), say);
+          const commanding = settle(
+            () => api().goalCommand(id, request),
+            async () => {
+              const now = await api().goalGet(id);
+              if (!now || !isAsAsked(operation, now)) return null;
+              return { ok: true as const, result: { snapshot: now } };
+            },
+          );
+          const answer = await untilKnown(commanding, (reason) => setError(id, reason));
           if (answer.ok) {
             setError(id, null);
             apply(id, answer.result.snapshot);
@@ -113,7 +119,9 @@ export const createGoalStore = () =>
           setError(id, goalErrorSentence(reason, message));
         } catch (error) {
           reads.supersede(id);
-          setError(id, ipcErrorMessage(error));
+          const said = ipcErrorMessage(error);
+          setError(id, said);
+          forgetOnReturn(error, () => get().errors[id] === said && reads.retry(id));
         } finally {
           set(({ pending }) => ({ pending: withoutKey(pending, id) }));
         }
@@ -154,5 +162,7 @@ const STATUS_AFTER: Partial<Record<GoalOperation["type"], GoalStatus>> = {
 };
 
 /** Somebody else may have done the same at that moment. */
-const isAsAsked = ({ type }: GoalOperation, snapshot: GoalSnapshot | undefined): boolean =>
-  (snapshot?.goal?.status ?? "cancelled") === STATUS_AFTER[type];
+const isAsAsked = (operation: GoalOperation, snapshot: GoalSnapshot | undefined): boolean =>
+  "objective" in operation
+    ? snapshot?.goal?.objective === operation.objective
+    : (snapshot?.goal?.status ?? "cancelled") === STATUS_AFTER[operation.type];

@@ -74,6 +74,10 @@ const UNFINISHED: readonly GoalStatus[] = [
 export const isUnfinishedGoal = ({ status }: Pick<GoalSummary, "status">): boolean =>
   UNFINISHED.includes(status);
 
+/** Those of an objective that was edited away don't count. */
+export const checksOf = ({ criteria, scopeRevision }: GoalRecord): GoalRecord["criteria"] =>
+  criteria.filter((check) => check.scopeRevision === scopeRevision);
+
 /** Where the goal band stands: in place of the pinned strips, above them, or nowhere. */
 export function goalBandMode(
   goal: Pick<GoalSummary, "id" | "status"> | null | undefined,

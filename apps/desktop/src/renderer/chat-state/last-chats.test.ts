@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { c1, summary } from "./testing/fixtures.ts";
+import { c1 } from "./testing/fixtures.ts";
 import { useChatStore } from "./use-chat-store.ts";
 import "./last-chats.ts";
 
@@ -10,23 +10,17 @@ test.each([
   [0, ["gateway:c1"]],
   [1000, []],
 ])(
-  "a run that ended after its chat was left is unread, if that was on show for %i ms since",
+  "what came while the user was on another screen is read once its chat was on show for %i ms",
   (ms, unread) => {
     const { setState, getState } = useChatStore;
-    const show = (mainChatSurfaceActive: boolean) => setState({ mainChatSurfaceActive });
-    setState({
-      conversations: [summary()],
-      selectedConversationRef: c1,
-      unreadConversations: new Set(),
-    });
-    show(true);
-    vi.advanceTimersByTime(1000);
-    show(false);
-    setState({ conversations: [summary({ lastSeq: 9 })] });
-    show(true);
+    const mainChatSelectionGeneration = getState().mainChatSelectionGeneration + 1;
+    const unreadConversations = new Set(["gateway:c1"]);
+    setState({ selectedConversationRef: c1, mainChatSurfaceActive: false, unreadConversations });
+    setState({ mainChatSurfaceActive: true });
     vi.advanceTimersByTime(ms);
-    setState({ selectedConversationRef: { ...c1, id: "c2" }, mainChatSelectionGeneration: 9 });
+    setState({ selectedConversationRef: { ...c1, id: "c2" }, mainChatSelectionGeneration });
+    vi.advanceTimersByTime(1000);
     expect([...getState().unreadConversations]).toEqual(unread);
-    show(false);
+    setState({ mainChatSurfaceActive: false });
   },
 );

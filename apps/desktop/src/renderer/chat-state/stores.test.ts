@@ -164,9 +164,11 @@ describe("threads", () => {
 it("say of a goal and a thread what became of a change whose answer was lost for long", async () => {
   vi.useFakeTimers();
   const lost = () =>
-    Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
+    Promise.reject(new Error("Error invoking remote method 'x': hqAnswerLostError: Try again"));
   installFakeBridge({
-    goalGet: async () => ({ cursor: 1, agentId: "a1", goal: null }),
+    goalGet: vi
+      .fn(lost)
+      .mockImplementationOnce(async () => ({ cursor: 1, agentId: "a1", goal: null }) as never),
     goalCommand: lost,
     threadGet: lost,
     threadAction: lost,
@@ -183,15 +185,13 @@ it("say of a goal and a thread what became of a change whose answer was lost for
     ]);
   await vi.advanceTimersByTimeAsync(5000);
   expect(said()).toEqual([
-    [["HQ did not answer. This is sent again until it does."], ["pause"]],
-    [["HQ did not answer. This is sent again until it does."], ["pause"]],
+    [["HQ did not answer. We are checking whether this was done."], ["pause"]],
+    [["HQ did not answer. We are checking whether this was done."], ["pause"]],
   ]);
   const thread = { id: "t1", state: "paused", participants: [] };
+  const goal = { status: "paused" };
   installFakeBridge({
-    goalCommand: async () => ({
-      ok: true,
-      result: { snapshot: { cursor: 2, agentId: "a1", goal: null } },
-    }),
+    goalGet: async () => ({ cursor: 2, agentId: "a1", goal }) as never,
     threadGet: async () => ({ thread, messages: [] }) as never,
   });
   await vi.advanceTimersByTimeAsync(20_000);

@@ -1,5 +1,4 @@
 import type { ConversationRef } from "../../shared/conversations.ts";
-import { draftKey } from "../hq-state/drafts.ts";
 import type { ChatState } from "./chat-store/state.ts";
 import {
   type ConversationKey,
@@ -17,12 +16,6 @@ export const subagentKey = (subagentId: string): ConversationKey =>
 /** Where the text to one of the selected conversation's sub-agents is kept. */
 export const subagentDraft = (selected: ConversationRef | null, subagentId: string) =>
   [draftOwner(keyOrNull(selected)), `subagent ${subagentId}`] as const;
-
-/** Where that text is kept once it has left, until the HQ has answered or it is changed. */
-export function subagentSent(selected: ConversationRef | null, subagentId: string): string {
-  const [owner, field] = subagentDraft(selected, subagentId);
-  return draftKey(owner, `${field} as sent`);
-}
 
 /** The last thing that a sub-agent asked in its latest reply. */
 export function openQuestionOf(

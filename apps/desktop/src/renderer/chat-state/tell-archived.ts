@@ -1,6 +1,6 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+import { refusalFor } from "./chat-errors.ts";
 import { refFor } from "./conversation-keys.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
@@ -9,7 +9,9 @@ export function tellArchived(chat: ConversationSummary): void {
   const { show } = useUndoToastStore.getState();
   show(`Archived "${chat.title}".`, async () => {
     const { restoreConversation } = useChatStore.getState();
-    const failure = await restoreConversation(refFor(chat), "undo").catch(ipcErrorMessage);
-    if (failure) show(failure);
+    const refusal = await restoreConversation(refFor(chat), "undo").catch((error) =>
+      refusalFor(error),
+    );
+    if (refusal) show(refusal.sentence);
   });
 }

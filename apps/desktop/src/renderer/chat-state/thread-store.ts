@@ -4,7 +4,7 @@ import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
-import { settleState } from "../hq-state/settle.ts";
+import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { withoutKey } from "../lib/without.ts";
 
@@ -77,7 +77,7 @@ export const createThreadStore = () =>
         setError(id, null);
         let failure: string | null = null;
         try {
-          const acting = settleState(
+          const acting = settle(
             () => api().threadAction(id, action),
             async () => {
               const now = (await api().threadGet(id))?.thread;

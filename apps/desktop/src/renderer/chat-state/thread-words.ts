@@ -10,11 +10,14 @@ export const shownAgentName = (id: string, name: string, agentNames: ReadonlyMap
   agentNames.get(id) ?? `${name} (removed)`;
 
 /** Where a thread's message arrived, or else where it came from. */
+export const chatOf = ({ toConversationId, fromConversationId }: ThreadMessageRecord) =>
+  toConversationId ?? fromConversationId;
+
 export function chatTitleFor(
-  { toConversationId, fromConversationId }: ThreadMessageRecord,
+  message: ThreadMessageRecord,
   chats: readonly { readonly id: string; readonly title: string }[],
 ): string {
-  const id = toConversationId ?? fromConversationId;
+  const id = chatOf(message);
   return id ? chats.find((chat) => chat.id === id)?.title || "a chat" : "a messaging app";
 }
 

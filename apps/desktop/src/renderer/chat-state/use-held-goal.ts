@@ -1,4 +1,4 @@
-import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
+import { useDisabledAgent } from "../hq-state/agents-store.ts";
 import { isRunning } from "./chats-by-agent.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
@@ -7,9 +7,7 @@ import { useChatStore } from "./use-chat-store.ts";
  * are. The list needn't reach as far as the chat, which then doesn't run either.
  */
 export function useHeldGoal(agentId: string, conversationId: string): boolean {
-  const isOff = useAgentsStore(({ agents }) =>
-    agents.some((agent) => agent.id === agentId && !isActiveAgent(agent)),
-  );
+  const isOff = useDisabledAgent(agentId) !== undefined;
   const isAtWork = useChatStore(({ conversations }) =>
     conversations.some((chat) => chat.id === conversationId && isRunning(chat)),
   );

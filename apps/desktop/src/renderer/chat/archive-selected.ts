@@ -1,5 +1,5 @@
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { archiveBlockReason } from "../chat-state/archive.ts";
+import { refusalFor } from "../chat-state/chat-errors.ts";
 import { rowOf } from "../chat-state/chat-store/summaries.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { tellArchived } from "../chat-state/tell-archived.ts";
@@ -19,7 +19,9 @@ export async function archiveSelected(): Promise<void> {
   const refusal =
     archiveBlockReason(chat, {
       hasPendingWakeUp: hasPendingWakeUp(useWorkStore.getState(), chat),
-    }) ?? (await store.archiveConversation(refFor(chat), "shortcut").catch(ipcErrorMessage));
+    }) ??
+    (await store.archiveConversation(refFor(chat), "shortcut").catch((error) => refusalFor(error)))
+      ?.sentence;
   if (!isSameHq()) return;
   if (refusal) useUndoToastStore.getState().show(refusal);
   else tellArchived(chat);

@@ -15,8 +15,8 @@ export function ArchivedChatBar({ conversation, canRestore }: ArchivedChatBarPro
   const { busy: isPending, failure: refusal, run } = useWrite("The chat could not be restored");
   const restore = () =>
     run(async () => {
-      const sentence = await useChatStore.getState().restoreConversation(conversation, "bar");
-      if (sentence !== null) throw new Error(sentence);
+      const refusal = await useChatStore.getState().restoreConversation(conversation, "bar");
+      if (refusal) throw new Error(refusal.sentence);
     });
 
   return (

@@ -1,10 +1,6 @@
 import { EVERY_CONVERSATION } from "../../shared/conversations.ts";
-import { useWhileTrue } from "../asking/once-untrue.ts";
 import { isOffline } from "../chat-state/chat-store/offline.ts";
-import {
-  CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
-  concerns,
-} from "../chat-state/chat-store/reopening.ts";
+import { concerns } from "../chat-state/chat-store/reopening.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
 import { Banner } from "../ui/banner.tsx";
@@ -29,7 +25,7 @@ export function Banners({ chat }: BannersProps) {
 function SelectionFailure() {
   const failure = useChatStore((state) => state.selectionFailure);
   const dismiss = useChatStore.getState().dismissSelectionFailure;
-  if (!useWhileTrue(failure, dismiss)) return null;
+  if (!failure) return null;
   return (
     <Banner
       key={failure}
@@ -64,7 +60,7 @@ function ConnectionBanners({ chat }: BannersProps) {
       <Banner
         tone="warn"
         action={
-          issue.message === CONVERSATION_RECONNECT_GAVE_UP_MESSAGE && (
+          issue.hasGivenUp && (
             <Button
               size="small"
               onClick={() => useChatStore.getState().retryReconnect(issue.conversation)}

@@ -1,4 +1,6 @@
 import { useEffect, useState } from "react";
+import { DisabledAgentNotice } from "../agent-parts/disabled-agent-notice.tsx";
+import { comingChatKey } from "../chat-state/coming-chat.ts";
 import { readLists } from "../chat-state/read-lists.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
@@ -7,7 +9,6 @@ import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners.tsx";
-import { comingChatKey } from "./coming-chat.ts";
 import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
@@ -102,6 +103,7 @@ export function Chat() {
                 className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2 *:shrink-1000 [@media(height<30rem)]:overflow-y-auto [@media(height<30rem)]:overflow-x-hidden`}
               >
                 {chat && <PinnedWork key={`work ${chat.key}`} chat={chat} />}
+                {chat && <DisabledAgentNotice agentId={chat.agentId} />}
                 {chat && <ConnectorBanner agentId={chat.agentId} />}
                 {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} />}
                 <MessageBox chat={chat} />

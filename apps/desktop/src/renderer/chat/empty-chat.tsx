@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, MessageSquare, Plus } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { isUnusedConversation, takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { splitArchived } from "../chat-state/chats-by-agent.ts";
@@ -34,6 +34,17 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
   const recent = splitArchived(useChatList())
     .active.filter((chat) => !isUnusedConversation(chat))
     .slice(0, RECENT_CHATS);
+  // Chats that were put away may fill the first pages.
+  const goesOn = useChatStore((state) => state.nextConversationCursor);
+  const mayLack = recent.length < RECENT_CHATS && goesOn !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one page after the other
+  useEffect(() => {
+    if (!mayLack) return;
+    useChatStore
+      .getState()
+      .loadMoreConversations()
+      .catch(() => {});
+  }, [mayLack, goesOn]);
   const canStart = useChatStore(takesNewConversations);
   const modelLabel = useModelLabel();
   const now = useNowForAges(recent[0]?.updatedAt);

@@ -1,11 +1,12 @@
+import { comingChatKey } from "../chat-state/coming-chat.ts";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
-import { comingChatKey } from "./coming-chat.ts";
 import { ChatComposer } from "./composer/composer.tsx";
 import { draftFor, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
+import { UnsentMessages } from "./outbox/unsent-messages.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
@@ -28,7 +29,12 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
     );
   }
   if (archives && chat?.status === "archived") {
-    return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
+    return (
+      <>
+        <UnsentMessages conversationKey={chat.key} />
+        <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />
+      </>
+    );
   }
   const isReplying = Boolean(chat?.activeTurnId);
   const conversationKey = chat?.key ?? NO_CONVERSATION;

@@ -13,9 +13,9 @@ test("why the HQ could not be started is forgotten once it runs", async () => {
   await act(async () => {
     render(<OfflineBanner isOffline={false} />);
   });
-  expect(screen.getByText(/^HQ offline .* The HQ stopped\.$/)).toBeTruthy();
+  expect(screen.getByText(/^HQ offline\..* The HQ stopped\.$/)).toBeTruthy();
   await act(async () => screen.getByRole("button", { name: "Start HQ" }).click());
-  expect(screen.getByText(/^HQ offline .* The disk is full\.$/)).toBeTruthy();
+  expect(screen.getByText(/^HQ offline\..* The disk is full\.$/)).toBeTruthy();
   await act(async () => emit("gatewayOnStatus", "healthy"));
   await act(async () => emit("gatewayOnStatus", "unhealthy"));
   expect(screen.getByText(/The HQ stopped\.$/)).toBeTruthy();

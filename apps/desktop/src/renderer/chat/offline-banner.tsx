@@ -1,4 +1,3 @@
-import { HQ_OFFLINE } from "../../shared/hq-away.ts";
 import { useWrite } from "../asking/use-write.ts";
 import { useGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
@@ -12,7 +11,7 @@ interface OfflineBannerProps {
   reason?: string | undefined;
 }
 
-const OFFLINE = `${HQ_OFFLINE}.`;
+const OFFLINE = "HQ offline. What you write goes out when it is back.";
 
 /** Says that the HQ is gone, and offers to start it once nothing else will. */
 export function OfflineBanner({ isOffline, reason = OFFLINE }: OfflineBannerProps) {

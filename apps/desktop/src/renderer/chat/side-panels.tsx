@@ -1,13 +1,13 @@
 import { Globe, Users } from "lucide-react";
 import { createRef, useEffect } from "react";
 import { create } from "zustand";
+import { onHqReturn } from "../asking/hq-return.ts";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { useThreadStore } from "../chat-state/thread-store.ts";
 import { usedBrowserTool } from "../chat-state/tool-step.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { subagentsEnabledFor, useAgentsStore } from "../hq-state/agents-store.ts";
 import { onHqChange } from "../hq-state/hq-events.ts";
-import { api } from "../lib/bridge.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { BrowserViewPanel } from "./browser-view/browser-view-panel.tsx";
 import { ThreadPanel } from "./late-parts.ts";
@@ -132,9 +132,7 @@ function useSwarmChanges(agentId: string): void {
     const stopEvents = onHqChange(["swarm:run-changed"], (told) => {
       if (!told || told.agentId === agentId) refresh();
     });
-    const stopStatus = api().gatewayOnStatus((status) => {
-      if (status === "healthy") refresh();
-    });
+    const stopStatus = onHqReturn(refresh);
     return () => {
       stopEvents();
       stopStatus();

@@ -32,7 +32,7 @@ export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
 /** What became of an answer speaks for itself. */
 function askFor(actions: readonly HeldAction[]): string | null {
   const waiting = actions.find(({ status }) => status === "pending");
-  return waiting ? `needs your yes: ${waiting.title}.` : null;
+  return waiting ? `waits for your answer: ${waiting.title}.` : null;
 }
 
 /** Failures speak for themselves. */

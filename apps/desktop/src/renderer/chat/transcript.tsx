@@ -1,5 +1,4 @@
 import { Fragment } from "react";
-import { isUnusedConversation } from "../chat-state/chat-store/summaries.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { Spinner } from "../ui/spinner.tsx";
@@ -32,8 +31,11 @@ export function Transcript({ chat, recovery }: TranscriptProps) {
     </p>
   );
   if (!projection) {
-    const isNew = chat.row !== undefined && isUnusedConversation(chat.row);
-    return isNew ? <UnopenedChat chatKey={chat.key}>{notYet}</UnopenedChat> : notYet;
+    return chat.row?.lastSeq === 0 ? (
+      <UnopenedChat chatKey={chat.key}>{notYet}</UnopenedChat>
+    ) : (
+      notYet
+    );
   }
   return (
     <Fragment key={chat.key}>

@@ -1,4 +1,4 @@
-import { HQ_CREATION_FAILURE as FAILURE } from "../../shared/hq-creation-failure.ts";
+import type { AbsenceKind, CreationFailureKind, FailureKind } from "../../shared/failure-kinds.ts";
 import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
 import { api } from "../lib/bridge.ts";
 
@@ -30,65 +30,55 @@ const STOP_HQ: Advice = {
   wayOut: { label: "Quit and stop HQ…", run: () => api().appQuitWithHq({}), isQuit: true },
 };
 
-/** By how the failure begins. */
-const ADVICE: readonly (readonly [beginning: string, advice: Partial<Advice>])[] = [
-  ["The HQ does not answer yet.", STOP_HQ],
-  ["The HQ (pid", STOP_HQ],
-  ["The HQ in ", STOP_HQ],
-  ["Another HQ already runs in this folder", STOP_HQ],
-  ["Another orvanta HQ uses this folder", STOP_HQ],
-  ["The HQ can't read its data.", { hint: "If it fails again, send us the log.", wayOut: RESET }],
-  [
-    "The HQ's folder is gone.",
-    { hint: "If it is lost, reset the HQ to begin with a new one.", wayOut: RESET },
-  ],
-  [FAILURE.idTaken, { wayOut: { ...RESET, isOnlyWay: true } }],
-  [FAILURE.signedOut, { signInLabel: "Sign in again" }],
-  [
-    FAILURE.otherAccount,
-    {
-      hint: "If you signed in with the wrong account, sign in with the other one.",
-      wayOut: { label: "Set up a new HQ", run: () => api().hqUseNewHq(), isOnlyWay: true },
-      signInLabel: DIFFERENT_ACCOUNT,
+const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>>> = {
+  hqUnreachable: {},
+  hqHangs: STOP_HQ,
+  hqDataUnreadable: { hint: "If it fails again, send us the log.", wayOut: RESET },
+  hqFolderGone: {
+    hint: "If it is lost, reset the HQ to begin with a new one.",
+    wayOut: RESET,
+  },
+  idTaken: {
+    hint: "Reset HQ begins with a new one. The files of this one stay on this Mac.",
+    wayOut: RESET,
+  },
+  signedOut: { signInLabel: "Sign in again" },
+  otherAccount: {
+    hint: "To go on with the agents on this Mac, or to sign in with another account, sign out.",
+    wayOut: { label: "Set up a new HQ", run: () => api().hqUseNewHq(), isOnlyWay: true },
+    signInLabel: "Sign out",
+  },
+  trustedDeviceRequired: {
+    hint: "When your phone approves this Mac, click Try again.",
+    wayOut: {
+      label: "How to add a trusted phone",
+      run: () =>
+        api().openExternal(
+          `${PRODUCT_ADDRESSES.helpSite}/troubleshooting#add-a-trusted-phone-first`,
+        ),
     },
-  ],
-  [
-    FAILURE.trustedDeviceRequired,
-    {
-      hint: "When your phone approves this Mac, click Try again.",
-      wayOut: {
-        label: "How to add a trusted phone",
-        run: () =>
-          api().openExternal(
-            `${PRODUCT_ADDRESSES.helpSite}/troubleshooting#add-a-trusted-phone-first`,
-          ),
-      },
-      signInLabel: DIFFERENT_ACCOUNT,
+    signInLabel: DIFFERENT_ACCOUNT,
+  },
+  needsSupport: {
+    hint: "Your account has no HQ and no phone left, so no device can approve this Mac.",
+    wayOut: {
+      label: `Write to ${PRODUCT_ADDRESSES.support}`,
+      run: () => api().openExternal(`mailto:${PRODUCT_ADDRESSES.support}`),
     },
-  ],
-  [
-    FAILURE.needsSupport,
-    {
-      hint: "Your account has no HQ and no phone left, so no device can approve this Mac.",
-      wayOut: {
-        label: `Write to ${PRODUCT_ADDRESSES.support}`,
-        run: () => api().openExternal(`mailto:${PRODUCT_ADDRESSES.support}`),
-      },
-      signInLabel: DIFFERENT_ACCOUNT,
-    },
-  ],
-  [FAILURE.approvalDenied, { hint: "Click Try again to ask your phone again." }],
-  [FAILURE.approvalExpired, { hint: "Click Try again for a new code." }],
-  [FAILURE.tooManyRequests, { hint: "Wait one hour, then click Try again." }],
-  [
-    FAILURE.certificateBlocked,
-    { hint: "When orvanta can connect, click Try again. Nothing is lost." },
-  ],
-  [FAILURE.clockWrong, { hint: "When this is fixed, click Try again. Nothing is lost." }],
-];
+    signInLabel: DIFFERENT_ACCOUNT,
+  },
+  approvalDenied: { hint: "Click Try again to ask your phone again." },
+  approvalExpired: { hint: "Click Try again for a new code." },
+  tooManyRequests: { hint: "Wait one hour, then click Try again." },
+  certificateBlocked: { hint: "When orvanta can connect, click Try again. Nothing is lost." },
+  clockWrong: { hint: "When this is fixed, click Try again. Nothing is lost." },
+  registerFailed: {},
+  fingerprintMismatch: {},
+  timedOut: {},
+};
 
 /** What helps where an HQ did not start or could not be made. */
-export const adviceFor = (failure: string): Advice => ({
+export const adviceFor = (kind: FailureKind | undefined): Advice => ({
   hint: "Try again. If it fails again, send us the log. Nothing is lost.",
-  ...ADVICE.find(([beginning]) => failure.startsWith(beginning))?.[1],
+  ...Object.entries(ADVICE).find(([known]) => known === kind)?.[1],
 });

@@ -26,8 +26,8 @@ export function DeploymentBanner({ onUsed }: { onUsed: () => Promise<void> }) {
     );
     return (
       <Banner icon={<Server />} action={ok}>
-        The installation of {deployment.name} on your server was interrupted. Deploy it again to
-        finish it.
+        Installing {deployment.name} on your server was interrupted. To finish, deploy it again in
+        Settings &gt; General &gt; Change HQ.
       </Banner>
     );
   }

@@ -14,7 +14,7 @@ export function DeploymentNote(props: { onConnected: (status: GatewayConnectionS
   if (state === "running") {
     return (
       <Notice role="status">
-        Installing {name} on your server. It takes some minutes, and you can go on working.
+        Installing {name} on your server. This takes a few minutes. You can keep working.
       </Notice>
     );
   }

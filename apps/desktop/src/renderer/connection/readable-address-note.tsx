@@ -5,7 +5,7 @@ export function ReadableAddressNote({ addresses }: { addresses: readonly (string
   if (!addresses.some(isReadable)) return null;
   return (
     <Notice tone="warn" role="status">
-      This address is not encrypted: your keys, chats and files cross the network readable.
+      This connection is not encrypted. Others on the network can read your keys, chats and files.
     </Notice>
   );
 }

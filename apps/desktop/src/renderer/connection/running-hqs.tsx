@@ -61,8 +61,8 @@ function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
         </>
       }
     >
-      The HQ “{hq.name}” works on in the background on this computer, with its routines and
-      messaging apps.
+      The HQ “{hq.name}” is still running in the background, with its routines and messaging apps,
+      until you stop it or this computer restarts. Running tasks stop then.
       {failure !== null && ` ${failure}`}
     </Banner>
   );
@@ -89,7 +89,7 @@ function RunningHq({ hq }: { hq: OtherHq }) {
       <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
         <p className="wrap-anywhere min-w-0 grow basis-40 text-ink-muted">
           <span className="text-ink">{hq.name}</span> also runs on this computer, with its routines
-          and messaging apps.
+          and messaging apps, until you stop it or the computer restarts. Running tasks stop then.
         </p>
         <Button size="small" busy={busy} onClick={stop}>
           Stop it

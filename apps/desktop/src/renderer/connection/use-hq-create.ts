@@ -4,7 +4,7 @@ import { createStore } from "zustand/vanilla";
 import type { AccountHqSummary } from "../../shared/account.ts";
 import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
 import type { HqApproval, HqCreated, HqCreateProgress } from "../../shared/setup.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { tellLateChange } from "../asking/late-changes.ts";
 import { api } from "../lib/bridge.ts";
 import { track } from "../lib/usage.ts";
@@ -27,7 +27,7 @@ interface HqCreationState {
   /** A trusted phone has to approve the HQ. */
   readonly approval: HqApproval | null;
   readonly startedAt: number;
-  readonly error: string | null;
+  readonly failure: Failure | null;
   /** The stage that ran when the creation failed. */
   readonly failedStage: CreationStage | null;
   /** The keychain holds something of orvanta, so macOS may ask for permission. */
@@ -60,7 +60,9 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
     progress: NO_PROGRESS,
     approval: null,
     startedAt: 0,
-    error: otherAccount ? HQ_CREATION_FAILURE.otherAccount : null,
+    failure: otherAccount
+      ? { sentence: HQ_CREATION_FAILURE.otherAccount, kind: "otherAccount" }
+      : null,
     failedStage: null,
     itemExists: false,
     result: null,
@@ -96,28 +98,28 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
       progress: NO_PROGRESS,
       approval: null,
       startedAt: Date.now(),
-      error: null,
+      failure: null,
       failedStage: null,
     });
-    const { result, error } = await api()
+    const { result, failure } = await api()
       .hqCreate()
       .then(
-        (result) => ({ result, error: null }),
-        (failure) => ({ result: null, error: ipcErrorMessage(failure) }),
+        (result) => ({ result, failure: null }),
+        (error) => ({ result: null, failure: failureOf(error) }),
       );
     if (shown !== showing) {
       tellLateChange();
-      if (error !== null) onUnseenFailure?.(error);
-    } else if (error !== null) fail(error);
+      if (failure) onUnseenFailure?.(failure.sentence);
+    } else if (failure) fail(failure);
     else set({ phase: "ready", result, approval: null });
   }
 
-  function fail(error: string) {
+  function fail(failure: Failure) {
     const { progress } = get();
     const failedStage = STAGES.find((stage) => progress[stage] === "running") ?? null;
-    set({ phase: "failed", error, failedStage, approval: null });
-    if (reported.has(error)) return;
-    reported.add(error);
+    set({ phase: "failed", failure, failedStage, approval: null });
+    if (reported.has(failure.sentence)) return;
+    reported.add(failure.sentence);
     track("setup_step", { step: "hq", result: "failed" });
   }
 

@@ -36,6 +36,7 @@ function startHq(answers: Record<string, unknown> = {}) {
     chatListConversations: async () => ({ authority: "gateway", gatewayOnline: true }),
     chatCreateConversation: async () => ({ id: "chat" }),
     draftsWrite: () => {},
+    settingsGet: async () => ({}),
     ...answers,
   } as unknown as Partial<BridgeApi>);
   const count = (method: string) => calls.filter(([name]) => name === method).length;
@@ -57,10 +58,7 @@ async function showNamedDraft() {
   return page;
 }
 
-beforeEach(() => {
-  resetHqStores();
-  localStorage.clear();
-});
+beforeEach(resetHqStores);
 
 describe("a creation", () => {
   it.each([
@@ -144,7 +142,7 @@ describe("a creation", () => {
     it("waits there with its chat", async () => {
       await (await leaveWhileSent()).finish();
       const page = await showPage();
-      expect(stored().error).toBe("Agent created. Open chat to continue.");
+      expect(stored()).toMatchObject({ phase: "chat-error", error: null });
       await page.retryChat();
       expect(page.navigate).toHaveBeenCalledExactlyOnceWith({
         to: "/chat",
@@ -201,26 +199,27 @@ it("a draft comes back before a slow HQ has answered", async () => {
   await expect.poll(() => stored().draft.name).toBe("Scout");
 });
 
-it("another person starts afresh, with what still works of the chain that he chose", async () => {
-  startHq();
+it("another person starts afresh, with what works of the agent defaults", async () => {
+  startHq({
+    settingsGet: async () => ({
+      defaultModel: "paid/small",
+      defaultFallbackModels: ["local/free", "other/locked", "paid/small", "local/free"],
+    }),
+  });
   const page = await showNamedDraft();
-  expect(stored().draft.model).toBe("paid/big");
-  page.typeFallbacks("local/free, other/locked , paid/big, paid/small,local/free,");
-  const small = page.view.getState().setup?.models[2];
-  if (small) page.selectModel(small);
+  const defaults = { model: "paid/small", fallbackModels: ["local/free"] };
+  expect(stored().draft).toMatchObject(defaults);
+  const free = page.view.getState().setup?.models[0];
+  if (free) page.selectModel(free);
+  const chosen = { model: "local/free", fallbackModels: ["paid/small"] };
+  expect(stored().draft).toMatchObject(chosen);
   page.leave();
 
   const again = await showPage("[null,null,null]");
   again.meet('["ada","org","second"]');
-  expect(stored().draft.name).toBe("Scout");
+  expect(stored().draft).toMatchObject({ name: "Scout", ...chosen });
   await showPage('["bob","org","third"]');
-  expect(stored().draft).toMatchObject({ name: "", model: "paid/big", fallbackModels: [] });
-  await showPage('["ada","org","fourth"]');
-  expect(stored().draft).toMatchObject({
-    name: "",
-    model: "paid/small",
-    fallbackModels: ["local/free"],
-  });
+  expect(stored().draft).toMatchObject({ name: "", ...defaults });
 });
 
 it.each([

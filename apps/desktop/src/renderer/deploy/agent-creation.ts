@@ -10,23 +10,17 @@ import {
 } from "../agent-parts/creation/creation-draft.ts";
 import {
   isAnotherPerson,
-  isSameHq,
   personOf,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
-import { readScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
+import { withPrimary } from "../providers/model-chain.ts";
 import { commaList } from "../words/comma-list.ts";
 import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
-import {
-  type CreationModel,
-  type CreationSetup,
-  chooseCreationDefaults,
-  readCreationSetup,
-} from "./creation-setup.ts";
+import { type CreationModel, type CreationSetup, readCreationSetup } from "./creation-setup.ts";
 
 /** The controls that the page moves the focus to, by their `data-focus`. */
 export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
@@ -35,7 +29,7 @@ export type FocusPlace = DraftField | "open-chat" | "check-crewlet";
 interface CreationView {
   readonly setup: CreationSetup | null;
   readonly checking: boolean;
-  readonly setupError: string | null;
+  readonly setupError: Failure | null;
   readonly showBrowserConsent: boolean;
   readonly picker: boolean;
   readonly advanced: boolean;
@@ -69,7 +63,6 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     view.setState({ focus: { place }, ...(place === "fallbacks" && { advanced: true }) });
 
   const page: CreationPage = {
-    account: () => account,
     isShown: () => isShown,
     showSetup: (setup) => view.setState({ setup }),
     showChat: (agentId, conversationId) =>
@@ -77,45 +70,44 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
   };
 
   async function isStillTarget(scope: string | null): Promise<boolean> {
-    const target = await readCreationTarget(account).catch(() => null);
-    return isShown && target !== null && isSameHq(target.scope, scope);
+    const target = await readCreationTarget().catch(() => null);
+    return isShown && target?.scope === scope;
   }
 
   async function load(refresh = false) {
     const { isLast } = loads.begin();
     view.setState({ checking: true, setupError: null });
     try {
-      const { scope } = await readCreationTarget(account);
+      const { scope } = await readCreationTarget();
       if (isLast()) adoptScope(scope);
-      const setup = await readCreationSetup(account, refresh);
+      const setup = await readCreationSetup(refresh);
       if (isLast()) adopt(setup);
     } catch (failure) {
       if (!isLast()) return;
-      view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
+      view.setState({ setup: null, checking: false, setupError: failureOf(failure) });
     }
   }
 
   /** Brings back what was typed for this HQ, before the HQ has answered anything. */
   function adoptScope(scope: string) {
-    if (stored().scope === null) useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
+    if (stored().scope === null)
+      useCreationDraft.setState({ scope, ...keptCreationDraft(account) });
   }
 
   function adopt(setup: CreationSetup) {
-    const { scope, models, status } = setup;
+    const { scope, models, defaults, status } = setup;
     adoptScope(scope);
-    if (isSameHq(stored().scope, scope)) {
-      useCreationDraft.setState({ scope });
-    } else {
-      resetCreationDraft(scope);
+    if (stored().scope !== scope) {
+      resetCreationDraft(scope, account);
       view.setState({ fallbackText: null, showBrowserConsent: false });
     }
     if (status === "ready" && !stored().draft.model) {
-      const { model, fallbackModels } = chooseCreationDefaults(models, readScopedDefaults(scope));
+      const { model, fallbackModels } = defaults;
       const chosen = models.find(({ value }) => value === model);
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
     }
-    const isNewTarget = !isSameHq(view.getState().setup?.scope ?? null, scope);
+    const isNewTarget = view.getState().setup?.scope !== scope;
     view.setState({ setup, checking: false });
     if (isNewTarget && stored().phase === "draft") offerBrowserConsent();
   }
@@ -188,7 +180,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     async checkCrewlet() {
       const { scope } = stored();
       await navigate({ to: "/agents" });
-      if (isSameHq(stored().scope, scope) && stored().phase === "uncertain") {
+      if (stored().scope === scope && stored().phase === "uncertain") {
         useCreationDraft.setState({ crewletChecked: true });
       }
     },
@@ -210,7 +202,9 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     },
 
     selectModel(model: CreationModel) {
-      updateCreationDraft(asDraft(model));
+      const { fallbackModels } = withPrimary(stored().draft, model.value);
+      view.setState({ fallbackText: null });
+      updateCreationDraft({ ...asDraft(model), fallbackModels });
     },
 
     typeFallbacks(text: string) {
@@ -231,7 +225,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const workspace = await api()
         .dialogOpenDirectory()
         .catch(() => null);
-      if (workspace && isShown && isSameHq(stored().scope, scope)) {
+      if (workspace && isShown && stored().scope === scope) {
         updateCreationDraft({ workspace });
       }
     },

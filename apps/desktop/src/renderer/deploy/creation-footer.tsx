@@ -1,12 +1,11 @@
 import { useStore } from "zustand";
-import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
-import type { Tone } from "../ui/notice.tsx";
+import { Notice } from "../ui/notice.tsx";
 import { SectionHeading } from "../ui/section-heading.tsx";
 import type { AgentCreation } from "./agent-creation.ts";
-import { CHAT_NOT_OPENED } from "./creation-protocol.ts";
 import { isAvailable } from "./creation-setup.ts";
 
 interface Props {
@@ -20,12 +19,10 @@ export function CreationFooter({ creation }: Props) {
     <footer className="@container shrink-0 overflow-hidden border-line border-t [scrollbar-gutter:stable]">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 @2xl:px-8 px-5 py-3">
         {error && wrongField !== "name" && (
-          <FailureNotice
-            tone={toneOf(phase, error)}
-            forget={() => useCreationDraft.setState({ error: null })}
-          >
-            {error}
-          </FailureNotice>
+          <FailureNotice tone={phase === "draft" ? "bad" : "warn"}>{error}</FailureNotice>
+        )}
+        {!error && phase === "chat-error" && (
+          <Notice role="alert">Agent created. Open chat to continue.</Notice>
         )}
         <div className="flex flex-wrap items-center justify-end gap-2">
           {createdId ? (
@@ -39,11 +36,6 @@ export function CreationFooter({ creation }: Props) {
       </div>
     </footer>
   );
-}
-
-function toneOf(phase: CreationState["phase"], error: string): Tone {
-  if (error === CHAT_NOT_OPENED) return "neutral";
-  return phase === "draft" ? "bad" : "warn";
 }
 
 function Submit({ creation }: Props) {

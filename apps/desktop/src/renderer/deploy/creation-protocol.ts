@@ -5,6 +5,9 @@
  * arrives after the page was left still lands in the store.
  */
 import type { AgentCreateRequest } from "../../shared/agents.ts";
+import { isAbsence } from "../../shared/failure-kinds.ts";
+import { inTime } from "../../shared/in-time.ts";
+import { KnownFailure } from "../../shared/known-failure.ts";
 import {
   type CreationDraft,
   type CreationState,
@@ -13,9 +16,9 @@ import {
   resetCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { isSameHq, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
-import { inTime } from "../asking/in-time.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { forgetOnReturn } from "../asking/hq-return.ts";
+import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
@@ -26,13 +29,11 @@ import {
   creationSetupMessage,
   isAvailable,
   readCreationSetup,
-  TARGET_CHANGED,
+  targetChanged,
 } from "./creation-setup.ts";
 
 /** What the steps need of the page that started them. */
 export interface CreationPage {
-  /** Who is signed in now. */
-  account(): string;
   /** False for good once it was left. */
   isShown(): boolean;
   showSetup(setup: CreationSetup): void;
@@ -44,11 +45,8 @@ export const MODEL_UNAVAILABLE =
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
 const HQ_AWAY = "HQ is offline or its status is Unknown. Retry when HQ is online.";
-export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
 /** After it the user can go on, whether or not an answer still comes. */
 const PATIENCE_MS = 15_000;
-const TELLS_WHAT_TO_DO =
-  /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
 
 const { getState, setState } = useCreationDraft;
 
@@ -57,7 +55,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
   const name = getState().draft.name.trim();
   try {
     await operation.fence();
-    const setup = await readCreationSetup(page.account());
+    const setup = await readCreationSetup();
     await operation.fence();
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
@@ -69,7 +67,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     const isSeen = page.isShown() && operation.owns();
     const isUncertain = failure instanceof OutcomeUnknownError;
     const refusal = isUncertain ? { error: UNCERTAIN } : refusalOf(failure);
-    operation.end({ phase: isUncertain ? "uncertain" : "draft", ...refusal });
+    operation.end({ phase: isUncertain ? "uncertain" : "draft", ...refusal }, failure);
     if (isSeen) return;
     const { show } = useUndoToastStore.getState();
     show(`${name}${isUncertain ? "" : " was not created"}: ${refusal.error}`);
@@ -96,7 +94,7 @@ async function goOnOnceKnown(page: CreationPage, created: Promise<{ id: string }
   try {
     const { id } = await untilKnown(created, () => {});
     if (!isAwaited()) return;
-    setState({ createdId: id, phase: "chat-error", error: CHAT_NOT_OPENED });
+    setState({ createdId: id, phase: "chat-error", error: null });
     if (page.isShown()) await retryChat(page);
   } catch (failure) {
     if (isAwaited()) setState({ phase: "draft", ...refusalOf(failure) });
@@ -131,13 +129,13 @@ async function openFirstChat(page: CreationPage, operation: Operation, agentId: 
     if (operation.owns()) resetCreationDraft();
   } catch (failure) {
     if (!(failure instanceof GivenUp)) {
-      const text = ipcErrorMessage(failure);
       const plain = "Agent created. The chat could not open. Retry the chat.";
-      operation.end({ phase: "chat-error", error: TELLS_WHAT_TO_DO.test(text) ? text : plain });
+      const error = isOfTarget(failure) ? ipcErrorMessage(failure) : plain;
+      operation.end({ phase: "chat-error", error }, failure);
     } else if (getState().conversationId) {
       operation.end({ phase: "chat-ready", error: null });
     } else {
-      operation.end({ phase: "chat-error", error: getState().error ?? CHAT_NOT_OPENED });
+      operation.end({ phase: "chat-error" });
     }
   }
 }
@@ -146,9 +144,11 @@ async function createChat(operation: Operation, agentId: string): Promise<string
   const { authority, gatewayOnline } = await chatApi.chatListConversations();
   await operation.fenceOnPage();
   if (authority !== "gateway") {
-    throw new Error("Chat status is Unknown. Retry the chat when HQ is online.");
+    const unknown = "Chat status is Unknown. Retry the chat when HQ is online.";
+    throw new KnownFailure(unknown, "hqUnreachable");
   }
-  if (!gatewayOnline) throw new Error("HQ is offline. Connect to HQ, then retry the chat.");
+  const offline = "HQ is offline. Connect to HQ, then retry the chat.";
+  if (!gatewayOnline) throw new KnownFailure(offline, "hqUnreachable");
 
   const conversationRequestId = getState().conversationRequestId ?? crypto.randomUUID();
   operation.write({ conversationRequestId });
@@ -190,18 +190,21 @@ class DraftFault extends Error {
 }
 
 function refusalOf(failure: unknown): Pick<CreationState, "error" | "wrongField"> {
-  const error = creationRefusalMessage(failure);
-  if (failure instanceof DraftFault) return { error, wrongField: failure.field };
-  // The HQ has only words for what it refuses. A conflict without any is one of names, too.
-  return { error, wrongField: /\bname\b|409/i.test(error) ? "name" : null };
+  if (failureKind(failure) === "conflict") {
+    return { error: "This agent name is in use. Enter another name.", wrongField: "name" };
+  }
+  const wrongField = failure instanceof DraftFault ? failure.field : null;
+  return { error: ipcErrorMessage(failure), wrongField };
 }
 
-function creationRefusalMessage(failure: unknown): string {
-  const text = ipcErrorMessage(failure);
-  return /already (registered|exists)/i.test(text)
-    ? "This agent name is in use. Enter another name."
-    : text;
-}
+/** What the user has to see to at the HQ itself, and the sentence says how. */
+const isOfTarget = (failure: unknown): boolean => {
+  const kind = failureKind(failure);
+  return (
+    isAbsence(kind) ||
+    ["targetChanged", "hqUnidentified", "hqKeyRefused"].some((one) => one === kind)
+  );
+};
 
 /** The page was left, and nobody waits for its next step any more. */
 class GivenUp extends Error {}
@@ -219,9 +222,9 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   };
   /** Passes only while the draft's HQ is the active one, and well. */
   const fence = async () => {
-    const target = await readCreationTarget(page.account());
-    if (!owns() || !isSameHq(target.scope, scope)) throw new Error(TARGET_CHANGED);
-    if (target.health !== "healthy") throw new Error(HQ_AWAY);
+    const target = await readCreationTarget();
+    if (!owns() || target.scope !== scope) throw targetChanged();
+    if (target.health !== "healthy") throw new KnownFailure(HQ_AWAY, "hqUnreachable");
   };
   const stopIfLeft = () => {
     if (!page.isShown()) throw new GivenUp();
@@ -229,7 +232,11 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   return {
     owns,
     write,
-    end: (outcome: Partial<CreationState>) => write({ ...outcome, request: null }),
+    end(outcome: Partial<CreationState>, failure?: unknown) {
+      write({ ...outcome, request: null });
+      const told = getState();
+      forgetOnReturn(failure, () => getState() === told && setState({ error: null }));
+    },
     fence,
     /** The same for steps that only serve a user who is still here. */
     async fenceOnPage() {

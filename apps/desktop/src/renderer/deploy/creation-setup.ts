@@ -1,11 +1,12 @@
+import { KnownFailure } from "../../shared/known-failure.ts";
 import type { CatalogModel } from "../../shared/models.ts";
+import type { DesktopSettings } from "../../shared/settings.ts";
 import {
   type CreationTarget,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
-import type { ScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { api } from "../lib/bridge.ts";
-import { firstModelWithKey } from "../providers/model-chain.ts";
+import { firstModelWithKey, type ModelChain } from "../providers/model-chain.ts";
 import { toModelOption } from "../providers/model-options.ts";
 import { providerLabel } from "../providers/provider-labels.ts";
 
@@ -18,10 +19,13 @@ export interface CreationModel extends CatalogModel {
 
 export interface CreationSetup extends CreationTarget {
   readonly models: readonly CreationModel[];
+  /** What a new agent begins with, as far as it works. */
+  readonly defaults: ModelChain;
   readonly status: keyof typeof STATUS;
 }
 
-export const TARGET_CHANGED = "The account or HQ changed. Check the target HQ and retry.";
+export const targetChanged = (): KnownFailure =>
+  new KnownFailure("The account or HQ changed. Check the target HQ and retry.", "targetChanged");
 
 const STATUS = {
   offline: "HQ is offline. Connect to HQ and retry.",
@@ -37,9 +41,9 @@ export const creationSetupMessage = (status: CreationSetup["status"], selectedKe
   status === "ready" && selectedKeyless ? "No key needed" : STATUS[status];
 
 /** Whether an agent can be made now, and with which models. No answer spans a change of HQ. */
-export async function readCreationSetup(account: string, refresh = false): Promise<CreationSetup> {
-  const before = await readCreationTarget(account);
-  const [catalog, keys, runtime] = await Promise.all([
+export async function readCreationSetup(refresh = false): Promise<CreationSetup> {
+  const before = await readCreationTarget();
+  const [catalog, keys, runtime, settings] = await Promise.all([
     (refresh ? api().modelsRefresh() : api().modelsList()).catch(() => null),
     api()
       .credentialsList()
@@ -47,9 +51,12 @@ export async function readCreationSetup(account: string, refresh = false): Promi
     api()
       .plugins.runtime()
       .catch(() => null),
+    api()
+      .settingsGet()
+      .catch(() => null),
   ]);
-  const target = await readCreationTarget(account);
-  if (target.scope !== before.scope) throw new Error(TARGET_CHANGED);
+  const target = await readCreationTarget();
+  if (target.scope !== before.scope) throw targetChanged();
 
   const providers = runtime?.providers ?? [];
   const models = (catalog?.models ?? []).map((model) => {
@@ -64,21 +71,19 @@ export async function readCreationSetup(account: string, refresh = false): Promi
     if (!keys) return "credentials-error";
     return models.some(({ available }) => available) ? "ready" : "no-provider";
   };
-  return { ...target, models, status: statusOf() };
+  return { ...target, models, defaults: defaultsAmong(models, settings), status: statusOf() };
 }
 
 export const isAvailable = (models: readonly CreationModel[], id: string): boolean =>
   models.some(({ value, available }) => value === id && available);
 
-/** The chain of a new draft: the remembered one as far as it still works. */
-export function chooseCreationDefaults(
+/** What stands under "Agent defaults", without what this HQ can't use now. */
+function defaultsAmong(
   models: readonly CreationModel[],
-  saved: ScopedDefaults | null,
-): ScopedDefaults {
-  if (!saved || !isAvailable(models, saved.model)) {
-    return { model: firstModelWithKey(models), fallbackModels: [] };
-  }
-  const { model } = saved;
+  settings: DesktopSettings | null,
+): ModelChain {
+  const { defaultModel: model = "", defaultFallbackModels = [] } = settings ?? {};
+  if (!isAvailable(models, model)) return { model: firstModelWithKey(models), fallbackModels: [] };
   const stillWorks = (id: string) => id !== model && isAvailable(models, id);
-  return { model, fallbackModels: [...new Set(saved.fallbackModels)].filter(stillWorks) };
+  return { model, fallbackModels: [...new Set(defaultFallbackModels)].filter(stillWorks) };
 }

@@ -12,6 +12,7 @@ import { TextArea, TextField } from "../ui/field.tsx";
 import { FoldingCard } from "../ui/folding-card.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { Page } from "../ui/page.tsx";
+import { dotted } from "../words/dotted.ts";
 import { plural } from "../words/plural.ts";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { CreationFooter } from "./creation-footer.tsx";
@@ -86,8 +87,8 @@ function PreviousDraft({ draft }: { draft: CreationDraft }) {
       <FoldingCard title="Previous uncertain draft">
         <div className="wrap-anywhere flex flex-col gap-1 text-ink-muted">
           <p>Name: {draft.name}</p>
-          <p>Model: {draft.modelLabel || draft.model}</p>
-          <p className="whitespace-pre-wrap">Instructions: {draft.systemPrompt || "(empty)"}</p>
+          <p>Model: {dotted(draft.modelLabel || draft.model, draft.modelProvider)}</p>
+          <p>Instructions: {draft.systemPrompt || "(empty)"}</p>
         </div>
       </FoldingCard>
     </>

@@ -2,7 +2,6 @@ import { Link } from "@tanstack/react-router";
 import { useId } from "react";
 import { useStore } from "zustand";
 import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
-import { NO_HQ_IDENTITY } from "../agent-parts/creation/creation-target.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { cx } from "../ui/cx.ts";
 import { FailureNotice } from "../ui/failure-notice.tsx";
@@ -23,7 +22,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
   const selectedMissing = isReady && model !== "" && !chosen?.available;
   const found = setup
     ? creationSetupMessage(setup.status, chosen?.keyless)
-    : (setupError ?? "Setup status is Unknown. Retry the check.");
+    : (setupError?.sentence ?? "Setup status is Unknown. Retry the check.");
 
   return (
     <section aria-labelledby={labelId} className="flex flex-col gap-1.5">
@@ -73,7 +72,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
             >
               Retry
             </Button>
-            {setupError === NO_HQ_IDENTITY ? (
+            {setupError?.kind === "hqUnidentified" ? (
               <Link to="/settings" className={buttonClass("secondary", "small")}>
                 HQ settings
               </Link>

@@ -14,17 +14,17 @@ const LEAVE_MS = 650;
 const WAYS: Readonly<Record<Leaving, { readonly effect: string; readonly label: string }>> = {
   hide: {
     effect:
-      "When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta stops it.",
+      "When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta there stops it.",
     label: "Close the window, keep the HQ running",
   },
   minimise: {
     effect:
-      "This desktop shows no icon for a closed window, so it is minimised instead. orvanta HQ stays on, and your phone and web browser keep access to your crewlet.",
+      "This desktop has no menu bar icon for orvanta, so the window is minimised instead. orvanta HQ stays on, and your phone and web browser keep access to your crewlet.",
     label: "Minimise the window, keep the HQ running",
   },
   quit: {
     effect:
-      "orvanta HQ works on after you quit: your phone and web browser keep access to your crewlet. To stop it later, open orvanta again.",
+      "orvanta HQ keeps running after you quit: your phone and web browser keep access to your crewlet. To stop it as well, choose “Quit and stop HQ…”.",
     label: "Quit, keep the HQ running",
   },
 };

@@ -11,7 +11,7 @@ export type SignInOperation = Extract<AccountOperation, { type: "connect" | "rec
 export type StartSignIn = (operation: SignInOperation) => Promise<string | null>;
 
 export type SignInPhase =
-  | { readonly phase: "sending" /** Why it takes longer. */; readonly message?: string }
+  | { readonly phase: "sending" }
   | { readonly phase: "unsent"; readonly message: string }
   | { readonly phase: "open"; readonly pollUntil: number }
   | { readonly phase: "ended"; readonly end: string };

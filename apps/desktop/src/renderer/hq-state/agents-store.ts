@@ -50,7 +50,6 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
   const setStatus = (id: string, status: "active" | "disabled", send: () => Promise<void>) =>
     change({
       send,
-      isState: true,
       // One that is on may also be listed as "registered".
       find: (agents) =>
         agents.some((agent) => agent.id === id && isActiveAgent(agent) === (status === "active")),
@@ -106,8 +105,20 @@ function holds({ id, name, config }: AgentRecord, patch: AgentPatch): boolean {
 }
 
 /** A disabled agent keeps its chats and takes no new ones. */
-export const isActiveAgent = ({ status }: AgentRecord): boolean =>
+export const isActiveAgent = ({ status }: Pick<AgentRecord, "status">): boolean =>
   status === "active" || status === "registered";
+
+/** A newer HQ may know further states, which are called by their own names. */
+export function agentStatusLabel(agent: Pick<AgentRecord, "status">): string {
+  if (isActiveAgent(agent)) return "Active";
+  return agent.status === "disabled" ? "Disabled" : agent.status;
+}
+
+/** The agent, if it is disabled: what stands still with it says so. */
+export const useDisabledAgent = (id: string): AgentRecord | undefined =>
+  useAgentsStore(({ agents }) =>
+    agents.find((agent) => agent.id === id && agent.status === "disabled"),
+  );
 
 /**
  * The agent's name by now, for what was stored with an older one: a chat is not read again because

@@ -1,12 +1,13 @@
 import { useEffect } from "react";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { createLatestByName } from "../../shared/latest.ts";
+import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
-import { settleBySending, settleRemoval } from "./settle.ts";
+import { settle, settleRemoval } from "./settle.ts";
 
 interface BrowserStore {
   /** The last one that could be read. */
@@ -134,11 +135,14 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         if (before === pollGeneration) set({ statusError });
       };
       try {
-        // The HQ begins none while one is under way.
-        const install = await untilKnown(
-          settleBySending(() => api().browserInstall()),
-          say,
+        const installing = settle(
+          () => api().browserInstall(),
+          async () => {
+            const { install } = await api().browserStatus();
+            return isUnderWay(install) && install;
+          },
         );
+        const install = await untilKnown(installing, say);
         // What became of an earlier one says nothing of this one.
         set(({ status }) => ({ status: status && { ...status, install } }));
       } catch (error) {
@@ -194,6 +198,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         leaving.delete(key);
         showProfiles(agentId);
         say(ipcErrorMessage(error));
+        forgetOnReturn(error, () => get().profilesError[agentId] === said && say(null));
         throw error;
       } finally {
         await listProfiles(agentId).catch(() => {});

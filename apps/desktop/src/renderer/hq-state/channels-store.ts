@@ -25,6 +25,13 @@ interface ChannelsStore {
 export const channelsTo = (channels: readonly ChannelRecord[], agentId: string): ChannelRecord[] =>
   channels.filter(({ routing }) => routing.some((rule) => rule.agentId === agentId));
 
+/** Whether a messaging app lets everyone write to this agent. */
+export const isOpenTo = ({ routing }: ChannelRecord, agentId: string): boolean =>
+  routing.some(
+    (rule) =>
+      rule.agentId === agentId && rule.condition.type === "default" && rule.allowList.length === 0,
+  );
+
 /** The messaging apps through which people reach the agents. */
 export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<ChannelRecord>({

@@ -150,7 +150,7 @@ test.each([
     connectedAccountsGet: read,
   });
   const yes = { type: "confirm_action", actionId: "a", digest: "d" } as const;
-  expect(await store().answer(yes, vi.fn())).toEqual(outcome);
+  expect(await store().answer(yes)).toEqual(outcome);
   expect(read).toHaveBeenCalledTimes(reads);
 });
 
@@ -172,32 +172,15 @@ test("a sign-in that did not start is forgotten once its account is connected, i
   expect(store().signIn?.phase).toBe("unsent");
 });
 
-test("a yes whose answer is lost for long is said to be unknown, and then judged", async () => {
-  const send = vi.fn().mockRejectedValue(answerLost());
-  installFakeBridge({ connectedAccountsCommand: send });
-  const say = vi.fn();
-  const outcome = store().answer({ type: "confirm_action", actionId: "a", digest: "d" }, say);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(say).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(say).toHaveBeenCalledWith(expect.stringMatching(/^HQ did not answer/));
-  send.mockResolvedValue({ ok: true, result: { snapshot: snapshot(3) } });
-  await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(await outcome).toBe("done");
-  expect(new Set(send.mock.calls.map(([{ requestId }]) => requestId)).size).toBe(1);
-});
-
-test("a yes that the HQ hasn't answered can be withdrawn, and goes out no more", async () => {
+test("a yes whose answer is lost goes out once, and the HQ shows what became of it", async () => {
   const connectedAccountsCommand = vi.fn(() => Promise.reject(answerLost()));
-  installFakeBridge({ connectedAccountsCommand });
-  const answer = store().answer({ type: "confirm_action", actionId: "a", digest: "d" }, () => {});
-  await vi.advanceTimersByTimeAsync(10_000);
-  store().withdrawAnswer("a");
-  expect(await answer).toEqual({ failed: expect.stringContaining("no longer sent") });
-  expect(store().answering).toEqual({});
-  const sent = connectedAccountsCommand.mock.calls.length;
+  const held = snapshot(3);
+  installFakeBridge({ connectedAccountsCommand, connectedAccountsGet: async () => held });
+  const answer = store().answer({ type: "confirm_action", actionId: "a", digest: "d" });
+  expect(await answer).toEqual({ failed: expect.stringContaining("may have done this") });
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
-  expect(connectedAccountsCommand).toHaveBeenCalledTimes(sent);
+  expect(connectedAccountsCommand).toHaveBeenCalledOnce();
+  expect(store().snapshot).toBe(held);
 });
 
 test("one account command runs at a time, and its refusal stands at its row", async () => {

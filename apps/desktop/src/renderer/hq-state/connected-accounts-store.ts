@@ -7,7 +7,6 @@ import type {
 } from "../../shared/connected-accounts.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
-import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
 import { withoutKey } from "../lib/without.ts";
 import {
@@ -22,7 +21,7 @@ import {
 } from "./account-sign-in.ts";
 import { draftKey, keepDraft, readDraft } from "./drafts.ts";
 import { createHqStore } from "./hq-store.ts";
-import { settleBySending } from "./settle.ts";
+import { settle } from "./settle.ts";
 
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
@@ -46,13 +45,7 @@ interface ConnectedAccountsStore {
   retrySignIn(): Promise<void>;
   clearSignIn(): void;
   actionDetail(actionId: string): Promise<HeldActionDetail | null>;
-  /** Ends once it is known what became of the answer; `say` hears why that takes longer. */
-  answer(
-    operation: ActionAnswer,
-    say: (reason: string) => void,
-  ): Promise<"done" | "text_changed" | { failed: string }>;
-  /** The answer isn't sent again. If the HQ had it already, it may still act on it. */
-  withdrawAnswer(actionId: string): void;
+  answer(operation: ActionAnswer): Promise<"done" | "text_changed" | { failed: string }>;
 }
 
 const POLL_MS = 2000;
@@ -63,7 +56,6 @@ const openSignInKey = () => draftKey("hq", "account sign-in");
 export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
   const latest = createLatest();
-  const withdrawals = new Map<string, () => void>();
 
   function take(snapshot: ConnectedAccountsSnapshot | null | undefined) {
     const held = get().snapshot;
@@ -87,20 +79,17 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
   /** A call that fails counts as a refusal without a reason. */
   async function send(
     operation: AccountOperation,
-    say: (reason: string) => void,
-    requestId: string = crypto.randomUUID(),
-    withdrawal?: AbortSignal,
+    signInId?: string,
   ): Promise<AccountCommandAnswer> {
+    const requestId = signInId ?? crypto.randomUUID();
+    const command = () => api().connectedAccountsCommand({ requestId, operation });
     try {
-      // The HQ does a request once, and answers as often as it is asked.
-      const request = async () => {
-        withdrawal?.throwIfAborted();
-        return api().connectedAccountsCommand({ requestId, operation });
-      };
-      const answer = await untilKnown(settleBySending(request), say);
+      // A sign-in has begun only once its page opens here.
+      const answer = await (signInId ? command() : settle(command));
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
     } catch (failure) {
+      if (!signInId) void get().load();
       return { ok: false, status: 0, error: null, message: ipcErrorMessage(failure) };
     }
   }
@@ -109,10 +98,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     const { operation, requestId } = request;
     set({ signIn: inPhase(request, { phase: "sending" }), rowError: null });
     const isFollowed = () => get().signIn?.requestId === requestId;
-    const say = (message: string) => {
-      if (isFollowed()) set({ signIn: inPhase(request, { phase: "sending", message }) });
-    };
-    const answer = await send(operation, say, requestId);
+    const answer = await send(operation, requestId);
     if (!isFollowed()) return null;
     if (!answer.ok && answer.error) {
       const message = refusalText(answer);
@@ -163,7 +149,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
         set({ rowError: message === null ? null : { accountId, message } });
       set({ busy: accountId });
       say(null);
-      const answer = await send(operation, say);
+      const answer = await send(operation);
       const isGone = !answer.ok && answer.error?.details.reason === "account_not_found";
       say(answer.ok || isGone ? null : refusalText(answer));
       set({ busy: null });
@@ -205,21 +191,10 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       return null;
     },
 
-    async answer(operation, say) {
+    async answer(operation) {
       const { actionId, type } = operation;
       set(({ answering }) => ({ answering: { ...answering, [actionId]: type } }));
-      const withdrawal = new AbortController();
-      const withdrawn = new Promise<AccountRefusal>((resolve) => {
-        withdrawals.set(actionId, () => {
-          withdrawal.abort();
-          resolve({ ok: false, status: 0, error: null, message: WITHDRAWN });
-        });
-      });
-      const answer = await Promise.race([
-        send(operation, say, crypto.randomUUID(), withdrawal.signal),
-        withdrawn,
-      ]);
-      withdrawals.delete(actionId);
+      const answer = await send(operation);
       if (!answer.ok) await catchUp(answer);
       set(({ answering }) => ({ answering: withoutKey(answering, actionId) }));
       if (answer.ok || isClosed(answer)) return "done";
@@ -227,8 +202,6 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       if (reason === "digest_mismatch") return "text_changed";
       return { failed: reason === "not_allowed" ? NO_TOKEN : answer.message };
     },
-
-    withdrawAnswer: (actionId) => withdrawals.get(actionId)?.(),
   };
 });
 
@@ -238,8 +211,6 @@ export const useSignInBusy = (): boolean =>
     ({ signIn }) => signIn?.phase === "sending" || signIn?.phase === "open",
   );
 
-const WITHDRAWN =
-  "HQ is not reachable. Your answer is no longer sent. If HQ had it already, you see here what became of it.";
 const NO_TOKEN = "This HQ cannot take a yes, because it has no sign-in token.";
 
 /** An HQ that came back without its last changes counts on from where it stands; its clock goes on. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
-import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectorsStore } from "./connectors-store.ts";
 import { resetHqStores } from "./hq-store.ts";
 
@@ -69,12 +69,12 @@ test("a link to sign in stays while the status is told that it was read with", a
 });
 
 test.each([
-  ["It comes from a plugin.", "The mail connector comes from a plugin."],
-  ["TOKEN=secret is wrong", "Could not remove the connector."],
-])("a removal refused with %j is told in our own words", async (refusal, sentence) => {
+  ["fromPlugin", "The mail connector comes from a plugin."],
+  ["", "Could not remove the connector."],
+] as const)("a removal refused as %j is told in our own words", async (kind, sentence) => {
   installFakeBridge({
     mcpListConnectors: async () => [mail],
-    mcpRemoveConnector: () => Promise.reject(new Error(refusal)),
+    mcpRemoveConnector: () => Promise.reject(failure("TOKEN=secret is wrong", kind)),
   });
   await store().loadConnectors();
   await expect(store().removeConnector("mail")).rejects.toThrow(sentence);

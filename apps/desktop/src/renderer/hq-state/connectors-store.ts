@@ -1,10 +1,11 @@
 import { useEffect } from "react";
+import type { FailureKind } from "../../shared/failure-kinds.ts";
 import type {
   ConnectorConfig,
   ConnectorRecord,
   ConnectorStatusChange,
 } from "../../shared/integrations.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
 import { isEqual } from "../lib/reuse.ts";
@@ -77,7 +78,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
   const send = <Answer>(
     name: string,
     call: () => Promise<Answer>,
-    sentence: string | ((refusal: string) => string),
+    sentence: SentenceFor,
     isDone: (connector: ConnectorRecord | undefined) => boolean = Boolean,
   ) =>
     list
@@ -105,9 +106,9 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       return send(
         name,
         () => api().mcpAddConnector(config),
-        (refusal) => {
-          if (refusal.includes("already exists")) return nameTaken(name);
-          return /allow-?list/i.test(refusal) ? FAILED.addForeign : FAILED.add;
+        (kind) => {
+          if (kind === "conflict") return nameTaken(name);
+          return kind === "urlNotAllowed" ? FAILED.addForeign : FAILED.add;
         },
         (connector) => connector !== undefined && wasFree,
       );
@@ -130,11 +131,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
           () => api().mcpRemoveConnector(name),
           (connector) => connector.name === name,
         )
-        .catch(
-          told((refusal) =>
-            refusal.includes("comes from a plugin") ? fromPlugin(name) : FAILED.remove,
-          ),
-        )
+        .catch(told((kind) => (kind === "fromPlugin" ? fromPlugin(name) : FAILED.remove)))
         .catch(inAlert("error")),
 
     loadAllowlist: patterns.load,
@@ -186,10 +183,12 @@ export function useConnectors(): readonly ConnectorRecord[] {
 }
 
 /** In a sentence of ours: the HQ's could repeat a secret. */
-const told = (sentence: string | ((refusal: string) => string)) => (failure: unknown) => {
+const told = (sentence: SentenceFor) => (failure: unknown) => {
   if (failure instanceof OutcomeUnknownError) throw failure;
-  throw new Error(typeof sentence === "string" ? sentence : sentence(ipcErrorMessage(failure)));
+  throw new Error(typeof sentence === "string" ? sentence : sentence(failureKind(failure)));
 };
+
+type SentenceFor = string | ((kind: FailureKind | undefined) => string);
 
 const FAILED = {
   refresh: "Could not refresh connectors. Check your HQ connection and try again.",

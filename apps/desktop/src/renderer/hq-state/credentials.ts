@@ -1,21 +1,12 @@
-import { createLatestByName } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
-import { settleBySending, settleRemoval } from "./settle.ts";
+import { settle, settleRemoval } from "./settle.ts";
 
-const changesOf = createLatestByName();
+/** The HQ shows no value to anybody, so nobody can look whether it is there. */
+export const saveCredential = (name: string, value: string): Promise<unknown> =>
+  settle(() => api().credentialsSet(name, value));
 
-/** Sent again when its answer was lost, unless the name has got or lost a key since. */
-export function saveCredential(name: string, value: string): Promise<unknown> {
-  const change = changesOf(name).begin();
-  return settleBySending(async () => {
-    if (change.isLast()) await api().credentialsSet(name, value);
-  });
-}
-
-export function removeCredential(name: string): Promise<unknown> {
-  changesOf(name).begin();
-  return settleRemoval(
+export const removeCredential = (name: string): Promise<unknown> =>
+  settleRemoval(
     () => api().credentialsRemove(name),
     async () => !(await api().credentialsList()).includes(name),
   );
-}

@@ -112,5 +112,5 @@ test("what was typed during a save doesn't take the saved text for another's", a
   act(() => expect(sent.letGo()).toBe(false));
   rerender({ saved: "one, two" });
   expect(result.current.over("one, two")).toBe("one, two, three");
-  expect(() => result.current.over("another's")).toThrow("changed elsewhere");
+  expect(() => result.current.over("another's")).toThrow("has changed since");
 });

@@ -4,7 +4,7 @@ import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { holdHq } from "./hq-store.ts";
-import { removeUnlessGone, settle, settleState } from "./settle.ts";
+import { removeUnlessGone, settle } from "./settle.ts";
 
 interface Shown<Item> {
   readonly items?: readonly Item[];
@@ -14,8 +14,6 @@ interface Shown<Item> {
 
 interface Change<Item, Answer> {
   send(): Promise<Answer>;
-  /** It sets a state, so it may be sent again when its answer was lost. */
-  readonly isState?: boolean;
   /** In a list that was read since: the answer that was lost, or whether the change is there. */
   find(items: readonly Item[]): Answer | boolean | undefined;
   /** The list as the answer leaves it, for the time until it has been read again. */
@@ -108,10 +106,9 @@ export function holdList<Item>({
   }
 
   async function change<Answer>(wanted: Change<Item, Answer>): Promise<Answer> {
-    const { send, isState, find, apply } = wanted;
+    const { send, find, apply } = wanted;
     try {
-      const ask = isState ? settleState : settle;
-      const answer = (await ask(send, async () => find(await read()))) as Answer;
+      const answer = (await settle(send, async () => find(await read()))) as Answer;
       await take((items) => apply?.(items, answer) ?? items);
       return answer;
     } catch (failure) {
@@ -141,7 +138,7 @@ export function holdList<Item>({
       const isSameHq = holdHq();
       return inTurn(async () => {
         const items = await read();
-        if (!isSameHq()) throw new Error("Another HQ is in use now.");
+        if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
         return write(items);
       });
     },

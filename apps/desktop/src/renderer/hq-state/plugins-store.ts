@@ -9,6 +9,7 @@ import { api } from "../lib/bridge.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
+import { keepScan } from "./plugin-scans.ts";
 
 /** A change that fails rejects, so that its failure can be shown where it was asked for. */
 interface PluginsStore {
@@ -33,7 +34,9 @@ interface PluginsStore {
 /** Only the answer to an install tells what the HQ's scan has found. */
 const UNKNOWN_SCAN = {
   scanVerdict: "unknown",
-  scanReasons: ["The answer of your HQ was lost. Install the plugin again to have it scanned."],
+  scanReasons: [
+    "The plugin is installed, but the result of its scan was lost. Install it again to see it.",
+  ],
 };
 
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
@@ -71,7 +74,9 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
           )
         ) {
           load();
-          throw new Error("The plugin has changed meanwhile. Check it and try again.");
+          throw new Error(
+            "The plugin has changed since you opened this page. Check it, then try again.",
+          );
         }
         await get().setState(seen.name, { trusted: true });
       }),
@@ -81,12 +86,12 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     install(request) {
       const { records: before, loaded } = get();
       const installing = change<PluginInstallAnswer>({
-        send: () => api().plugins.install(request),
+        send: async () => keepScan(await api().plugins.install(request)),
         find(records) {
           const isNew = ({ name, version }: PluginRecord) =>
             !before.some((one) => one.name === name && one.version === version);
           const installed = loaded && records.find(isNew);
-          return installed && { ...installed, ...UNKNOWN_SCAN };
+          return installed && keepScan({ ...installed, ...UNKNOWN_SCAN });
         },
       });
       const end = () => set({ installing: false });

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { answerLost } from "../testing/fake-bridge.ts";
 import { resetHqStores } from "./hq-store.ts";
-import { settle, settleBySending, settleState } from "./settle.ts";
+import { settle } from "./settle.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -31,21 +31,22 @@ test.each([
   expect(await outcomeOf(settle(lost, look))).toEqual(outcome);
 });
 
-test("a change is not given up while a slow HQ may still be at it", async () => {
-  const late = () => new Promise((_, fail) => setTimeout(() => fail(answerLost()), 10_000));
-  const look = vi.fn(async (): Promise<string | null> => "run");
-  for (let looks = 0; looks < 4; looks += 1) look.mockImplementationOnce(async () => null);
-  const [unknown] = (await outcomeOf(settle(late, look))) as [OutcomeUnknownError];
-  expect(await unknown.outcome).toBe("run");
+test("a slow HQ is neither hurried nor misjudged: it answers, or a look finds what it did", async () => {
+  const after = (seconds: number) => () =>
+    new Promise((resolve) => setTimeout(resolve, seconds * 1000, "answered"));
+  const [late] = (await outcomeOf(settle(after(50), async () => null))) as [OutcomeUnknownError];
+  expect(await late.outcome).toBe("answered");
+  const look = vi.fn(async () => "made").mockImplementationOnce(unreadable);
+  expect(await outcomeOf(settle(() => new Promise(() => {}), look))).toEqual(["made", 11]);
+  expect(await outcomeOf(settle(after(9), look))).toEqual(["answered", 9]);
+  expect(look).toHaveBeenCalledTimes(2);
 });
 
-test.each([
-  ["that is there", "made", "made", 1],
-  ["that isn't there", null, true, 2],
-])("a state %s is asked for again only where that is needed", async (_, found, outcome, sends) => {
-  const send = vi.fn(async () => undefined).mockImplementationOnce(lost);
-  expect(await outcomeOf(settleState(send, async () => found))).toEqual([outcome, 0]);
-  expect(send).toHaveBeenCalledTimes(sends);
+test("a change that nobody can look at is sent once, and said to be perhaps done", async () => {
+  const send = vi.fn(lost);
+  const [failure] = (await outcomeOf(settle(send))) as [Error];
+  expect(failure.message).toMatch(/^HQ did not answer\. It may have done this all the same/);
+  expect(send).toHaveBeenCalledOnce();
 });
 
 test("a refusal is final, and nothing is looked up", async () => {
@@ -63,14 +64,6 @@ test("while the HQ can't be read nobody claims to know, and the truth is told as
   expect(await unknown.outcome).toBe("made");
 });
 
-test("a change that is sent again ends with the HQ's refusal, and isn't sent for ever", async () => {
-  const send = vi
-    .fn(() => Promise.reject(new Error("The disk is full.")))
-    .mockImplementationOnce(lost);
-  expect(await outcomeOf(settleBySending(send))).toEqual([new Error("The disk is full."), 0]);
-  expect(send).toHaveBeenCalledTimes(2);
-});
-
 test("another HQ is never asked what became of a change", async () => {
   const look = vi.fn(async () => "made");
   const change = settle(async () => {
@@ -78,7 +71,9 @@ test("another HQ is never asked what became of a change", async () => {
     throw answerLost();
   }, look);
   expect(await outcomeOf(change)).toEqual([
-    new Error("Another HQ is in use now. Look there whether this was done."),
+    new Error(
+      "You changed to another HQ before the answer came. Change back to see whether this was done.",
+    ),
     0,
   ]);
   expect(look).not.toHaveBeenCalled();

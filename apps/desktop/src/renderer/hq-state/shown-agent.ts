@@ -1,5 +1,6 @@
 import { useCallback, useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
+import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { useKeptFresh } from "../asking/use-kept-fresh.ts";
@@ -68,7 +69,9 @@ export function holdShownAgent<Held extends object>(
       say(null);
       return answer;
     } catch (failure) {
-      say(ipcErrorMessage(failure));
+      const error = ipcErrorMessage(failure);
+      say(error);
+      forgetOnReturn(failure, () => get().error === error && clearError());
       throw failure;
     }
   }

@@ -31,6 +31,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const [detail, reload] = useActionDetail(actionId);
   const sending = useConnectedAccountsStore(({ answering }) => answering[actionId]);
   const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
+  const [hasChanged, setHasChanged] = useState(false);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
   const { yes, no } = ANSWER_TEXT[effect];
@@ -42,16 +43,15 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   async function answer(operation: ActionAnswer) {
     setProblem(null);
-    const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
-    setProblem(null);
+    const outcome = await useConnectedAccountsStore.getState().answer(operation);
     if (outcome === "done") return onAnswered();
+    setHasChanged(outcome === "text_changed");
     setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
     if (outcome === "text_changed") reload();
   }
 
   const confirm = () => digest !== null && answer({ type: "confirm_action", actionId, digest });
   const deny = () => answer({ type: "deny_action", actionId });
-  const withdraw = () => useConnectedAccountsStore.getState().withdrawAnswer(actionId);
 
   return (
     <>
@@ -83,18 +83,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
       </div>
       {problem && (
         <div ref={problemLine} tabIndex={-1} className="outline-none">
-          <FailureNotice
-            tone={sending || problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}
-            action={
-              sending && (
-                <Button size="small" onClick={withdraw}>
-                  Stop sending
-                </Button>
-              )
-            }
-          >
-            {problem}
-          </FailureNotice>
+          <FailureNotice tone={hasChanged ? "warn" : "bad"}>{problem}</FailureNotice>
         </div>
       )}
     </>

@@ -12,7 +12,7 @@ export function FieldValue({ value }: { value: string }) {
       ref={box}
       tabIndex={scrolls ? 0 : undefined}
       className={cx(
-        "wrap-anywhere max-h-60 overflow-y-auto whitespace-pre-wrap",
+        "wrap-anywhere max-h-60 overflow-y-auto",
         scrolls && "rounded-control border border-line-strong px-3 py-2",
       )}
     >

@@ -53,9 +53,7 @@ export function SignInNotice({ signIn, ref, takesFocus, onGone }: SignInNoticePr
   return (
     <div ref={ref} tabIndex={-1} className="outline-none">
       {phase === "unsent" ? (
-        <FailureNotice action={action} forget={useConnectedAccountsStore.getState().clearSignIn}>
-          {text}
-        </FailureNotice>
+        <FailureNotice action={action}>{text}</FailureNotice>
       ) : (
         <Notice role="status" tone={hasConnected ? "good" : "neutral"} action={action}>
           <span className="flex items-center gap-2">
@@ -73,7 +71,7 @@ function noticeText(signIn: FollowedSignIn, snapshot: ConnectedAccountsSnapshot 
   const { operation } = signIn;
   switch (signIn.phase) {
     case "sending":
-      return signIn.message ?? "Opening the sign-in page in your browser…";
+      return "Opening the sign-in page in your browser…";
     case "unsent":
       return `${signIn.message} The sign-in did not start.`;
     case "open": {

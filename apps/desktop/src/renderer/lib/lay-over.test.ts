@@ -22,7 +22,7 @@ test("what both have changed is said before it is replaced, and anew when it cha
   const save = layOver();
   const over = (theirs: string) => () => save("a\nb", "ours\nb", theirs);
   expect(over("theirs\nb")).toThrow(
-    "changed elsewhere meanwhile. Save again to replace this: “theirs”",
+    "has changed since you opened it. Save again to replace the new text: “theirs”",
   );
   expect(over("newer\nb")).toThrow("“newer”");
   expect(over("newer\nb")()).toBe("ours\nb");

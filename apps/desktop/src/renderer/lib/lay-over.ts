@@ -16,7 +16,7 @@ export function useLayOver(): <Value>(before: Value, ours: Value, theirs: Value)
     if (isKnown || replaced.length === 0) return merged;
     const words = replaced.filter((text) => text.trim() !== "").join("”, “");
     throw new Error(
-      `This was changed elsewhere meanwhile. Save again to replace ${words ? `this: “${words}”` : "that."}`,
+      `This has changed since you opened it. Save again to replace ${words ? `the new text: “${words}”` : "the change."}`,
     );
   };
 }

@@ -19,7 +19,7 @@ export function readWithMarks(range: Range, read: () => string): string {
   const marks = begun.map(({ item, words }, index) => {
     const number = numbers.get(item);
     const indent = "   ".repeat((depths[index] ?? 0) - least);
-    const mark = `${indent}${number === undefined ? "-" : `${number}.`} ${boxOf(item)}`;
+    const mark = `${indent}${number === undefined ? pointOf(item) : `${number}.`} ${boxOf(item)}`;
     // The browser leaves out ordinary spaces at the beginning of a line.
     return { words, mark: mark.replaceAll(" ", "\u00A0") };
   });
@@ -34,11 +34,15 @@ export function cloneWithNumber(range: Range): DocumentFragment {
   const item = range.startContainer.parentElement?.closest("li");
   const number = new Map(numbered(item && listOf(item))).get(item ?? null);
   if (!item || number === undefined) return range.cloneContents();
+  const written = item.getAttribute("value");
   item.value = number;
   const copy = range.cloneContents();
-  item.removeAttribute("value");
+  if (written === null) item.removeAttribute("value");
   return copy;
 }
+
+/** Of reasons for and against, those for it have a "+". */
+const pointOf = (item: Element) => (getComputedStyle(item).listStyleType.includes("+") ? "+" : "-");
 
 const isMarked = (item: Element): boolean =>
   boxOf(item) !== "" || getComputedStyle(item).listStyleType !== "none";
@@ -59,7 +63,12 @@ function depthOf(item: Element): number {
 function numbered(list: Element | null | undefined): [Element | null, number][] {
   if (!(list instanceof HTMLOListElement)) return [];
   const items = itemsIn(list).filter((item) => listOf(item) === list);
-  return items.map((item, index) => [item, list.start + index]);
+  let next = list.start;
+  return items.map((item) => {
+    const number = item.value || next;
+    next = number + 1;
+    return [item, number];
+  });
 }
 
 const itemsIn = (area: Node): HTMLLIElement[] =>

@@ -19,7 +19,7 @@ test("what is copied has the form of the text, and neither colours nor the names
     <section>
       <button type="button">Copy message</button>
       <div data-selectable className="text-ink">
-        <p className="whitespace-pre-wrap">{"a\nb"}</p>
+        <p>{"a\nb"}</p>
         <ul className="list-disc">
           <li>one</li>
           <li>
@@ -36,12 +36,12 @@ test("what is copied has the form of the text, and neither colours nor the names
   );
   const list = '<li>one</li><li>two <a href="https://a.co">three</a></li>';
   expect(copied(container)).toBe(
-    `<section><div><p style="white-space: pre-wrap;">a\nb</p><ul>${list}</ul><pre><code>x\ny</code></pre></div></section>`,
+    `<section><div><p>a<br>b</p><ul>${list}</ul><pre><code>x\ny</code></pre></div></section>`,
   );
   expect(copied(screen.getByRole("list"))).toBe(`<ul>${list}</ul>`);
   expect(copied(screen.getByText("one").firstChild as Node)).toBe("one");
   const lines = container.querySelector("p")?.firstChild as Node;
-  expect(copied(lines)).toBe('<p style="white-space: pre-wrap;">a\nb</p>');
+  expect(copied(lines)).toBe("a<br>b");
 });
 
 test("the numbers of a list come along, also from its middle", () => {

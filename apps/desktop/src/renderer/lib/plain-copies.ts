@@ -6,7 +6,6 @@ const UNREADABLE = "button, svg, .select-none, .sr-only";
 /** Without these around them, items, cells and lines of code would run together. */
 const FRAMES = "ol, ul, table, thead, tbody, tr, code, strong, em, s, a";
 const TEXT_BLOCKS = "p, li, th, td, blockquote, [data-selectable]";
-const HAS_BREAKS = "pre, .whitespace-pre-wrap";
 const KEPT = ["href", "src", "alt", "start", "value", "dir"];
 
 /**
@@ -41,25 +40,34 @@ function markupOf(range: Range, text: string): string {
   copy.toggleAttribute("data-selectable", Boolean(around?.closest(READABLE)));
   for (const item of copy.querySelectorAll("li")) item.prepend(boxOf(item));
   for (const part of copy.querySelectorAll(UNREADABLE)) part.remove();
+  const isInCode = Boolean(around?.closest("pre"));
   const texts = document.createNodeIterator(copy, NodeFilter.SHOW_TEXT);
-  for (let one = texts.nextNode(); one; one = texts.nextNode()) {
-    if (!one.parentElement?.closest(READABLE)) one.parentElement?.removeChild(one);
+  for (let one = texts.nextNode() as Text | null; one; one = texts.nextNode() as Text | null) {
+    if (!one.parentElement?.closest(READABLE)) one.remove();
+    else if (!isInCode && !one.parentElement.closest("pre")) breakFirstLine(one);
   }
 
   for (; around; around = around.parentElement) {
-    const hasBreaks = around.matches(HAS_BREAKS);
-    if (hasBreaks ? !text.includes("\n") : around.matches(TEXT_BLOCKS)) break;
-    if (!hasBreaks && !around.matches(FRAMES)) continue;
+    const isCode = around.matches("pre");
+    if (isCode ? !text.includes("\n") : around.matches(TEXT_BLOCKS)) break;
+    if (!isCode && !around.matches(FRAMES)) continue;
     const frame = around.cloneNode() as Element;
     frame.append(...copy.childNodes);
     copy.append(frame);
   }
   for (const part of copy.querySelectorAll<HTMLElement>("*")) {
-    const keepsBreaks = part.matches(".whitespace-pre-wrap");
     for (const name of part.getAttributeNames())
       if (!KEPT.includes(name)) part.removeAttribute(name);
-    if (keepsBreaks) part.style.whiteSpace = "pre-wrap";
     if (part instanceof HTMLTableElement) part.border = "1";
   }
   return copy.innerHTML;
+}
+
+/** A letter knows no other breaks. */
+function breakFirstLine(text: Text): void {
+  const end = text.data.indexOf("\n");
+  if (end < 0) return;
+  const rest = text.splitText(end);
+  rest.deleteData(0, 1);
+  rest.before(document.createElement("br"));
 }

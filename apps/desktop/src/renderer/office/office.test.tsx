@@ -315,23 +315,24 @@ test("new needs are announced a second apart, those that were there already are 
   expect(said()).toBe("Agent 3 needs you: limit");
 });
 
-test("an agent without a chat is looked for on four more pages, even if they fail", async () => {
-  const asked: PromiseWithResolvers<never>[] = [];
-  await openOffice(1, {
-    async chatListConversations(cursor) {
-      if (!cursor) return listOf([], "more");
-      const answer = Promise.withResolvers<never>();
-      asked.push(answer);
-      return answer.promise;
+test("the chats of an agent whom the list doesn't reach are read for that agent", async () => {
+  const own = Promise.withResolvers<ReturnType<typeof listOf>>();
+  let asked = 0;
+  await openOffice(2, {
+    async chatListConversations(_cursor, agentId) {
+      if (!agentId) return listOf([runningChat(1)], "more");
+      asked += 1;
+      if (asked === 1) throw new Error("Busy");
+      return own.promise;
     },
   });
-  for (let round = 0; round < 4; round += 1) {
-    expect(names()).toEqual(["Agent 1, Unknown"]);
-    screen.getByText("Some agents have no loaded chat yet");
-    asked.at(-1)?.reject(new Error("Busy"));
-    await after(1000);
-  }
-  expect([names(), asked.length]).toEqual([["Agent 1, Idle"], 4]);
+  expect(names()).toEqual(["Agent 1, Working", "Agent 2, Unknown"]);
+  screen.getByText("Some agents have no loaded chat yet");
+  await after(1000);
+  own.resolve(listOf([runningChat(2)]));
+  await after(1000);
+  expect(names()).toEqual(["Agent 1, Working", "Agent 2, Working"]);
+  expect(asked).toBe(2);
 });
 
 test("no chat is started with a disabled agent, whose page opens", async () => {

@@ -6,18 +6,15 @@ import { IconButton } from "../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../ui/section-heading.tsx";
 import { Select } from "../ui/select.tsx";
 import { Spinner } from "../ui/spinner.tsx";
-import { chainChoices } from "./model-chain.ts";
+import { chainChoices, type ModelChain, withPrimary } from "./model-chain.ts";
 import type { ModelOption } from "./model-options.ts";
 import { NeedsKeyHint } from "./needs-key-hint.tsx";
 import { useProviderLabel } from "./use-available-models.ts";
 
-interface ModelChainEditorProps {
-  model: string;
-  /** In the order in which the HQ tries them. */
-  fallbackModels: readonly string[];
+interface ModelChainEditorProps extends ModelChain {
   availableModels: readonly ModelOption[];
   /** With the whole new chain, at every edit. */
-  onChange: (model: string, fallbackModels: readonly string[]) => void;
+  onChange: (chain: ModelChain) => void;
   onRefresh: () => void;
   refreshing: boolean;
   /** Without it every provider is allowed. */
@@ -57,7 +54,7 @@ export function ModelChainEditor({
             label="Primary model"
             value={model}
             models={visible}
-            onChange={(chosen) => onChange(chosen, fallbackModels)}
+            onChange={(chosen) => onChange(withPrimary({ model, fallbackModels }, chosen))}
           />
           <IconButton
             label="Refresh models"
@@ -83,11 +80,15 @@ export function ModelChainEditor({
                   labelHidden
                   value={id}
                   models={forFallback(id)}
-                  onChange={(chosen) => onChange(model, fallbackModels.with(at, chosen))}
+                  onChange={(chosen) =>
+                    onChange({ model, fallbackModels: fallbackModels.with(at, chosen) })
+                  }
                 />
                 <IconButton
                   label="Remove fallback"
-                  onClick={() => onChange(model, fallbackModels.toSpliced(at, 1))}
+                  onClick={() =>
+                    onChange({ model, fallbackModels: fallbackModels.toSpliced(at, 1) })
+                  }
                 >
                   <X />
                 </IconButton>
@@ -108,7 +109,7 @@ export function ModelChainEditor({
           look="quiet"
           size="small"
           className="-ml-2.5 self-start"
-          onClick={() => onChange(model, [...fallbackModels, nextFallback])}
+          onClick={() => onChange({ model, fallbackModels: [...fallbackModels, nextFallback] })}
         >
           + Add fallback
         </Button>

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { chainChoices, modelLabel } from "./model-chain.ts";
+import { chainChoices, modelLabel, withPrimary } from "./model-chain.ts";
 import { type ModelOption, toModelOption } from "./model-options.ts";
 
 const OPTIONS = ["a/1", "a/2", "b/1", "c/1"].map((value) =>
@@ -23,6 +23,14 @@ it.each([
 it("a fallback's row leaves out what the chain uses elsewhere", () => {
   const choices = chainChoices(["a/1", "a/2", "c/1"], OPTIONS);
   expect(labels(choices.forFallback("c/1"))).toEqual(["b/1 (no key)", "c/1"]);
+});
+
+it.each([
+  ["a", "c", { model: "c", fallbackModels: ["b", "a"] }],
+  ["a", "d", { model: "d", fallbackModels: ["b", "c"] }],
+  ["", "c", { model: "c", fallbackModels: ["b"] }],
+])("with %j first and b and c behind it, the choice of %s leaves %j", (model, chosen, chain) => {
+  expect(withPrimary({ model, fallbackModels: ["b", "c"] }, chosen)).toEqual(chain);
 });
 
 it("a saved model that the HQ no longer lists is noticed, and named by its id", () => {

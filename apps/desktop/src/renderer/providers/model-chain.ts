@@ -1,5 +1,27 @@
+import type { AgentConfig } from "../../shared/agents.ts";
 import type { CatalogModel } from "../../shared/models.ts";
 import { type ModelOption, NO_KEY_NOTE } from "./model-options.ts";
+
+export interface ModelChain {
+  readonly model: string;
+  /** In the order in which the HQ tries them. */
+  readonly fallbackModels: readonly string[];
+}
+
+/** Those of the agent's models, by their ids. */
+export const providersOf = ({ model = "", fallbackModels = [] }: AgentConfig): string[] => {
+  const ids = [model, ...fallbackModels].filter(Boolean);
+  return [...new Set(ids.map((id) => id.slice(0, id.indexOf("/"))))];
+};
+
+/** With another primary model. If that was a fallback, the two change places: none is there twice. */
+export const withPrimary = (
+  { model = "", fallbackModels = [] }: AgentConfig,
+  chosen: string,
+): ModelChain => ({
+  model: chosen,
+  fallbackModels: fallbackModels.flatMap((id) => (id === chosen ? model || [] : id)),
+});
 
 /** The label of a model, or its id without the provider where the list lacks it. */
 export const modelLabel = (options: readonly CatalogModel[], id: string): string =>

@@ -66,18 +66,16 @@ test("a key is saved without the blanks around it, under a name that the HQ take
   expect(onConnected).toHaveBeenCalledOnce();
 });
 
-test("a key of which the HQ tells late that it is saved connects all the same", async () => {
+test("a key of which nobody knows whether it is saved stays in its box, and is sent once", async () => {
   open("google");
-  const credentialsSet = vi.fn(async () => {});
-  for (let tries = 0; tries < 5; tries += 1) credentialsSet.mockRejectedValueOnce(answerLost());
+  const credentialsSet = vi.fn(() => Promise.reject(answerLost()));
   installFakeBridge({ credentialsSet });
-  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  const box = screen.getByLabelText<HTMLInputElement>("API key");
+  fireEvent.change(box, { target: { value: "secret" } });
   await press("Save the key");
-  await act(() => vi.advanceTimersByTimeAsync(5000));
-  expect(screen.getByRole("alert").textContent).toContain("This is sent again");
-  expect(onConnected).not.toHaveBeenCalled();
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(onConnected).toHaveBeenCalledOnce();
+  expect(screen.getByRole("alert").textContent).toContain("may have done this");
+  expect([box.value, credentialsSet.mock.calls.length]).toEqual(["secret", 1]);
 });
 
 test("of a key that is saved at the second try nobody is told that it was refused", async () => {

@@ -35,6 +35,20 @@ test.each([
   expect(toModelOption(model(provider), keys, catalog).available).toBe(available);
 });
 
+test("two models of one name carry their providers' names", async () => {
+  const { shown } = watch({
+    modelsList: async () => ({
+      models: [model("anthropic"), model("openrouter"), { ...model("openai"), label: "N" }],
+    }),
+  });
+  await settle();
+  expect(shown().models.map(({ label }) => label)).toEqual([
+    "M (Anthropic)",
+    "M (OpenRouter)",
+    "N",
+  ]);
+});
+
 test("all share one read, and its late answer doesn't replace a newer list", async () => {
   const first = Promise.withResolvers<ModelCatalog>();
   const { bridge, shown, providers } = watch({

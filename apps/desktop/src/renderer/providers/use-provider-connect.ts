@@ -102,7 +102,7 @@ export function useProviderConnect(
     try {
       const fault = await nameFault();
       // The key is only for the HQ for which it was typed.
-      if (!isSameHq()) throw new Error("Another HQ is in use now. The key was not saved.");
+      if (!isSameHq()) throw new Error("You changed to another HQ, so the key was not saved.");
       if (fault) return refuse("name", fault);
       await untilKnown(saveCredential(secretKey, key), (reason) => fail("key", reason));
       if (!isShown()) tellLateChange();

@@ -1,6 +1,6 @@
 import type { RuntimePlugins } from "../../shared/models.ts";
+import { useHqReturn } from "../asking/hq-return.ts";
 import { useRead } from "../asking/use-read.ts";
-import { useRetryWhenHealthy } from "../asking/use-retry-when-healthy.ts";
 import { api } from "../lib/bridge.ts";
 
 interface RuntimeProviders extends RuntimePlugins {
@@ -17,6 +17,6 @@ const readRuntime = () => api().plugins.runtime();
 export function useRuntimeProviders(): RuntimeProviders {
   const { value, failure: error, reload: refetch } = useRead(readRuntime);
   // Also while one is under way that began before the HQ was back: it may take minutes to fail.
-  useRetryWhenHealthy(!value || error !== null, refetch);
+  useHqReturn(!value || error !== null, refetch);
   return { ...(value ?? NONE), loading: !value && error === null, error, refetch };
 }

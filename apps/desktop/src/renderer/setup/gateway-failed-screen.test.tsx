@@ -67,7 +67,9 @@ test("where this computer's HQ didn't start another one can be chosen, and its r
   });
   const onRecovered = vi.fn();
   const error = "The HQ can't read its data. Restore its folder from a backup, then try again.";
-  await act(async () => render(<GatewayFailedScreen error={error} onRecovered={onRecovered} />));
+  await act(async () =>
+    render(<GatewayFailedScreen error={error} kind="hqDataUnreadable" onRecovered={onRecovered} />),
+  );
   expect(screen.queryByText(/Nothing is lost/)).toBeNull();
   const press = (name: string) =>
     act(async () => fireEvent.click(screen.getByRole("button", { name })));

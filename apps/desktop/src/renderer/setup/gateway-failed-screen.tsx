@@ -1,8 +1,9 @@
 import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
+import type { FailureKind } from "../../shared/failure-kinds.ts";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { AccountFrame } from "../account/sign-in/account-frame.tsx";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { api } from "../lib/bridge.ts";
@@ -14,6 +15,7 @@ import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
   error?: string;
+  kind?: FailureKind | undefined;
   /** Known at once, while an HQ elsewhere may take its time to say how it is. */
   isRemote?: boolean;
   /** Finds out what comes next. An HQ that runs may still need its set-up. */
@@ -22,11 +24,11 @@ interface GatewayFailedScreenProps {
 
 /** Fills the window while there is no HQ to work with. */
 export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
-  const { error: startError, onRecovered } = props;
+  const { error: startError, kind, onRecovered } = props;
   /** Null where nobody answers: then there are no services behind the wizard either. */
   const [connection, setConnection] = useState<GatewayConnectionStatus | null>();
   const [running, setRunning] = useState<"retry" | "use-local" | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<Failure | null>(null);
   const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
   const isRemote = connection ? connection.profile.mode !== "local" : props.isRemote;
   const refusal = connection && refusalOf(connection);
@@ -48,12 +50,12 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
   /** The screen stays as it is until the application takes its place. */
   const recover = async (way: "retry" | "use-local", run: () => Promise<unknown>) => {
     setRunning(way);
-    setError(null);
+    setFailure(null);
     try {
       await run();
       await onRecovered();
-    } catch (failure) {
-      setError(ipcErrorMessage(failure));
+    } catch (error) {
+      setFailure(failureOf(error));
     }
     setRunning(null);
   };
@@ -86,7 +88,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
           <ScreenHeading title="Saved HQ is not reachable">
             A saved HQ is not reachable. Choose another HQ connection to continue.
           </ScreenHeading>
-          <Alert>{error ?? refusal}</Alert>
+          <Alert>{failure?.sentence ?? refusal}</Alert>
           <div className="flex flex-col gap-2">
             <Button
               look="primary"
@@ -121,7 +123,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
         </AccountFrame>
       ) : (
         <HqStartFailure
-          reason={error ?? startError ?? "Unknown reason."}
+          failure={failure ?? { sentence: startError ?? "Unknown reason.", kind }}
           retrying={running === "retry"}
           onRetry={retry}
           onEditConnection={connection === null ? undefined : () => setEditing("yes")}

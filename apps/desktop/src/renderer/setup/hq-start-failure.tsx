@@ -1,4 +1,5 @@
 import { TriangleAlert } from "lucide-react";
+import type { Failure } from "../asking/ipc-error.ts";
 import { useWrite } from "../asking/use-write.ts";
 import { adviceFor, type WayOut } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
@@ -8,7 +9,7 @@ import { Screen, ScreenHeading } from "../ui/screen.tsx";
 import { Alert } from "./alert.tsx";
 
 interface HqStartFailureProps {
-  readonly reason: string;
+  readonly failure: Failure;
   readonly onRetry: () => void;
   readonly retrying?: boolean;
   readonly title?: string;
@@ -20,7 +21,7 @@ interface HqStartFailureProps {
 }
 
 export function HqStartFailure({
-  reason,
+  failure: { sentence, kind },
   onRetry,
   retrying = false,
   title = "Your HQ did not start",
@@ -31,7 +32,7 @@ export function HqStartFailure({
   const showingLog = useWrite("The log could not be shown");
   // One way at a time: each leads away from here.
   const leaving = useWrite("Your HQ could not be set up");
-  const { hint, wayOut } = adviceFor(reason);
+  const { hint, wayOut } = adviceFor(kind);
   const waysOut = [wayOut, extraAction].filter((way) => !!way);
   const isStuck = waysOut.some(({ isOnlyWay }) => isOnlyWay);
   return (
@@ -40,7 +41,7 @@ export function HqStartFailure({
       <ScreenHeading title={title} />
       <div className="flex flex-col gap-3 text-pretty text-center text-body">
         <p role="alert" className="break-words">
-          Reason: {reason}
+          Reason: {sentence}
         </p>
         <p className="text-ink-muted">{hint}</p>
       </div>

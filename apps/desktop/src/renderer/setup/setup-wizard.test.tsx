@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { PHONE_ADDED_KEY } from "../account/skipped-setup.ts";
 import { AccountContext, SIGNED_OUT } from "../account/use-account-auth.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { Button } from "../ui/button.tsx";
 import { EMPTY_FACTS } from "./setup-steps.ts";
 import { SetupWizard } from "./setup-wizard.tsx";
@@ -64,10 +64,9 @@ test("where this computer's HQ doesn't start, one elsewhere ends the set-up", as
 });
 
 test("an HQ that answers only after its start was called a failure needs no click", async () => {
-  vi.useFakeTimers({ shouldAdvanceTime: true });
-  onTestFinished(() => void vi.useRealTimers());
-  let health: GatewayConnectionStatus["health"] = "unhealthy";
-  installFakeBridge({
+  const silence = failure("The HQ does not answer yet. Try again.", "hqHangs");
+  const setupEnsureGateway = vi.fn(async () => {}).mockRejectedValueOnce(silence);
+  const { emit } = installFakeBridge({
     setupFacts: async () => ({
       ...EMPTY_FACTS,
       signedIn: true,
@@ -75,22 +74,12 @@ test("an HQ that answers only after its start was called a failure needs no clic
       phonePaired: true,
     }),
     hqKeychainItemExists: async () => false,
-    async setupEnsureGateway() {
-      if (health === "unhealthy") throw new Error("The HQ does not answer yet. Try again.");
-    },
-    gatewayConnectionGet: async () => ({
-      profile: { mode: "local" },
-      hasRemoteSecrets: false,
-      health,
-    }),
+    setupEnsureGateway,
   });
   render(<SetupWizard onComplete={() => {}} />);
-  const later = () => act(() => vi.advanceTimersByTimeAsync(10_000));
-  await later();
-  screen.getByText("Reason: The HQ does not answer yet. Try again.");
-  health = "healthy";
-  await later();
-  screen.getByRole("heading", { name: "Connect an AI provider" });
+  await screen.findByText("Reason: The HQ does not answer yet. Try again.");
+  act(() => emit("gatewayOnStatus", "healthy"));
+  await screen.findByRole("heading", { name: "Connect an AI provider" });
 });
 
 test("a phone that was allowed is there at the end, before the account lists it", async () => {

@@ -1,6 +1,7 @@
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { BridgeMethod, BridgeTable } from "../../shared/bridge-kinds.ts";
+import type { FailureKind } from "../../shared/failure-kinds.ts";
 
 type Events = {
   [Name in keyof BridgeApi]: BridgeApi[Name] extends (callback: never) => () => void ? Name : never;
@@ -73,10 +74,12 @@ export function installFakeBridge(answers: Partial<BridgeApi> = {}): FakeBridge 
   return fake;
 }
 
-/** How a call fails when the HQ may have done what it asked. */
-export const answerLost = (): Error =>
-  new Error("Error invoking remote method 'x': HqAnswerLostError: HQ did not answer. Try again.");
+/** How a call fails. */
+export const failure = (sentence: string, kind: FailureKind | "" = ""): Error =>
+  new Error(`Error invoking remote method 'x': ${kind}Error: ${sentence}`);
 
-/** How a call fails for which the HQ has said no. */
-export const refuse = (sentence: string): Promise<never> =>
-  Promise.reject(new Error(`Error invoking remote method 'x': Error: ${sentence}`));
+/** The HQ may have done what was asked. */
+export const answerLost = (): Error => failure("HQ did not answer. Try again.", "hqAnswerLost");
+
+/** The HQ has said no. */
+export const refuse = (sentence: string): Promise<never> => Promise.reject(failure(sentence));

@@ -24,10 +24,7 @@ export function Disclosure({ what, children }: DisclosureProps) {
         {isOpen ? "Hide" : "Show"} {what}
       </button>
       {isOpen && (
-        <p
-          dir="auto"
-          className="wrap-anywhere ms-1.5 mt-1 whitespace-pre-wrap border-line border-s ps-3.5 leading-5"
-        >
+        <p dir="auto" className="wrap-anywhere ms-1.5 mt-1 border-line border-s ps-3.5 leading-5">
           <KeptSelection>
             <LongText>{children}</LongText>
           </KeptSelection>

@@ -1,3 +1,4 @@
+import { memo, useMemo } from "react";
 import { truncateText } from "../words/truncate-text.ts";
 import { useSteps } from "./use-steps.ts";
 
@@ -9,15 +10,26 @@ export const PIECE_LENGTH = 20_000;
  * each step, and keep the page busy for minutes. So it stands in pieces, which are copied as one.
  */
 export function LongText({ children: text }: { children: string }) {
-  const shown = useSteps(text.length, PIECE_LENGTH);
-  if (text.length <= PIECE_LENGTH) return text;
-  return piecesOf(text.slice(0, shown)).map((piece, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing but their place
-    <span key={index} className={piece.endsWith("\n") ? "block" : "inline-block align-top"}>
+  const pieces = useMemo(() => piecesOf(text), [text]);
+  const shown = useSteps(pieces.length, 1);
+  if (pieces.length === 1) return text;
+  // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing but their place
+  return pieces.slice(0, shown).map((piece, index) => <Piece key={index}>{piece}</Piece>);
+}
+
+/** Whole lines are laid out only where they are in sight. */
+const Piece = memo(function Piece({ children: piece }: { children: string }) {
+  if (!piece.endsWith("\n")) return <span className="inline-block align-top">{piece}</span>;
+  const height = `auto ${piece.split("\n").length - 1}lh`;
+  return (
+    <span
+      className="block min-w-min [content-visibility:auto]"
+      style={{ containIntrinsicHeight: height }}
+    >
       {piece}
     </span>
-  ));
-}
+  );
+});
 
 /** Cut where a line or a word ends, if any does. */
 function piecesOf(text: string): string[] {

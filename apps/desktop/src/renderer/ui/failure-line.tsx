@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { useWhileTrue } from "../asking/once-untrue.ts";
 import { cx } from "./cx.ts";
 
 interface FailureLineProps {
@@ -8,16 +7,14 @@ interface FailureLineProps {
   /** At the line's end. */
   action?: ReactNode;
   className?: string;
-  /** Takes back what would otherwise outlast this place. */
-  forget?: () => void;
 }
 
 /** Why something didn't work, under its control; nothing while all is well. */
-export function FailureLine({ id, children, action, className, forget }: FailureLineProps) {
-  if (!useWhileTrue(children, forget)) return null;
+export function FailureLine({ id, children, action, className }: FailureLineProps) {
+  if (!children) return null;
   return (
     <div className={cx("flex items-start gap-2 text-bad text-small", className)}>
-      <p id={id} role="alert" className="wrap-anywhere min-w-0 flex-1 whitespace-pre-line">
+      <p id={id} role="alert" className="wrap-anywhere min-w-0 flex-1">
         {children}
       </p>
       {action}

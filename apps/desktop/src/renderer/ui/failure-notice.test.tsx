@@ -1,76 +1,44 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { GatewayConnectionStatus } from "../../shared/hq.ts";
-import { HQ_UNREACHABLE } from "../../shared/hq-away.ts";
+import { afterEach, expect, test, vi } from "vitest";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { useWrite } from "../asking/use-write.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { FailureLine } from "./failure-line.tsx";
-import { FailureNotice } from "./failure-notice.tsx";
-import { TextField } from "./field.tsx";
 
-let health: GatewayConnectionStatus["health"];
-
-beforeEach(() => {
-  vi.useFakeTimers();
-  health = "unhealthy";
-  installFakeBridge({
-    gatewayConnectionGet: async () => ({
-      profile: { mode: "local" },
-      hasRemoteSecrets: false,
-      health,
-    }),
-  });
-});
-afterEach(() => {
-  cleanup();
-  vi.useRealTimers();
-});
-
-const later = () => act(() => vi.advanceTimersByTimeAsync(10_000));
-
-test("wherever a failure is told, it goes once the HQ is back that it says is away", async () => {
-  const forget = vi.fn();
-  const told = (reason: string | null) => (
-    <>
-      <FailureLine>{reason}</FailureLine>
-      <FailureNotice>Could not save. {reason && <b>{reason}</b>}</FailureNotice>
-      <TextField label="Key" error={reason} />
-      <FailureNotice forget={forget}>{reason}</FailureNotice>
-      <FailureLine>{reason && "Enter a name."}</FailureLine>
-    </>
-  );
-  const { rerender } = render(told(HQ_UNREACHABLE));
-  await later();
-  expect(screen.getAllByRole("alert")).toHaveLength(5);
-  expect(forget).not.toHaveBeenCalled();
-
-  health = "healthy";
-  await later();
-  // The one that is kept elsewhere goes with what is kept there.
-  expect(forget).toHaveBeenCalledTimes(1);
-  expect(screen.getAllByRole("alert").map(({ textContent }) => textContent)).toEqual([
-    HQ_UNREACHABLE,
-    "Enter a name.",
-  ]);
-  expect(screen.getByLabelText("Key").getAttribute("aria-invalid")).toBeNull();
-
-  health = "unhealthy";
-  rerender(told(null));
-  rerender(told(HQ_UNREACHABLE));
-  expect(screen.getAllByRole("alert")).toHaveLength(5);
-});
+afterEach(cleanup);
 
 function Saver({ save }: { save: () => Promise<void> }) {
-  const { run } = useWrite("The rule could not be saved");
+  const { failure, run } = useWrite("The rule could not be saved");
   return (
-    <button type="button" onClick={() => run(save)}>
-      Save
-    </button>
+    <>
+      <button type="button" onClick={() => run(save)}>
+        Save
+      </button>
+      <FailureLine>{failure}</FailureLine>
+    </>
   );
 }
+
+test("what failed for the HQ's absence is said until that is over, and nothing else goes with it", async () => {
+  const save = vi.fn(async () => {});
+  const { emit } = installFakeBridge();
+  render(<Saver save={save} />);
+  const press = () => act(async () => fireEvent.click(screen.getByText("Save")));
+  const isBack = () => act(() => emit("gatewayOnStatus", "healthy"));
+
+  save.mockRejectedValueOnce(failure("The disk is full.", "hqUnreachable"));
+  await press();
+  expect(screen.getByRole("alert").textContent).toBe("The disk is full.");
+  isBack();
+  expect(screen.queryByRole("alert")).toBeNull();
+
+  save.mockRejectedValueOnce(failure("The disk is full."));
+  await press();
+  isBack();
+  expect(screen.getByRole("alert").textContent).toBe("The disk is full.");
+});
 
 test("who has left is told of a failure until the change is tried again", async () => {
   const answer = Promise.withResolvers<void>();

@@ -1,5 +1,4 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "react";
-import { useWhileTrue } from "../asking/once-untrue.ts";
 import { cx } from "./cx.ts";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
@@ -34,7 +33,7 @@ export function Field({
 }: FieldProps & { children: (control: ControlProps) => ReactNode }) {
   const id = useId();
   const noteId = `${id}-note`;
-  const isWrong = useWhileTrue(error);
+  const isWrong = Boolean(error);
   const note = isWrong ? error : hint;
   return (
     <div className={cx("flex flex-col gap-1.5", className)}>

@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
-import { useWhileTrue } from "../asking/once-untrue.ts";
-import { useRetryWhenHealthy } from "../asking/use-retry-when-healthy.ts";
+import { useHqReturn } from "../asking/hq-return.ts";
 import { Button } from "./button.tsx";
 import { cx } from "./cx.ts";
 import { NoticeBox, type Tone } from "./notice.tsx";
@@ -58,9 +57,7 @@ export function ReadFailure({
   /** Beside what was read before it is no alarm. */
   tone?: Tone;
 }) {
-  useRetryWhenHealthy(true, onRetry);
-  // An HQ that was away only briefly may not tell that it is back, so it is asked too.
-  useWhileTrue(children, onRetry);
+  useHqReturn(true, onRetry);
   const retry = (
     <Button
       ref={takeFocusBack}

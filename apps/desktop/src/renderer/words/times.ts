@@ -20,10 +20,11 @@ export const clockInWords = (instant: string, timeZone: string): string =>
 export const localClock = (instant: unknown): string | null =>
   dateOf(instant)?.toTimeString().slice(0, 5) ?? null;
 
-/** "5 Jan" */
+/** "5 Jan" or, a year away, "5 Jan 2024" */
 export const localDay = (instant: unknown): string | null => {
   const date = dateOf(instant);
-  return date && inCalendar(date, DAY_AND_MONTH);
+  const isFar = date && Math.abs(Date.now() - date.getTime()) >= 365 * DAY;
+  return date && inCalendar(date, isFar ? WHOLE_DATE : DAY_AND_MONTH);
 };
 
 /** "5 Jan 2026" */

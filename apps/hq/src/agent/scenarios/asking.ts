@@ -6,7 +6,7 @@ export const asking: readonly Scenario[] = [
     command: "/question",
     about: "a card with questions and options",
     steps: [
-      { say: "I need two decisions before I go on." },
+      { say: "Before I go on, I need you to decide two things." },
       {
         tool: {
           name: QUESTION_TOOL,
@@ -22,7 +22,7 @@ export const asking: readonly Scenario[] = [
               },
               {
                 header: "Parts",
-                question: "What belongs into it?",
+                question: "What belongs in it?",
                 multiSelect: true,
                 options: [
                   { label: "Costs" },

@@ -48,7 +48,7 @@ export const failing: readonly Scenario[] = [
     command: "/provider-failure",
     about: "the provider rejects the key in the middle of a reply",
     steps: [
-      { say: "I begin to answer, but then " },
+      { say: "I was about to answer, but then " },
       {
         fail: {
           error: "401 invalid x-api-key",

@@ -87,7 +87,7 @@ export const tools: readonly Scenario[] = [
     command: "/tools",
     about: "reading, searching, an edit with its changes, and a command",
     steps: [
-      { say: "I look at the code first.\n\n" },
+      { say: "Let me look at the code first.\n\n" },
       { event: { type: "tool_use_delta", partial_json: '{"pattern":"format' } },
       { tool: SEARCH },
       { tool: READ },

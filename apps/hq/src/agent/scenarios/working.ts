@@ -48,7 +48,7 @@ export const working: readonly Scenario[] = [
     command: "/subagents",
     about: "two sub-agents that work at the same time",
     steps: [
-      { say: "I let two others look at it.\n\n" },
+      { say: "I'll ask two others to look at it.\n\n" },
       { subagents: [FILES, LIBRARIES] },
       { say: "Both are back: two places to change, and no library is needed." },
     ],
@@ -80,7 +80,7 @@ export const working: readonly Scenario[] = [
     about: "a sub-agent that goes on after the reply has ended, and reports later",
     steps: [
       { subagents: [{ ...FILES, background: true }] },
-      { say: "It works in the background. I tell you when it is back." },
+      { say: "It works in the background. I'll tell you when it's back." },
     ],
   },
   {
@@ -94,7 +94,7 @@ export const working: readonly Scenario[] = [
             type: "planner",
             description: "Find out what the new date format takes.",
             steps: [
-              { say: "I split this in two.\n\n" },
+              { say: "Let me split this in two.\n\n" },
               { subagents: [FILES, LIBRARIES] },
               { say: "Two places to change, and no library." },
             ],
@@ -102,14 +102,14 @@ export const working: readonly Scenario[] = [
           },
         ],
       },
-      { say: "The plan stands." },
+      { say: "That's the plan." },
     ],
   },
   {
     command: "/wait",
     about: "`/wait <seconds>`: a reply that takes its time, to try Cancel, steering and follow-ups",
     steps: (seconds = 60) => [
-      { say: `I think about it for ${seconds} seconds. ` },
+      { say: `Let me think about it for ${seconds} seconds. ` },
       ...Array.from({ length: seconds }, () => ({ waitMs: 1000 })),
       { say: "Done." },
     ],
@@ -121,7 +121,7 @@ export const working: readonly Scenario[] = [
       { notice: { kind: "skill_learned", text: "Learned a skill: tidy dates" } },
       { notice: { kind: "agent_renamed", text: "Rob is now called Robin" } },
       { notice: { kind: "routine", text: "The routine “Morning mail” is on\nIt runs at 8:00" } },
-      { say: "Three notices stand in this chat." },
+      { say: "There are three notices in this chat now." },
     ],
   },
   {

@@ -73,7 +73,7 @@ export function accountScenarios(
       });
       const name = `${serviceId}_${wish.effect}`;
       return [
-        { say: "It is ready, and waits for your yes.\n\n" },
+        { say: "It's ready. Please read it before it goes out.\n\n" },
         { tool: { id: toolCallId, name, input: { action: id }, result: "Held for the user." } },
       ];
     },
@@ -105,17 +105,20 @@ export function accountScenarios(
       {
         command: "/connect",
         about: "the card that connects a mail account",
-        steps: [{ say: "For that I need your mail.\n\n" }, askToConnect({ capabilityId: "email" })],
+        steps: [
+          { say: "For that I need access to your mail.\n\n" },
+          askToConnect({ capabilityId: "email" }),
+        ],
       },
-      { command: "/held-send", about: "an email that waits for your yes", steps: [hold(SEND)] },
+      { command: "/held-send", about: "an email that waits for your answer", steps: [hold(SEND)] },
       {
         command: "/held-changing",
-        about: "the same, but its text changes just before your first yes",
+        about: "the same, but its text changes just before your first answer",
         steps: [hold({ ...SEND, rewrite: mail("Thursday") })],
       },
       {
         command: "/held-delete",
-        about: "a deletion that waits for your yes",
+        about: "a deletion that waits for your answer",
         steps: [hold(DELETE)],
       },
       {

@@ -39,3 +39,16 @@ test("a plugin's connector is there while the plugin is trusted, and goes only w
   expect((await hq.request("DELETE", "/plugins/notes")).status).toBe(200);
   expect(existsSync(manifest)).toBe(true);
 });
+
+test("an agent loses a connector that is removed, and doesn't get the next one of its name", async () => {
+  const hq = await startTestHq();
+  onTestFinished(hq.remove);
+  const transport = { type: "streamable-http", url: "https://notes.test/mcp" };
+  const add = () => hq.request("POST", "/runtime/mcp/servers", { name: "notes", transport });
+  const [robin] = await hq.client.listAgents();
+  await add();
+  await hq.request("PUT", `/agents/${robin?.id}`, { mcpServers: ["other", "notes"] });
+  await hq.request("DELETE", "/runtime/mcp/servers/notes");
+  await add();
+  expect((await hq.client.listAgents())[0]?.config?.mcpServers).toEqual(["other"]);
+});

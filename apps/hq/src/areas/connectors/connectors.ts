@@ -71,7 +71,9 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
       throw conflict(`A connector named "${name}" already exists.`);
     }
     const url = "url" in transport ? transport.url : null;
-    if (url && !isAllowed(url, allowlist())) throw invalid("The URL is not on the allow-list.");
+    if (url && !isAllowed(url, allowlist())) {
+      throw invalid("The URL is not on the allow-list.", "url_not_allowed");
+    }
     const needsSignIn = body.auth !== undefined || url?.includes("auth");
     const status = needsSignIn ? "awaiting_authorization" : "connected";
     const connector = save(inState({ name, transport }, status));
@@ -112,6 +114,12 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
         const { name, plugin } = named(call);
         if (plugin) throw conflict(`The connector "${name}" comes from a plugin.`);
         own.remove(name);
+        // Another connector under this name must not be theirs unasked.
+        for (const { id, config } of agents.list()) {
+          const { mcpServers = [] } = config;
+          if (!mcpServers.includes(name)) continue;
+          agents.update(id, { mcpServers: mcpServers.filter((other) => other !== name) });
+        }
         events.send("mcp:server-removed", { name });
       },
       [`POST ${SERVERS}/:name/reconnect`]: change((connector) => {

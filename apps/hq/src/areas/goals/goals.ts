@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { compareText } from "@orvanta/desktop/shared/compare.ts";
 import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Scenario } from "../../agent/scenarios/scenario.ts";
 import type { Step } from "../../agent/steps.ts";
@@ -32,7 +31,7 @@ export function openGoals(core: HqCore, limits: Limits): Area {
       if (!goal.objective) return refusal("Name the goal: /goal <objective>");
       const act = () => {
         pursuit.set(goal);
-        return [{ say: "That is my goal now. I work on it until every check is met." }];
+        return [{ say: "That's my goal now. I'll work on it until every check passes." }];
       };
       return [{ act }];
     },
@@ -68,9 +67,7 @@ export function openGoals(core: HqCore, limits: Limits): Area {
       }),
       "GET /agents/:id/goals": ({ params: [id] }) => {
         agents.get(id);
-        const own = book.all().filter(({ agentId }) => agentId === id);
-        // The newest first: of those that have ended a client shows only some.
-        return { items: own.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt)) };
+        return { items: book.all().filter(({ agentId }) => agentId === id) };
       },
     },
     scenarios: [

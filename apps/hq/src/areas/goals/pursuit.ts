@@ -13,7 +13,7 @@ const REST_MS = 2000;
 const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; next?: string }>> = {
   3: {
     steps: [
-      { say: "I begin with a plan.\n\n" },
+      { say: "Let me begin with a plan.\n\n" },
       {
         tool: {
           name: "write",
@@ -37,9 +37,9 @@ const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; nex
             description: "Carry out the steps of plan.md.",
             steps: [
               { tool: { name: "bash", input: { command: "make" }, result: "Done.", seconds: 10 } },
-              { say: "All three steps are carried out." },
+              { say: "All three steps are done." },
             ],
-            report: "All three steps are carried out.",
+            report: "All three steps are done.",
           },
         ],
       },

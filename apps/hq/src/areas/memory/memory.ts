@@ -87,10 +87,10 @@ export function openMemory({ database, agents }: HqCore): Area {
             act: ({ agentId }) =>
               configOf(agentId).enabled
                 ? learning
-                : [{ say: "My automatic memory is off, so I keep nothing.\n\n" }],
+                : [{ say: "My automatic memory is off, so I won't remember anything.\n\n" }],
           },
           { event: { type: "context_compacted", overflow: false } },
-          { say: "The beginning of this chat is summarised now.\n\n" },
+          { say: "I've summarised the beginning of this chat.\n\n" },
           { event: { type: "context_compacted", overflow: true } },
           { say: "And once more, because there was no room left." },
         ],

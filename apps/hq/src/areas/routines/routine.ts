@@ -32,7 +32,7 @@ export const newRoutine = (wish: RoutineWish, now: Date): Routine => ({
   ...wish,
 });
 
-/** A single run whose time passed during a pause is made up for. */
+/** A single run keeps its time until it has begun. */
 export const nextRunOf = ({ schedule }: Pick<RoutineRequest, "schedule">, now: Date) =>
   schedule.kind === "once" ? schedule.at : (nextRunAfter(schedule, now)?.toISOString() ?? null);
 
@@ -42,11 +42,17 @@ export const isLive = ({ state }: Routine): boolean => state === "active" || sta
 export const unlessWaiting = (run: RoutineRun | null): RoutineRun | null =>
   run?.waitingReason ? { status: "skipped", scheduledFor: run.scheduledFor } : run;
 
+/** A single run that didn't begin in time: it waits for the user, or for another time. */
+export const isMissed = ({ state, lastRun }: Routine): boolean =>
+  state === "paused" && lastRun?.skipReason === "missed";
+
 /** With a run that is over: the routine ends when no other follows, and stops when it keeps failing. */
 export function settled(routine: Routine, lastRun: RoutineRun, now: Date): Routine {
   const failures = lastRun.status === "failed" ? routine.failures + 1 : 0;
   const after = { ...routine, lastRun, failures };
-  if (isLive(routine) && routine.nextRunAt === null) return { ...after, state: "ended" };
+  if (isLive(routine) && routine.nextRunAt === null) {
+    return { ...after, state: lastRun.skipReason === "missed" ? "paused" : "ended" };
+  }
   if (routine.state !== "active" || failures < MOST_FAILURES) return after;
   return { ...after, state: "paused", stoppedAt: now.toISOString() };
 }

@@ -54,6 +54,7 @@ async function startWith(wish: Partial<RoutineRequest>) {
   });
   const list = async () =>
     (await running.request<{ items: RoutineRecord[] }>("GET", `${path}/routines`)).body.items;
+  const runNow = async () => (await running.request("POST", `/routines/${made.id}/run`)).body;
   return {
     conversation,
     made,
@@ -61,7 +62,19 @@ async function startWith(wish: Partial<RoutineRequest>) {
     running: () => running,
     routine: async () => (await list())[0],
     patch: (body: object) => running.request<RoutineRecord>("PATCH", `/routines/${made.id}`, body),
-    runNow: async () => (await running.request("POST", `/routines/${made.id}/run`)).body,
+    runNow,
+    /** Runs it once, and then has its chat wait for an answer; gives what ends that. */
+    async keepChatBusy() {
+      await runNow();
+      await expect.poll(async () => (await list())[0]?.lastRun?.status).toBe("ran");
+      const own = await running.client.getConversation((await list())[0]?.conversationId ?? "");
+      running.setTrial({ scenarios: { Ask: [{ ask: { question: "Well?" } }] } });
+      const chat = await running.follow(own, own.lastSeq);
+      const message = messageTo(own, "Ask");
+      chat.send(message);
+      await chat.frame("accepted");
+      return () => chat.send({ type: "cancel", id: message.id });
+    },
     async restart(clockAheadMs: number) {
       running.close();
       running = await startTestHq({ clockAheadMs }, running.dataDir);
@@ -87,7 +100,24 @@ test("a routine fires on time, counts what it missed, and keeps its time through
     .toMatchObject({ missedCount: 3, lastRun: { status: "skipped", skipReason: "hq_off" } });
 });
 
-test("a single run and a wake-up that fell into a downtime are made up for, one after the other", async () => {
+test("a routine stays in the chat of its first run, whatever the user archives", async () => {
+  const { conversation, routine, runNow, running } = await startWith({ notify: "always" });
+  const { client } = running();
+  const chatOfRun = async () => {
+    const { startedAt } = await runNow();
+    await expect.poll(routine).toMatchObject({ lastRun: { status: "ran", startedAt } });
+    return (await routine())?.conversationId ?? "";
+  };
+  const first = await chatOfRun();
+  expect(first).not.toBe(conversation.id);
+  expect(await chatOfRun()).toBe(first);
+  await client.archiveConversation(first);
+  const second = await chatOfRun();
+  expect([first, conversation.id]).not.toContain(second);
+  expect(await client.getConversation(second)).toMatchObject({ title: "Brief" });
+});
+
+test("a single run and a wake-up that fell into a downtime are made up for", async () => {
   const at = new Date(Date.now() + HOUR_MS).toISOString();
   const { conversation, list, restart, running } = await startWith({
     schedule: { kind: "once", at },
@@ -98,45 +128,111 @@ test("a single run and a wake-up that fell into a downtime are made up for, one 
 
   await restart(3 * HOUR_MS);
   const ended = { state: "ended", nextRunAt: null, lastRun: { status: "ran" } };
-  await expect.poll(list).toMatchObject([ended, ended]);
-  const { items } = await running().client.getConversationMessages(conversation.id);
-  expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "wake"]);
+  await expect.poll(list).toMatchObject([ended, { ...ended, conversationId: conversation.id }]);
 });
 
-test("a single run that came due long ago still waits for its chat", async () => {
-  const at = new Date(Date.now() + HOUR_MS).toISOString();
-  const { conversation, routine, running } = await startWith({ schedule: { kind: "once", at } });
-  const scenarios = { Ask: [{ ask: { question: "Well?" } }] };
-  running().setTrial({ scenarios });
-  const chat = await running().follow(conversation);
-  const message = messageTo(conversation, "Ask");
-  chat.send(message);
-  await chat.frame("accepted");
-  running().setTrial({ scenarios, clockAheadMs: 3 * HOUR_MS });
-  await expect.poll(routine).toMatchObject({ lastRun: { waitingReason: "chat_busy" } });
-  // The scheduler looks again twice a second.
-  await new Promise((resolve) => setTimeout(resolve, 1200));
-  chat.send({ type: "cancel", id: message.id });
+type Started = Awaited<ReturnType<typeof startWith>>;
+
+/** Each puts something in the way of a run, and gives what takes it away again. */
+const OBSTACLES: Record<string, (started: Started) => Promise<() => unknown>> = {
+  async agent_disabled({ conversation: { agentId }, running }) {
+    await running().request("POST", `/agents/${agentId}/disable`);
+    return () => running().request("POST", `/agents/${agentId}/enable`);
+  },
+  async daily_limit({ conversation: { agentId }, running }) {
+    const setLimit = (dailyLimitUsd: number) =>
+      running().request("PATCH", `/agents/${agentId}/autonomy`, { dailyLimitUsd });
+    await setLimit(0);
+    return () => setLimit(5);
+  },
+  chat_busy: (started) => started.keepChatBusy(),
+};
+
+test.each(Object.entries(OBSTACLES))("%s holds a single run up, for a day", async (...row) => {
+  const [waitingReason, putInTheWay] = row;
+  const once = (hours: number) =>
+    ({ kind: "once", at: new Date(Date.now() + hours * HOUR_MS).toISOString() }) as const;
+  const schedule = once(1);
+  const started = await startWith({ schedule });
+  const { routine, patch, runNow, running } = started;
+  const clear = await putInTheWay(started);
+  running().setTrial({ clockAheadMs: 24 * HOUR_MS });
+  await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
+  running().setTrial({ clockAheadMs: 26 * HOUR_MS });
+  const missed = { status: "skipped", skipReason: "missed", scheduledFor: schedule.at };
+  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: missed });
+  expect(await patch({ state: "active" })).toMatchObject({
+    status: 409,
+    body: { error: "Its time has passed. Choose another one, or run it now." },
+  });
+
+  // Another time sets it going again, and what is in the way still holds it up.
+  await patch({ schedule: once(27) });
+  running().setTrial({ clockAheadMs: 28 * HOUR_MS });
+  await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
+  await clear();
+  await expect.poll(routine).toMatchObject({ state: "ended", lastRun: { status: "ran" } });
+  expect(await runNow()).toMatchObject({ error: "This routine has ended." });
+});
+
+test("what was missed is run by hand, and was never missed by a clock that is put right", async () => {
+  const at = new Date(Date.now() + 24 * HOUR_MS).toISOString();
+  const { routine, runNow, restart } = await startWith({ schedule: { kind: "once", at } });
+  await restart(30 * 24 * HOUR_MS);
+  await expect.poll(routine).toMatchObject({ state: "paused", missedCount: 1 });
+  await restart(0);
+  expect(await routine()).toMatchObject({ state: "active", nextRunAt: at, lastRun: null });
+  await restart(30 * 24 * HOUR_MS);
+  await expect.poll(routine).toMatchObject({ state: "paused" });
+  await runNow();
   await expect.poll(routine).toMatchObject({ state: "ended", lastRun: { status: "ran" } });
 });
 
+test("months later and over the change to summer time a routine still runs at its hour", async () => {
+  const { routine, restart, running } = await startWith({ schedule: berlin("08:00") });
+  const until = (time: string) => Date.parse(time) - Date.now();
+  await restart(until("2027-03-27T12:00Z"));
+  const due = "2027-03-28T06:00:00.000Z";
+  await expect.poll(routine).toMatchObject({ nextRunAt: due });
+  running().setTrial({ clockAheadMs: until("2027-03-28T06:01Z") });
+  await expect.poll(routine).toMatchObject({
+    nextRunAt: "2027-03-29T06:00:00.000Z",
+    lastRun: { status: "ran", scheduledFor: due },
+  });
+});
+
+test("what comes due during a long run is neither missed nor in the way of what that brings", async () => {
+  const { conversation, made, routine, runNow, running } = await startWith({
+    instructions: "Take long",
+  });
+  const scenarios = { "Take long": [{ ask: { question: "Well?" } }, { say: "Two mails." }] };
+  running().setTrial({ scenarios });
+  await runNow();
+  running().setTrial({ scenarios, clockAheadMs: 2.5 * HOUR_MS });
+  const nextRunAt = new Date(Date.parse(made.nextRunAt ?? "") + 2 * HOUR_MS).toISOString();
+  await expect.poll(routine).toMatchObject({ nextRunAt, lastRun: { status: "running" } });
+  const id = (await routine())?.conversationId ?? "";
+  const chat = await running().follow({ ...conversation, id });
+  const { activeTurnId } = await running().client.getConversation(id);
+  chat.send({ type: "cancel", id: activeTurnId ?? "" });
+  await expect.poll(routine).toMatchObject({ missedCount: 0, lastRun: { status: "ran" } });
+});
+
 test("a run that waits for its chat never begins once the routine is switched off", async () => {
-  const { conversation, routine, runNow, patch, running } = await startWith({});
-  running().setTrial({ scenarios: { Ask: [{ ask: { question: "Well?" } }] } });
-  const chat = await running().follow(conversation);
-  const message = messageTo(conversation, "Ask");
-  chat.send(message);
-  await chat.frame("accepted");
+  const { routine, runNow, patch, keepChatBusy, running } = await startWith({});
+  const free = await keepChatBusy();
   expect(await runNow()).toMatchObject({ waitingReason: "chat_busy" });
   await patch({ state: "paused" });
-  chat.send({ type: "cancel", id: message.id });
-  await chat.frame("done");
+  free();
+  const chat = (await routine())?.conversationId ?? "";
+  const state = async () => (await running().client.getConversation(chat)).status;
+  await expect.poll(state).toBe("idle");
 
   // One that is asked for all the same is the only one.
   expect(await runNow()).toMatchObject({ startedAt: expect.any(String) });
   await expect.poll(routine).toMatchObject({ state: "paused", lastRun: { status: "ran" } });
-  const { items } = await running().client.getConversationMessages(conversation.id);
-  expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine"]);
+  const { items } = await running().client.getConversationMessages(chat);
+  expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "routine"]);
 });
 
 test("a routine that keeps failing stops and needs the user until it is resumed", async () => {
@@ -159,8 +255,8 @@ test.each([
   const daily = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
   const { conversation, made, routine, restart, running } = await startWith({ schedule: daily });
   const limit = `/agents/${conversation.agentId}/autonomy`;
-  const resetsAt = async () => (await running().request("GET", limit)).body.resetsAt;
-  const midnight = await resetsAt();
+  const status = async () => (await running().request("GET", limit)).body;
+  const { resetsAt } = await status();
   await restart(aheadMs);
   const chat = await running().follow(conversation);
   chat.send(messageTo(conversation, "/limit"));
@@ -169,7 +265,9 @@ test.each([
   await restart(0);
   const next = Date.parse((await routine())?.nextRunAt ?? "") - Date.parse(made.nextRunAt ?? "");
   expect([0, 24 * HOUR_MS]).toContain(next);
-  expect(await resetsAt()).toBe(midnight);
+  expect(await status()).toMatchObject({ resetsAt, limitReached: true });
+  running().setTrial({ clockAheadMs: 24 * HOUR_MS });
+  expect(await status()).toMatchObject({ limitReached: false });
 });
 
 test.each([
@@ -208,21 +306,17 @@ test.each([
 
 test("a clock that is put back by a day while a routine waits costs no run", async () => {
   const daily = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
-  const { conversation, made, routine, restart, running } = await startWith({ schedule: daily });
+  const { made, routine, restart, keepChatBusy } = await startWith({ schedule: daily });
   const due = Date.parse(made.nextRunAt ?? "");
   vi.useFakeTimers({ toFake: ["Date"] });
   vi.setSystemTime(due - 60_000);
   await restart(0);
-  running().setTrial({ scenarios: { Ask: [{ ask: { question: "Well?" } }] } });
-  const chat = await running().follow(conversation);
-  const message = messageTo(conversation, "Ask");
-  chat.send(message);
-  await chat.frame("accepted");
+  const free = await keepChatBusy();
   vi.setSystemTime(due + 1000);
   await expect.poll(routine).toMatchObject({ lastRun: { waitingReason: "chat_busy" } });
   vi.setSystemTime(due + 1000 - 24 * HOUR_MS);
   await expect.poll(routine).toMatchObject({ nextRunAt: made.nextRunAt });
-  chat.send({ type: "cancel", id: message.id });
+  free();
   await expect.poll(routine).toMatchObject({
     nextRunAt: made.nextRunAt,
     lastRun: { status: "ran" },

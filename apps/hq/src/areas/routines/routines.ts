@@ -8,6 +8,7 @@ import type { Area, HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import {
   isLive,
+  isMissed,
   MOST_FAILURES,
   newRoutine,
   nextRunOf,
@@ -45,11 +46,13 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
   function patch({ params: [id], body }: Call): Routine {
     const before = live(id);
     const given = { ...before, ...body };
-    const state = oneOf(given, "state", ["active", "paused"]);
+    // Another time sets going again what was missed.
+    const isReplanned = "schedule" in body && isMissed(before);
+    const state = isReplanned ? "active" : oneOf(given, "state", ["active", "paused"]);
     const schedule = "schedule" in body ? readSchedule(body.schedule, now()) : before.schedule;
     const isResumed = before.state === "paused" && state === "active";
     if (isResumed && schedule.kind === "once" && new Date(schedule.at) <= now()) {
-      throw conflict("Its time has passed. Choose another one.");
+      throw conflict("Its time has passed. Choose another one, or run it now.");
     }
     const isSwitchedOff = before.state === "active" && state === "paused";
     return routines.put(id, {
@@ -105,7 +108,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     ...routineScenarios(core, add),
     needsYou: () => routines.all().flatMap(needsYou),
     beforeArchive(id) {
-      if (routines.all().some((one) => wakesIn(id, one) && isLive(one))) {
+      if (routines.all().some((one) => wakesIn(id, one) && one.state === "active")) {
         throw conflict("The agent will come back to this chat.", "wake_up");
       }
     },

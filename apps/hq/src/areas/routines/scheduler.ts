@@ -7,14 +7,38 @@ import type { Records } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
-import { isLive, nextRunOf, type Routine, settled } from "./routine.ts";
+import { isLive, isMissed, nextRunOf, type Routine, settled } from "./routine.ts";
 import { catchUp, plannedAnew } from "./schedule.ts";
 
 const TICK_MS = 500;
-/** A repeating run that is found later than this was missed; a single one is made up for. */
-const GRACE_MS = 2 * 60_000;
-const BUSY_TIMEOUT_MS = 10 * 60_000;
 const HALF_A_DAY_MS = 12 * 60 * 60_000;
+
+/** How late a run may begin by itself. What comes again has another time soon. */
+const LATEST_MS = { once: 2 * HALF_A_DAY_MS, again: 10 * 60_000 };
+
+const waits = (waitingReason: string) => ({ status: "running", waitingReason }) as const;
+const skipped = (skipReason: string) => ({ status: "skipped", skipReason }) as const;
+
+/**
+ * What becomes of a run that is due, by what is in its way. What comes only once waits for that, and
+ * is missed when it takes too long; then it stands there until the user runs it.
+ */
+const INSTEAD = {
+  once: {
+    agent_disabled: waits("agent_disabled"),
+    daily_limit: waits("daily_limit"),
+    chat_busy: waits("chat_busy"),
+    waited_long: skipped("missed"),
+    hq_off: skipped("missed"),
+  },
+  again: {
+    agent_disabled: skipped("agent_disabled"),
+    daily_limit: skipped("budget"),
+    chat_busy: waits("chat_busy"),
+    waited_long: skipped("chat_busy_timeout"),
+    hq_off: skipped("hq_off"),
+  },
+} as const;
 
 /** Starts what is due. It looks at the clock again and again, so a computer's sleep can't fool it. */
 export function createScheduler(core: HqCore, routines: Records<Routine>, limits: Limits) {
@@ -22,8 +46,6 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   const now = clockOf(core.trials);
   const wasClockSet = createClockWatch();
   let isClosed = false;
-  /** When a routine's run began to wait for its chat, by a clock that nobody sets. */
-  const waitingSince = new Map<string, number>();
 
   const put = (routine: Routine) => routines.put(routine.id, routine);
   const settle = (routine: Routine, run: RoutineRun) => put(settled(routine, run, now()));
@@ -32,83 +54,66 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
     if (wasClockSet()) planAnew(() => true);
     for (const routine of routines.all()) {
       const { state, lastRun, nextRunAt, expiresAt } = routine;
+      const isDue = state === "active" && nextRunAt !== null && new Date(nextRunAt) <= now();
       if (lastRun?.status === "running") {
-        if (lastRun.waitingReason) attempt(routine, lastRun.scheduledFor);
+        // What comes again is over with the run that it fell into.
+        if (isDue && paceOf(routine) === "again") put(dueNow(routine, nextRunAt).moved);
+        else if (lastRun.waitingReason) attempt(routine, lastRun.scheduledFor);
       } else if (isLive(routine) && expiresAt && new Date(expiresAt) <= now()) {
         put({ ...routine, state: "expired", nextRunAt: null });
-      } else if (state === "active" && nextRunAt && new Date(nextRunAt) <= now()) {
-        fire(routine, new Date(nextRunAt));
+      } else if (isDue) {
+        const { scheduledFor, passed, moved } = dueNow(routine, nextRunAt);
+        const missedCount = isLate(routine, scheduledFor)
+          ? routine.missedCount + passed + 1
+          : passed;
+        attempt({ ...moved, missedCount }, scheduledFor);
       }
     }
   }
 
-  function fire(routine: Routine, first: Date): void {
-    const { due, passed, next } = catchUp(routine.schedule, first, now());
-    const scheduledFor = due.toISOString();
-    const moved = { ...routine, nextRunAt: next?.toISOString() ?? null };
-    if (routine.schedule.kind === "once" || now().getTime() - due.getTime() <= GRACE_MS) {
-      attempt({ ...moved, missedCount: passed }, scheduledFor);
-    } else {
-      const missedCount = routine.missedCount + passed + 1;
-      settle({ ...moved, missedCount }, { status: "skipped", scheduledFor, skipReason: "hq_off" });
-    }
+  function dueNow(routine: Routine, first: string) {
+    const { due, passed, next } = catchUp(routine.schedule, new Date(first), now());
+    const moved: Routine = { ...routine, nextRunAt: next?.toISOString() ?? null };
+    return { scheduledFor: due.toISOString(), passed, moved };
   }
 
-  /** Begins a run, skips it, or leaves it waiting for the next tick. */
+  const isLate = (routine: Routine, scheduledFor: string): boolean =>
+    now().getTime() - Date.parse(scheduledFor) > LATEST_MS[paceOf(routine)];
+
+  /** Begins a run, or does what the table says instead. */
   function attempt(routine: Routine, scheduledFor: string): Routine {
-    const { agentId, purpose, title, schedule } = routine;
-    const skip = (skipReason: string) =>
-      settle(routine, { status: "skipped", scheduledFor, skipReason });
-    const wait = (waitingReason: string) =>
-      routine.lastRun?.waitingReason === waitingReason
-        ? routine
-        : put({ ...routine, lastRun: { status: "running", scheduledFor, waitingReason } });
-
-    // What comes only once waits for what is in its way; what comes again is skipped.
-    const orWait = (skipReason: string, waitingReason = skipReason) =>
-      schedule.kind === "once" ? wait(waitingReason) : skip(skipReason);
-
-    if (agents.get(agentId).status === "disabled") return orWait("agent_disabled");
-    const known = knownChat(routine);
-    if (purpose === "wake" && !known) return skip("chat_gone");
-    if (!limits.admit(agentId, known)) return orWait("budget", "daily_limit");
-
-    const chat =
-      known && routine.destination === "main_chat" ? known : openTitledChat(core, agentId, title);
-    const run = startRun(chat, turnOf(routine, scheduledFor));
-    if (!run) {
-      const isWaiting = routine.lastRun?.waitingReason === "chat_busy";
-      // Only the waiting counts: the run may have come due long before, while the computer slept.
-      const since = (isWaiting && waitingSince.get(routine.id)) || performance.now();
-      waitingSince.set(routine.id, since);
-      const isOverdue = performance.now() - since > BUSY_TIMEOUT_MS;
-      return isOverdue ? orWait("chat_busy_timeout", "chat_busy") : wait("chat_busy");
+    const { agentId, title, lastRun } = routine;
+    const instead = (obstacle: keyof typeof INSTEAD.once): Routine => {
+      const run = { scheduledFor, ...INSTEAD[paceOf(routine)][obstacle] };
+      if (run.status === "skipped") return settle(routine, run);
+      const isKnown = lastRun?.waitingReason === run.waitingReason;
+      return isKnown ? routine : put({ ...routine, lastRun: run });
+    };
+    if (isLate(routine, scheduledFor)) {
+      return instead(lastRun?.waitingReason ? "waited_long" : "hq_off");
     }
-    limits.countTurn(agentId, chat);
+    if (agents.get(agentId).status === "disabled") return instead("agent_disabled");
+    const own = ownChat(routine);
+    if (!limits.admit(agentId, own)) return instead("daily_limit");
+    const conversationId = own ?? openTitledChat(core, agentId, title);
+    const run = startRun(conversationId, turnOf(routine, scheduledFor));
+    if (!run) return instead("chat_busy");
+
+    limits.countTurn(agentId, conversationId);
     const times = { scheduledFor, startedAt: now().toISOString() };
-    const runId = store.summary(chat)?.activeTurnId;
+    const runId = store.summary(conversationId)?.activeTurnId;
     void run.then((end) => {
       const current = isClosed ? undefined : routines.get(routine.id);
-      if (!current) return;
-      const { nextRunAt } = current;
-      // What came due during the run is over with it.
-      const next =
-        nextRunAt && new Date(nextRunAt) <= now() ? nextRunOf(current, now()) : nextRunAt;
-      settle(
-        { ...current, nextRunAt: next },
-        { ...times, ...outcomeOf(end, replyOf(chat, runId)) },
-      );
+      if (current) settle(current, { ...times, ...outcomeOf(end, replyOf(conversationId, runId)) });
     });
-    const conversationId = routine.destination === "main_chat" ? chat : null;
     return put({ ...routine, conversationId, lastRun: { status: "running", ...times } });
   }
 
-  /** Where it ran before, and at first the agent's main chat: its oldest. */
-  const knownChat = ({ agentId, conversationId }: Routine) => {
-    if (!conversationId) return store.oldestOf(agentId);
-    const chat = store.summary(conversationId);
+  /** Where it ran before, unless that is gone or each run gets a new one. */
+  function ownChat({ destination, conversationId }: Routine): string | undefined {
+    const chat = destination === "main_chat" && conversationId && store.summary(conversationId);
     return chat && chat.status !== "archived" ? chat.id : undefined;
-  };
+  }
 
   const replyOf = (chat: string, runId: string | null | undefined) =>
     store
@@ -122,12 +127,13 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   function planAnew(fits: (planned: Date) => boolean): void {
     for (const routine of routines.all()) {
       const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
-      if (state === "expired" && expiresAt && new Date(expiresAt) > now()) {
-        put({ ...routine, state: "active", nextRunAt: nextRunOf(routine, now()) });
+      const end = isMissed(routine) ? lastRun?.scheduledFor : state === "expired" && expiresAt;
+      if (end && new Date(end) > now()) {
+        put({ ...routine, state: "active", nextRunAt: nextRunOf(routine, now()), lastRun: null });
         continue;
       }
       if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
-      const planned = plannedAnew(schedule, new Date(nextRunAt), now(), GRACE_MS);
+      const planned = plannedAnew(schedule, new Date(nextRunAt), now(), LATEST_MS.again);
       const next = planned.toISOString();
       // A run with this date has begun. If the clock was ahead by a day, it was another one.
       const hasBegun =
@@ -156,6 +162,8 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
     },
   };
 }
+
+const paceOf = ({ schedule }: Routine) => (schedule.kind === "once" ? "once" : "again");
 
 function turnOf(routine: Routine, scheduledFor: string) {
   const { id: routineId, title, instructions: text, notify, lastRun } = routine;

@@ -31,7 +31,7 @@ export function openThreads(core: HqCore, limits: Limits): Area {
       agents.list().find(({ id, status }) => id !== agentId && status !== "disabled") ??
       agents.create(`${writer.name}'s colleague`, {});
     return [
-      { say: `I ask ${colleague.name} about it.\n\n` },
+      { say: `Let me ask ${colleague.name} about it.\n\n` },
       { act: () => exchange.begin([side(writer, conversationId), side(colleague)]) },
     ];
   };

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "../management/management-errors.ts";
 import { RemoteHqIncompleteError } from "./endpoint.ts";
@@ -78,7 +79,7 @@ it.each<[string, unknown, object]>([
   ["a remote HQ without its keys", withoutKeys, { kind: "repair_required", retryable: false }],
   [
     "a silent keychain",
-    new Error('The keychain did not answer for "token" within 15 s'),
+    new KeychainTimeoutError("token", 15_000),
     { kind: "gateway_offline", message: "Your Mac did not answer the keychain request." },
   ],
   ["a refused connection", new HqUnreachableError(), { kind: "gateway_offline" }],

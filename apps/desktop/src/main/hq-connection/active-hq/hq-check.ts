@@ -58,7 +58,7 @@ export function classifyConversationGatewayFailure(error: unknown): HqFailure {
   }
   if (isGatewayHttpError(error)) return classifyAnswer(error);
   if (error instanceof RemoteHqIncompleteError) return UNAUTHORIZED;
-  const ofKeychain = keychainSentence(errorMessage(error));
+  const ofKeychain = keychainSentence(error);
   if (ofKeychain) return { ...OFFLINE, message: ofKeychain };
   return isTransportFailure(error) ? OFFLINE : updateApplication(errorMessage(error));
 }

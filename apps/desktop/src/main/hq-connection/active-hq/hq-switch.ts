@@ -14,7 +14,8 @@ export const isAnotherHq = (before: Profile, now: Profile): boolean =>
     Boolean(before.gatewayId && now.gatewayId && before.gatewayId !== now.gatewayId));
 
 /** What was meant for the last HQ must not go to this one. */
-export const otherHqInUse = (): Error => new Error("Another HQ is in use now. Try again there.");
+export const otherHqInUse = (): Error =>
+  new Error("You changed to another HQ, so this was not done.");
 
 /** Under it lies what is kept of an HQ elsewhere. */
 export const remoteHqName = ({ managementBaseUrl, gatewayId }: Profile): string =>

@@ -166,7 +166,8 @@ export function createChatRuntime(deps: {
       clientFor(endpoint),
     );
     if (!isCurrent()) return false;
-    const { gatewayId } = identity;
+    // Before an account has named the HQ, its key does.
+    const { gatewayId = identity.publicKey } = identity;
     const profile = await activeHq.profile();
     // The user may have chosen another HQ meanwhile, whose own refresh has yet to begin.
     if (!isCurrent() || !isSamePlace(asked, profile)) return false;

@@ -13,7 +13,7 @@ import type { ConversationListParams } from "../management/gateway-management-cl
 
 /** How long a change may wait, so that one write serves many. */
 const WRITE_DELAY_MS = 10_000;
-/** The file keeps what the first pages list, and of the others so many that were used last. */
+/** The file keeps what the first page lists, and of the others so many that were used last. */
 const MOST_OTHERS = 50;
 
 /**
@@ -141,9 +141,10 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
       isDeleted: (id) => deletedConversationIds.has(id),
       putConversationPage: ({ items, nextCursor }, params) =>
         change(() => {
-          items.forEach(params.cursor ? put : use);
+          const key = pageKey(params);
+          items.forEach(isKeptPage(key) ? use : put);
           const ids = items.map(({ id }) => id);
-          putPage(pageKey(params), ids, nextCursor);
+          putPage(key, ids, nextCursor);
         }),
       putConversation: (summary) =>
         change(() => {
@@ -214,9 +215,10 @@ const pageKey = ({ agentId, limit, cursor }: ConversationListParams): string =>
     cursor: cursor ?? null,
   });
 
-const isFirstPage = (key: string): boolean => {
+/** Were it those of each agent, the file would grow with their number. */
+const isKeptPage = (key: string): boolean => {
   const params = parseJson(key);
-  return isRecord(params) && params.cursor === null;
+  return isRecord(params) && params.cursor === null && params.agentId === null;
 };
 
 /** Another HQ's file, one of another version and a torn one all count as empty. */
@@ -239,8 +241,8 @@ function documentOf(
   pages: ReadonlyMap<string, CachedListPage>,
   used: ReadonlySet<string>,
 ): ConversationCacheDocument {
-  const firstPages = [...pages].filter(([key]) => isFirstPage(key));
-  const listed = new Set(firstPages.flatMap(([, { ids }]) => ids));
+  const keptPages = [...pages].filter(([key]) => isKeptPage(key));
+  const listed = new Set(keptPages.flatMap(([, { ids }]) => ids));
   // A sub-agent's conversation is deleted with its parent's, and nobody tells of it.
   const isKept = (id: string) => !listed.has(id) && rows.get(id)?.kind !== "subagent";
   const others = [...used].filter(isKept).slice(-MOST_OTHERS);
@@ -252,7 +254,7 @@ function documentOf(
     schemaVersion: 2,
     gatewayId: hqName,
     conversations: Object.fromEntries(kept),
-    listPages: Object.fromEntries(firstPages),
+    listPages: Object.fromEntries(keptPages),
   };
 }
 

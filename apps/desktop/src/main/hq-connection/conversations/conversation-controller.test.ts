@@ -125,6 +125,7 @@ describe("while the HQ can't be reached", () => {
     ["behind a relay", { status: 502, type: "text/html", body: "<h1>Bad gateway</h1>" }],
   ])("takes a change as made when only its answer was lost %s", async (_case, lost) => {
     const controller = setUp();
+    await controller.list();
     makes = (id) => {
       rows = rows.map((row) => (row.id === id ? { ...row, title: "New" } : row));
       return lost;
@@ -138,21 +139,21 @@ describe("while the HQ can't be reached", () => {
     await controller.delete(ref("b"), 1);
     expect(deleted).toEqual(["b"]);
     makes = () => {
-      makes = () => ({ body: summary({ id: "new" }) });
+      rows = [summary({ id: "new" }), ...rows];
+      listed.push("new");
       return lost;
     };
     await expect(controller.create("ada", "r")).resolves.toMatchObject({ id: "new" });
-    expect(hq.requests.slice(-2).map(({ body }) => body)).toEqual(
-      Array(2).fill({ agentId: "ada", requestId: "r" }),
-    );
-    makes = () => {
-      makes = () => ({ body: summary({ id: "a", title: "Newer" }) });
-      return lost;
-    };
-    const unheard = controller.patch(ref("a"), 1, { title: "Newer" });
-    await expect(unheard).resolves.toMatchObject({ title: "Newer" });
     makes = () => lost;
-    await expect(controller.patch(ref("a"), 1, { title: "Newest" })).rejects.toThrow(OFFLINE);
+    await expect(controller.create("ada", "r")).rejects.toThrow("Try again");
+    await expect(controller.patch(ref("a"), 1, { title: "Newer" })).rejects.toThrow("Try again");
+    expect(hq.lines().filter((line) => !line.startsWith("GET"))).toEqual([
+      "PATCH /conversations/a",
+      "DELETE /conversations/b",
+      "POST /conversations",
+      "POST /conversations",
+      "PATCH /conversations/a",
+    ]);
   });
 
   it("shows other failures as they are", async () => {

@@ -5,6 +5,7 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
+import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import type { ConversationPage } from "../management/answers/conversations.ts";
@@ -36,6 +37,7 @@ export type ConversationPatch =
 
 export class ConversationRepositoryOfflineError extends Error {
   override readonly name = "ConversationRepositoryOfflineError";
+  readonly kind: FailureKind = "hqUnreachable";
 
   constructor() {
     super(HQ_OFFLINE);
@@ -110,25 +112,27 @@ export function createConversationRepository(deps: {
 
   /**
    * Only a successful read ends the offline state, so that a change never goes out on a guess. What
-   * happened counts, not whether its answer arrived: where that was lost, `look` tells, and what hasn't
-   * happened goes out once more. A change that the HQ makes only once is just asked for again.
+   * happened counts, not whether its answer arrived: where that was lost, `look` tells.
    */
   async function write<T>(
     change: () => Promise<T>,
-    look: () => Promise<T | false> = change,
+    look: () => Promise<T | false | undefined>,
   ): Promise<T> {
     if (offline) throw new ConversationRepositoryOfflineError();
     return reach(() =>
       change().catch(async (error) => {
         if (!isAnswerLost(error)) throw error;
-        return (await look()) || change();
+        const found = await look();
+        if (found) return found;
+        throw new Error("HQ did not answer. Try again.", { cause: error });
       }),
     );
   }
 
+  /** Without a look, `change` is one that counts once, however often it is asked for. */
   const writeRow = (
     change: () => Promise<HqConversationSummary>,
-    look?: () => Promise<HqConversationSummary | false>,
+    look: () => Promise<HqConversationSummary | false> = change,
   ) =>
     write(async () => {
       const summary = await change();
@@ -204,12 +208,16 @@ export function createConversationRepository(deps: {
     bootstrap: (id) => read(() => client.getConversationBootstrap(id)),
     messages: (id, params) => read(() => client.getConversationMessages(id, params)),
 
-    create: (agentId, requestId) =>
-      write(async () => {
-        const summary = await client.createConversation(agentId, requestId);
-        await cache.putCreatedConversation(summary);
-        return summary;
-      }),
+    async create(agentId, requestId) {
+      const known = new Set((await cache.getConversations()).map(({ id }) => id));
+      const isNew = ({ id, lastSeq }: HqConversationSummary) => lastSeq === 0 && !known.has(id);
+      const created = await write(
+        () => client.createConversation(agentId, requestId),
+        async () => (await client.listConversations({ agentId })).items.find(isNew),
+      );
+      await cache.putCreatedConversation(created);
+      return created;
+    },
     patch: (id, revision, patch) =>
       writeRow(
         () => client.patchConversation(id, revision, patch),

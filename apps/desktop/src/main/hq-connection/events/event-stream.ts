@@ -2,6 +2,7 @@ import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { askHqOnce, chunksOf } from "../management/hq-fetch.ts";
+import { type HqEvent, joinEqual } from "./join-equal.ts";
 
 const RETRY_MS = 5000;
 /** An event names what has changed, and no more. */
@@ -70,10 +71,11 @@ export function createGatewayEventStreamManager(deps: {
     const onComment = () => {
       comments += 1;
     };
-    for await (const { type, data } of hqEvents(chunksOf(answer, limit), onComment)) {
+    const tell = joinEqual(({ type, data }) => deps.onEvent(type, data), signal);
+    for await (const event of hqEvents(chunksOf(answer, limit), onComment)) {
       signal.throwIfAborted();
       toldFailure = undefined;
-      await deps.onEvent(type, data);
+      tell(event);
     }
   }
 
@@ -89,7 +91,10 @@ export function createGatewayEventStreamManager(deps: {
 }
 
 /** An event is one "event:" line and the first "data:" line after it. */
-async function* hqEvents(body: AsyncIterable<Uint8Array>, onComment: () => void) {
+async function* hqEvents(
+  body: AsyncIterable<Uint8Array>,
+  onComment: () => void,
+): AsyncGenerator<HqEvent> {
   let type: string | undefined;
   for await (const line of lines(body)) {
     if (line.startsWith(":")) onComment();

@@ -84,6 +84,33 @@ it("forwards every event and takes deleted conversations out of the cache first"
   );
 });
 
+it("tells of many equal events once, and leaves an HQ that floods it for a while", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const changed = (id: number) =>
+    `event: conversation:changed\ndata: {"conversationId":"${id}"}\n\n`;
+  events.restart();
+  const first = await connection();
+  first.write(changed(1).repeat(90));
+  first.write("event: agent:removed\ndata: {}\n\n");
+  await vi.waitFor(() => expect(seen.at(-1)).toContain("agent:removed"), patience);
+  expect(seen.length).toBeLessThan(15);
+
+  const floods = [
+    Array.from({ length: 5000 }, (_, id) => changed(id)).join(""),
+    "event: ".padEnd(2_000_000, "x"),
+  ];
+  let response = first;
+  for (const flood of floods) {
+    const closed = once(response, "close");
+    response.write(flood);
+    await closed;
+    await elapse(5000);
+    response = await connection();
+    await vi.waitFor(() => expect(seen.at(-1)).toEqual(resynced), patience);
+  }
+  warn.mockRestore();
+});
+
 it("comes back 5 s after its end and says once that something was missed", async () => {
   events.restart();
   (await connection()).end();

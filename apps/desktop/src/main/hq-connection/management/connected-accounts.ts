@@ -47,7 +47,7 @@ export async function sendConnectedAccountCommand(
   command: AccountCommand,
   openBrowser: (address: string) => Promise<void>,
 ): Promise<AccountCommandAnswer> {
-  const answer = await hq.send("POST", "/accounts/commands", { body: command, takesTime: true });
+  const answer = await hq.send("POST", "/accounts/commands", { body: command });
   if (!answer.ok) return refusalOf(answer);
   const result = await hqJson(answer, "accountCommand", accountCommandResult);
   if (result.signIn) {

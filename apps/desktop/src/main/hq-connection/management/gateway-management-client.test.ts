@@ -81,7 +81,7 @@ describe("requests", () => {
       new GatewayManagementClient(server.url, "secret\nbearer"),
       new GatewayManagementClient(server.url, "bearer", { "x-relay": "secret\ncredential" }),
     ]) {
-      await expect(hq.getAgent("a")).rejects.toThrow(/^The HQ key holds a character/);
+      await expect(hq.getAgent("a")).rejects.toThrow(/^A token has a character/);
     }
   });
 

@@ -22,14 +22,7 @@ import {
   conversationTitle,
   messagePage,
 } from "./answers/conversations.ts";
-import {
-  health,
-  identity,
-  phoneApprovals,
-  phoneOffer,
-  relayIdentity,
-  runtimeStatus,
-} from "./answers/hq.ts";
+import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
 import { channel, connector, named } from "./answers/integrations.ts";
 import { modelCatalog, modelsDebug } from "./answers/models.ts";
 import {
@@ -101,10 +94,7 @@ export class GatewayManagementClient extends ManagementClient {
     this.json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
 
   getIdentity = (limit = HOT_PATH) => this.json("getIdentity", "GET", "/identity", identity, limit);
-
-  /** Before an account has registered the HQ, nothing else may be known of it. */
-  getRelayIdentity = () =>
-    this.json("getRelayIdentity", "GET", "/identity", relayIdentity, HOT_PATH);
+  getRelayIdentity = () => this.getIdentity();
 
   /** Only the HQs of earlier releases have one. */
   async hasLegacyLanListener(): Promise<boolean> {
@@ -142,7 +132,7 @@ export class GatewayManagementClient extends ManagementClient {
   // Messaging channels
 
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
-    this.done("registerChannel", "POST", "/channels", { body: config, takesTime: true });
+    this.done("registerChannel", "POST", "/channels", { body: config });
 
   listChannels = () => this.json("listChannels", "GET", "/channels", list(channel, "name"));
 
@@ -256,7 +246,6 @@ export class GatewayManagementClient extends ManagementClient {
   createPhoneOffer = () =>
     this.jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], {
       method: "POST",
-      takesTime: true,
     });
 
   cancelPhoneOffer = (offerId: string) =>
@@ -271,7 +260,6 @@ export class GatewayManagementClient extends ManagementClient {
   ): Promise<"done" | "expired" | "stopped"> {
     const answer = await this.send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
       body: { decision },
-      takesTime: true,
     });
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
@@ -303,7 +291,7 @@ export class GatewayManagementClient extends ManagementClient {
       "POST",
       agentPath(agentId, "conversation-title"),
       conversationTitle,
-      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS, takesTime: true },
+      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS },
     );
 
   getConversation = (id: string) =>
@@ -347,8 +335,7 @@ export class GatewayManagementClient extends ManagementClient {
 
   listModels = () => this.json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
 
-  refreshModels = () =>
-    this.json("refreshModels", "POST", "/models/refresh", modelCatalog, { takesTime: true });
+  refreshModels = () => this.json("refreshModels", "POST", "/models/refresh", modelCatalog);
 
   debugModels = () => this.json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
 }

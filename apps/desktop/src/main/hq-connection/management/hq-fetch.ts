@@ -31,37 +31,50 @@ export interface HqRequest {
   readonly body?: unknown;
   readonly headers?: Headers;
   readonly signal?: AbortSignal;
+  /** For a read that must not run twice. */
+  readonly once?: boolean;
 }
 
-/** How long an HQ may take until it begins its answer. Nobody would wait longer for a change. */
-const SILENCE_LIMIT_MS = { read: 20_000, change: 10_000 };
+/** How long an HQ may take until it begins the answer to a read, and until it says the next of it. */
+const SILENCE_LIMIT_MS = 20_000;
+/** An HQ that says nothing to anybody for so long is away, whatever it is asked. */
+const AWAY_MS = 10_000;
 
 /**
  * A request that carries the HQ's key. When its connection dies, a read is asked again on another
- * one. A change isn't, since it may have been made.
+ * one. A change isn't, since it may have been made. It lasts as long as the HQ takes.
  */
 export async function askHq(
   hq: ManagementAccess,
   path: string,
-  { signal, ...request }: HqRequest,
+  { signal, once = false, ...request }: HqRequest,
 ): Promise<Response> {
   const silence = new AbortController();
   const signals = signal ? [signal, silence.signal] : [silence.signal];
   const ask = () => askHqOnce(hq, path, { ...request, signal: AbortSignal.any(signals) });
-  const isRead = request.method === "GET";
+  if (once || request.method !== "GET") {
+    const stopListening = whenAllAreSilent(() => silence.abort());
+    return ask().finally(stopListening);
+  }
   const hqs = listenToHqs();
-  const stopWaiting = quietTimeout(
-    () => {
-      silence.abort();
-      // A busy HQ is silent everywhere. When it has spoken elsewhere, this connection is dead.
-      if (hqs.haveSpoken()) hqs.endIfSilent();
-    },
-    isRead ? SILENCE_LIMIT_MS.read : SILENCE_LIMIT_MS.change,
-  );
-  return (isRead ? askAgainIfLost(ask) : ask()).finally(stopWaiting);
+  const stopWaiting = quietTimeout(() => {
+    silence.abort();
+    // A busy HQ is silent everywhere. When it has spoken elsewhere, this connection is dead.
+    if (hqs.haveSpoken()) hqs.endIfSilent();
+  }, SILENCE_LIMIT_MS);
+  return askAgainIfLost(ask).finally(stopWaiting);
 }
 
-/** Without a time limit or a second try: for reads that must not run twice, and for long work. */
+function whenAllAreSilent(giveUp: () => void): () => void {
+  const hqs = listenToHqs();
+  let stop = quietTimeout(() => {
+    if (hqs.isThere()) stop = whenAllAreSilent(giveUp);
+    else giveUp();
+  }, AWAY_MS);
+  return () => stop();
+}
+
+/** Without a time limit or a second try. */
 export async function askHqOnce(
   hq: ManagementAccess,
   path: string,
@@ -115,7 +128,7 @@ export async function askAgainIfLost(ask: () => Promise<Response>): Promise<Resp
 /** The values are secrets, and `fetch` repeats one that it can't send in its error's text. */
 export function sendable(headers: Headers): Headers {
   if (Object.values(headers).every((value) => /^[\x20-\x7e]*$/.test(value))) return headers;
-  throw new Error("The HQ key holds a character that can't be sent");
+  throw new Error("A token has a character that can't be sent. Copy it again.");
 }
 
 /**
@@ -138,9 +151,7 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
 }
 
 export async function answerText(answer: Response): Promise<string> {
-  const chunks = await Array.fromAsync(chunksOf(answer, () => SILENCE_LIMIT_MS.read)).catch(
-    outOfReach,
-  );
+  const chunks = await Array.fromAsync(chunksOf(answer, () => SILENCE_LIMIT_MS)).catch(outOfReach);
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
@@ -178,13 +189,15 @@ export async function acceptUnread(answer: Response): Promise<void> {
 export const isWebPage = (text: string): boolean => text.trimStart().startsWith("<");
 
 const elseAnswered = () =>
-  new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
+  new HqUnreachableError("HQ is not reachable. Your network may want you to sign in first.");
 
 /** Fails with a sentence for the page when the value as a whole is odd. */
 export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
   const result = readAs(`HQ ${route}`, value, reader);
   if (result === undefined) {
-    throw new OddAnswerError("HQ sent an answer that this version of orvanta can't read.");
+    throw new OddAnswerError(
+      "HQ sent an answer that this version of orvanta can't read. Update orvanta, then try again.",
+    );
   }
   return result;
 }

@@ -3,19 +3,16 @@ import {
   type AssertHqThere,
   acceptUnread,
   askHq,
-  askHqOnce,
   type HqRequest,
   hqJson,
   type ManagementAccess,
 } from "./hq-fetch.ts";
 import { gatewayHttpError } from "./management-errors.ts";
 
-interface RequestOptions extends Pick<HqRequest, "body" | "headers"> {
+interface RequestOptions extends Pick<HqRequest, "body" | "headers" | "once"> {
   /** Parts of the body that must not stand in a failure's text. */
   readonly secrets?: readonly string[];
   readonly timeoutMs?: number;
-  /** The HQ has to ask others first, so its answer has no time limit. */
-  readonly takesTime?: boolean;
 }
 
 type Method = HqRequest["method"];
@@ -41,11 +38,11 @@ export class HqRequests {
 
   /** For who makes something of a refusal too. */
   send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    const { body, headers, timeoutMs, takesTime } = options;
-    const ask = takesTime ? askHqOnce : askHq;
-    return ask(this.access, path, {
+    const { body, headers, once, timeoutMs } = options;
+    return askHq(this.access, path, {
       method,
       body,
+      once,
       headers: { "Content-Type": "application/json", ...headers },
       signal: timeoutMs === undefined ? undefined : this.limit(timeoutMs),
     });

@@ -52,7 +52,7 @@ export class ManagementClient extends HqRequests {
     this.#json("PUT", at`/agents/${agentId}/skills/${name}`, anything, { content });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#jsonSlowly("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
+    this.#json("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
 
   removeSkill = (agentId: string, name: string) =>
     this.#json("DELETE", at`/agents/${agentId}/skills/${name}`, anything);
@@ -114,7 +114,9 @@ export class ManagementClient extends HqRequests {
   /** A refresh starts a real browser to see whether it works: two at once could disturb each other. */
   browserStatus = (refresh: boolean) =>
     refresh
-      ? this.#jsonSlowly("GET", at`/browser/status?refresh=1`, browserStatus)
+      ? this.json("GET /browser/status", "GET", "/browser/status?refresh=1", browserStatus, {
+          once: true,
+        })
       : this.#json("GET", at`/browser/status`, browserStatus);
 
   async installBrowser(): Promise<BrowserInstall> {
@@ -137,7 +139,7 @@ export class ManagementClient extends HqRequests {
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#jsonSlowly("POST", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
+    this.#json("POST", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
 
   // Connectors
 
@@ -146,16 +148,16 @@ export class ManagementClient extends HqRequests {
   mcpGetServer = (name: string) => this.#json("GET", at`/runtime/mcp/servers/${name}`, connector);
 
   mcpAddServer = (config: ConnectorConfig) =>
-    this.#jsonSlowly("POST", at`/runtime/mcp/servers`, connector, config);
+    this.#json("POST", at`/runtime/mcp/servers`, connector, config);
 
   mcpRemoveServer = (name: string) =>
     this.#json("DELETE", at`/runtime/mcp/servers/${name}`, anything);
 
   mcpReconnectServer = (name: string) =>
-    this.#jsonSlowly("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
+    this.#json("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
 
   mcpReauthorizeServer = (name: string) =>
-    this.#jsonSlowly("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
+    this.#json("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
     this.#json("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`, anything);
@@ -172,17 +174,17 @@ export class ManagementClient extends HqRequests {
   }
 
   pluginSetState = (name: string, patch: PluginPatch) =>
-    this.#jsonSlowly("PUT", at`/plugins/${name}`, plugin, patch);
+    this.#json("PUT", at`/plugins/${name}`, plugin, patch);
 
   pluginInstall = ({ source, name }: PluginInstallRequest) =>
-    this.#jsonSlowly("POST", at`/plugins/install`, pluginInstallAnswer, {
+    this.#json("POST", at`/plugins/install`, pluginInstallAnswer, {
       source,
       name: name || undefined,
     });
 
   pluginRemove = (name: string) => this.#json("DELETE", at`/plugins/${name}`, anything);
 
-  pluginReload = () => this.#jsonSlowly("POST", at`/plugins/reload`, anything);
+  pluginReload = () => this.#json("POST", at`/plugins/reload`, anything);
 
   runtimePlugins = () => this.#json("GET", at`/runtime/plugins`, runtimePlugins);
 
@@ -196,17 +198,13 @@ export class ManagementClient extends HqRequests {
   stopSubagent = (id: string) => this.#action(at`/subagents/${id}/stop`);
 
   resumeSubagent = (id: string, message: string, requestId?: string) =>
-    this.#action(at`/subagents/${id}/resume`, { message, requestId }, true);
+    this.#action(at`/subagents/${id}/resume`, { message, requestId });
 
   // One request
 
   /** The HQ answers 409 when a sub-agent can't do that now, which the user should read. */
-  async #action(
-    { path, name }: Route,
-    body?: unknown,
-    takesTime = false,
-  ): Promise<SubagentActionResult> {
-    const answer = await this.send("POST", path, { body, takesTime });
+  async #action({ path, name }: Route, body?: unknown): Promise<SubagentActionResult> {
+    const answer = await this.send("POST", path, { body });
     if (answer.status !== 409) return decoded(answer, `POST ${name}`, subagentAction);
     const text = await answerText(answer);
     const refusal = parseJson(text);
@@ -221,18 +219,12 @@ export class ManagementClient extends HqRequests {
     return this.jsonOrNull(`GET ${name}`, path, reader);
   }
 
-  /** For what the HQ has to fetch or to ask others for: it lasts as long as the HQ takes. */
-  #jsonSlowly<T>(method: HqRequest["method"], route: Route, reader: Reader<T>, body?: unknown) {
-    return this.#json(method, route, reader, body, true);
-  }
-
   #json<T>(
     method: HqRequest["method"],
     { path, name }: Route,
     reader: Reader<T>,
     body?: unknown,
-    takesTime = false,
   ): Promise<T> {
-    return this.json(`${method} ${name}`, method, path, reader, { body, takesTime });
+    return this.json(`${method} ${name}`, method, path, reader, { body });
   }
 }

@@ -1,46 +1,50 @@
 import { expect, it } from "vitest";
 import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
 
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
-const UNEXPECTED = "That did not work. Try again. The log tells more.";
+const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 const answered = (status: number, body: string) => new GatewayHttpError(status, "getGoal", body);
 const ofAccount = (status: number) => new ControlPlaneError("GET /", status, '{"error":"no"}');
 const ofSystem = (code: string) =>
   Object.assign(new Error(`${code}: no such luck, open '/x'`), { code, syscall: "open" });
 
 it.each([
-  [answered(409, '{"error":" It rests. "}'), "Error: It rests."],
+  [answered(409, '{"error":" It rests. "}'), "conflictError: It rests."],
   [answered(422, '{"error":{"message":"Too long."}}'), "Error: Too long."],
-  [answered(409, "Agent already exists"), "Error: Agent already exists"],
-  [answered(409, '{"error":"  "}'), "Error: HQ refused the request (409)."],
+  [answered(409, "Agent already exists"), "conflictError: Agent already exists"],
+  [answered(409, '{"error":"  "}'), "conflictError: HQ refused the request (409)."],
   [answered(404, "<html>"), "Error: HQ refused the request (404)."],
   [
     answered(401, '{"error":"The management token is wrong."}'),
-    "Error: HQ authorization failed. Reconnect this HQ to continue.",
+    "hqKeyRefusedError: HQ authorization failed. Reconnect this HQ to continue.",
   ],
   [answered(503, '{"error":"The disk is full."}'), "Error: The disk is full."],
-  [answered(502, "Bad gateway"), "HqAnswerLostError: HQ could not do this now. Try again."],
-  [ofAccount(401), "Error: Sign in to orvanta again, then try again."],
+  [answered(502, "Bad gateway"), "hqAnswerLostError: HQ could not do this now. Try again."],
+  [ofAccount(401), "signedOutError: Sign in to orvanta again, then try again."],
   [ofAccount(403), "Error: Your orvanta account refused the request (403)."],
   [ofAccount(502), "Error: Your orvanta account could not do this now. Try again."],
-  [closeError(4401, ""), "Error: HQ authorization failed. Reconnect this HQ to continue."],
+  [
+    closeError(4401, ""),
+    "hqKeyRefusedError: HQ authorization failed. Reconnect this HQ to continue.",
+  ],
   [closeError(4429, ""), "Error: HQ rate limit reached. Try again shortly."],
   [
     protocolError(),
     "Error: This HQ does not support this version of orvanta. Update the HQ, then try again.",
   ],
-  [new HqAnswerLostError("HQ did not answer."), "HqAnswerLostError: HQ did not answer."],
-  [new HqUnreachableError(), `HqUnreachableError: ${OFFLINE}`],
+  [new HqAnswerLostError("HQ did not answer."), "hqAnswerLostError: HQ did not answer."],
+  [new HqUnreachableError(), `hqUnreachableError: ${OFFLINE}`],
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
   [ofSystem("ENOSPC"), "Error: The disk is full."],
   [ofSystem("EDQUOT"), "Error: The disk is full."],
   [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
   [
-    new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),
+    new KeychainTimeoutError("gateway-chat-token", 15_000),
     "Error: Your Mac did not answer the keychain request.",
   ],
   [

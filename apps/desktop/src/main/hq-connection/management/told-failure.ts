@@ -1,26 +1,46 @@
+import { type FailureKind, isAbsence, isFailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_UNREACHABLE } from "../../../shared/hq-away.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { parseJson } from "../../../shared/json.ts";
+import { KnownFailure } from "../../../shared/known-failure.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
-import {
-  HqAnswerLostError,
-  HqRefusedError,
-  HqUnreachableError,
-  OddAnswerError,
-} from "../../lib/transport-failure.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
+import { HqRefusedError } from "../../lib/transport-failure.ts";
 
-/**
- * The class's name and one sentence are all of an error that reaches a page. By the name the page
- * knows that a change may have been made all the same.
- */
+/** One sentence and the class's name, which tells the kind, are all of an error that reaches a page. */
 export function toldFailure(error: unknown): Error {
-  const sentence = failureSentence(error);
-  if (isAnswerLost(error)) return new HqAnswerLostError(sentence, { cause: error });
-  if (error instanceof HqUnreachableError)
-    return new HqUnreachableError(sentence, { cause: error });
-  return new Error(sentence, { cause: error });
+  const [sentence, kind] = [failureSentence(error), failureKind(error)];
+  if (!kind) return new Error(sentence, { cause: error });
+  return Object.assign(new KnownFailure(sentence, kind, { cause: error }), {
+    name: `${kind}Error`,
+  });
+}
+
+/** What the pages can know of a failure besides its sentence. */
+export function failureKind(error: unknown): FailureKind | undefined {
+  if (error instanceof HqRefusedError) return refusalKind(error);
+  if (error instanceof ControlPlaneError && error.status === 401) return "signedOut";
+  if (error instanceof ChatTransportError) {
+    return error.kind === "repair_required" ? "hqKeyRefused" : undefined;
+  }
+  const kind = error instanceof Error && "kind" in error ? error.kind : undefined;
+  return isFailureKind(kind) ? kind : undefined;
+}
+
+function refusalKind(refusal: HqRefusedError): FailureKind | undefined {
+  if (refusal.status === 401) return "hqKeyRefused";
+  const words = wordsOfHq(refusal);
+  // With words of its own an HQ refuses, whatever the status.
+  if (refusal.status >= 500) return words === "" ? "hqAnswerLost" : undefined;
+  // By its contract an HQ says only this in words.
+  if (words.includes("comes from a plugin")) return "fromPlugin";
+  const answer = parseJson(refusal.body);
+  const { reason } = isRecord(answer) && isRecord(answer.details) ? answer.details : {};
+  if (reason === "url_not_allowed") return "urlNotAllowed";
+  return refusal.status === 409 ? "conflict" : undefined;
 }
 
 export const HQ_AUTHORIZATION_FAILED_MESSAGE =
@@ -39,9 +59,9 @@ export function failureSentence(error: unknown): string {
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (error instanceof ChatTransportError) return chatTransportFailureMessage(error);
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
-  const ofKeychain = keychainSentence(error.message);
+  const ofKeychain = keychainSentence(error);
   if (ofKeychain) return ofKeychain;
-  if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
+  if (isSystemFailure(error)) return systemSentence(error);
   return isMistake(error) ? UNEXPECTED : error.message;
 }
 
@@ -59,11 +79,10 @@ function chatTransportFailureMessage({ kind, message }: ChatTransportError): str
   }
 }
 
-/** The keychain's own words name the secret that was asked for, or parts of the system. */
-export function keychainSentence(message: string): string | null {
-  if (message.includes("keychain did not answer")) {
-    return "Your Mac did not answer the keychain request.";
-  }
+/** The system's keychain tells its failures only in words, which name parts of the system. */
+export function keychainSentence(error: unknown): string | null {
+  if (error instanceof KeychainTimeoutError) return "Your Mac did not answer the keychain request.";
+  const message = errorMessage(error);
   if (/DBus error|no secret service/i.test(message)) {
     return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
   }
@@ -81,19 +100,27 @@ export function keychainSentence(message: string): string | null {
   return null;
 }
 
-const UNEXPECTED = "That did not work. Try again. The log tells more.";
+const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
   ENOSPC: "The disk is full.",
   EDQUOT: "The disk is full.",
-  EACCES: "This computer did not allow it. Check the permissions of the folder.",
-  EPERM: "This computer did not allow it. Check the permissions of the folder.",
+
   EROFS: "The folder can't be written to.",
   ENOENT: "The file or folder no longer exists.",
 };
 
+function systemSentence({ code, path }: SystemFailure): string {
+  if (code === "EACCES" || code === "EPERM") {
+    return `orvanta may not use ${path ?? "a file or folder"}. Check its permissions.`;
+  }
+  return SYSTEM_SENTENCES[code] ?? UNEXPECTED;
+}
+
+type SystemFailure = Error & { readonly code: string; readonly path?: string };
+
 /** A failed call of the system, whose text is for developers. */
-const isSystemFailure = (error: Error): error is Error & { readonly code: string } =>
+const isSystemFailure = (error: Error): error is SystemFailure =>
   "syscall" in error && "code" in error && typeof error.code === "string";
 
 const isMistake = (error: Error): boolean =>
@@ -101,15 +128,10 @@ const isMistake = (error: Error): boolean =>
 
 /** Whether an HQ never took or refused the request, so that another try may tell more. */
 export const isUnheard = (error: unknown): boolean =>
-  isAnswerLost(error) || error instanceof HqUnreachableError;
+  isAnswerLost(error) || isAbsence(failureKind(error));
 
-/**
- * Whether an HQ may have done what was asked. With words of its own it refuses, whatever the status.
- */
-export const isAnswerLost = (error: unknown): boolean =>
-  error instanceof HqRefusedError
-    ? error.status >= 500 && wordsOfHq(error) === ""
-    : error instanceof OddAnswerError || error instanceof HqAnswerLostError;
+/** Whether an HQ may have done what was asked. */
+export const isAnswerLost = (error: unknown): boolean => failureKind(error) === "hqAnswerLost";
 
 /** A source with several skills is the one refusal whose whole answer the page needs. */
 function wordsOfHq({ status, body }: HqRefusedError): string {

@@ -131,20 +131,16 @@ it.each([
   await lost;
 });
 
-it.each([
-  ["goes on following the events of an HQ that is busy", "still there"],
-  ["leaves a line on which an HQ that speaks elsewhere says nothing", "ended"],
-])("gives up a change without an answer, and %s", async (_what, end) => {
+it("gives up a change only once the HQ says nothing to anybody, and goes on following its events", async () => {
   const events = await followEvents();
   const lost = expect(disable("ada")).rejects.toBeInstanceOf(HqAnswerLostError);
   await answerTo("/agents/ada/disable");
-  if (end === "ended") {
-    const next = disable("bo");
-    (await answerTo("/agents/bo/disable")).end("{}");
-    await next;
-  }
+  const next = disable("bo");
+  (await answerTo("/agents/bo/disable")).end("{}");
+  await next;
+  await elapse(10_000);
   await elapse(10_000);
   await lost;
   asked.get("/events")?.end("still there");
-  expect(await events.all()).toContain(end);
+  expect(await events.all()).toContain("still there");
 });

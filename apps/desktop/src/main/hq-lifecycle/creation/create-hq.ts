@@ -1,4 +1,4 @@
-import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import { creationFailure } from "../../../shared/known-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import type { GuardedHq } from "../supervisor/local-hq.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
@@ -30,7 +30,7 @@ type Emit = (progress: HqCreateProgress) => void;
 /** Makes the local HQ one of the signed-in account; fails with one sentence for the user. */
 export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated> {
   const create = async (emit: Emit): Promise<HqCreated> => {
-    if (!(await deps.getAccountToken())) throw new Error(HQ_CREATION_FAILURE.signedOut);
+    if (!(await deps.getAccountToken())) throw creationFailure("signedOut");
     const isIssued = await deps.isRegistered().catch(failInWords);
     const issued = isIssued ? await deps.getIssuedGateway().catch(failInWords) : null;
     const [unissuedHqId, displayName, accountHqs] = await Promise.all([
@@ -51,9 +51,9 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
 
 /** The account and this computer must agree on whose HQ it is. A removed one may register again. */
 function assertOwnHq(hqId: string, accountHqs: AccountHqs | null): void {
-  if (!accountHqs) throw new Error(HQ_CREATION_FAILURE.registerFailed);
+  if (!accountHqs) throw creationFailure("registerFailed");
   if (!accountHqs.some(({ gatewayId }) => gatewayId === hqId)) {
-    throw new Error(HQ_CREATION_FAILURE.otherAccount);
+    throw creationFailure("otherAccount");
   }
 }
 
@@ -79,12 +79,12 @@ async function runHqStages(
   async function run(
     stage: keyof typeof FAILED_STAGE,
     work: () => Promise<unknown>,
-    describe = describeHqStartError,
+    describe: (error: unknown) => Error = describeHqStartError,
   ): Promise<void> {
     emit({ stage, state: "running" });
     await work().catch((error: unknown) => {
       console.error(`[hq-create] ${FAILED_STAGE[stage]}`, error);
-      throw new Error(describe(error), { cause: error });
+      throw describe(error);
     });
     emit({ stage, state: "done" });
   }
@@ -106,5 +106,5 @@ async function runHqStages(
 
 function failInWords(error: unknown): never {
   console.error("[hq-create] the keychain failed:", error);
-  throw new Error(describeHqStartError(error), { cause: error });
+  throw describeHqStartError(error);
 }

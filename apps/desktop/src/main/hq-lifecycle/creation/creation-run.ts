@@ -1,4 +1,4 @@
-import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import { creationFailure } from "../../../shared/known-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
 import { quietDelay } from "../../lib/timers.ts";
@@ -40,7 +40,7 @@ export function createHqRunner(
         if (answered.signal.aborted) break;
       }
       if (newestCaller === caller) newestCaller = undefined;
-      throw new Error(HQ_CREATION_FAILURE.timedOut);
+      throw creationFailure("timedOut");
     };
     try {
       return await Promise.race([run(), tooLate()]);

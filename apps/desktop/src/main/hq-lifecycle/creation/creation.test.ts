@@ -11,10 +11,10 @@ import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import { createControlPlaneClient } from "../../account/control-plane-client.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { createWebChatToken } from "../chat-token/web-chat-token.ts";
 import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
 import { hqDir } from "../data-home/paths.ts";
-import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
 import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
 import { createStartGate } from "../start-gate.ts";
@@ -234,6 +234,8 @@ describe("with the account", () => {
     expect(() => gate.assertHqMayStart()).toThrow("orvanta is resetting this HQ.");
     expect(await gateways()).toMatchObject([{ status: "revoked" }]);
     expect(await supervisor.getIssuedGateway()).toBeNull();
+    // Nobody else may stand in its chats.
+    expect(await readHqMeta(dir)).toMatchObject({ ownedAs: hqId });
     expect(readdirSync(dir)).toEqual(expect.arrayContaining(["hq.json", "hq.db", "agents.json"]));
     const [newHqId = ""] = chooseNewFolder.mock.lastCall ?? [];
     expect(newHqId).not.toBe(hqId);
@@ -393,7 +395,7 @@ test("each failure of the registration has its sentence", async () => {
     [withCode("SELF_SIGNED_CERT_IN_CHAIN", 5), 0, HQ_CREATION_FAILURE.registerFailed],
     [local, 0, "Your Mac did not answer the keychain request."],
   ];
-  expect(cases.map(([error, others]) => describeRegistrationError(error, others))).toEqual(
+  expect(cases.map(([error, others]) => describeRegistrationError(error, others).message)).toEqual(
     cases.map(([, , sentence]) => sentence),
   );
 });

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import { creationFailure } from "../../../shared/known-failure.ts";
 import type { HqApproval, HqCreated } from "../../../shared/setup.ts";
 import type {
   ControlPlaneClient,
@@ -62,14 +62,14 @@ async function awaitApproval(
 ): Promise<GatewayRegistration> {
   const { approvalId, approvalExpiresAt, fingerprint } = first;
   const ours = createHash("sha256").update(request.publicKey).digest("hex").slice(0, 16);
-  if (fingerprint !== ours) throw new Error(HQ_CREATION_FAILURE.fingerprintMismatch);
+  if (fingerprint !== ours) throw creationFailure("fingerprintMismatch");
   onApproval({ approvalId, approvalExpiresAt, fingerprint });
 
   let answer: PendingApproval | GatewayRegistration = first;
   while (answer.status === "pending") {
     const timeLeft = approvalExpiresAt - Date.now();
     if (answer.approvalId !== approvalId || timeLeft <= 0) {
-      throw new Error(HQ_CREATION_FAILURE.approvalExpired);
+      throw creationFailure("approvalExpired");
     }
     await quietDelay(Math.min(HQ_APPROVAL_CHECK_MS, timeLeft));
     answer = await controlPlane.createGateway(request).catch((error: unknown) => {

@@ -1,4 +1,5 @@
-import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import type { CreationFailureKind } from "../../../shared/failure-kinds.ts";
+import { creationFailure, KnownFailure } from "../../../shared/known-failure.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage, withCauses } from "../../lib/error-message.ts";
 import { errorCode } from "../../lib/file-errors.ts";
@@ -15,46 +16,44 @@ export async function asLocalHqStep<T>(step: () => Promise<T>): Promise<T> {
   }
 }
 
-/** The sentence that the user reads when the registration failed. */
-export function describeRegistrationError(error: unknown, otherActiveHqs: number): string {
+/** Why the registration failed, as the user reads it. */
+export function describeRegistrationError(error: unknown, otherActiveHqs: number): Error {
   if (error instanceof LocalHqError) return describeHqStartError(error.cause);
-  if (error instanceof ControlPlaneError) return describeRefusal(error, otherActiveHqs);
-  const message = errorMessage(error);
-  if (OWN_SENTENCES.includes(message)) return message;
+  if (error instanceof KnownFailure) return error;
+  return creationFailure(kindOf(error, otherActiveHqs), { cause: error });
+}
+
+function kindOf(error: unknown, otherActiveHqs: number): CreationFailureKind {
+  if (error instanceof ControlPlaneError) return refusalKind(error, otherActiveHqs);
   // A failed request hides its reason in the causes.
-  const errorCodes = withCauses(error)
+  const codes = withCauses(error)
     .slice(0, 5)
     .flatMap((one) => errorCode(one) ?? []);
-  if (errorCodes.some((code) => CERTIFICATE_DATE_CODES.has(code)))
-    return HQ_CREATION_FAILURE.clockWrong;
-  if (errorCodes.some((code) => CERTIFICATE_TRUST_CODES.has(code)))
-    return HQ_CREATION_FAILURE.certificateBlocked;
-  return HQ_CREATION_FAILURE.registerFailed;
+  if (codes.some((code) => CERTIFICATE_DATE_CODES.has(code))) return "clockWrong";
+  return codes.some((code) => CERTIFICATE_TRUST_CODES.has(code))
+    ? "certificateBlocked"
+    : "registerFailed";
 }
 
-function describeRefusal({ status, reason }: ControlPlaneError, otherActiveHqs: number): string {
+function refusalKind(
+  { status, reason }: ControlPlaneError,
+  otherActiveHqs: number,
+): CreationFailureKind {
   switch (status) {
     case 409:
-      return HQ_CREATION_FAILURE.idTaken;
+      return "idTaken";
     case 401:
-      return HQ_CREATION_FAILURE.signedOut;
+      return "signedOut";
     case 429:
-      return HQ_CREATION_FAILURE.tooManyRequests;
+      return "tooManyRequests";
     case 403:
-      if (reason === "approval_denied") return HQ_CREATION_FAILURE.approvalDenied;
+      if (reason === "approval_denied") return "approvalDenied";
       if (reason === "trusted_device_required") {
-        return otherActiveHqs > 0
-          ? HQ_CREATION_FAILURE.trustedDeviceRequired
-          : HQ_CREATION_FAILURE.needsSupport;
+        return otherActiveHqs > 0 ? "trustedDeviceRequired" : "needsSupport";
       }
   }
-  return HQ_CREATION_FAILURE.registerFailed;
+  return "registerFailed";
 }
-
-const OWN_SENTENCES: readonly string[] = [
-  HQ_CREATION_FAILURE.approvalExpired,
-  HQ_CREATION_FAILURE.fingerprintMismatch,
-];
 
 const CERTIFICATE_DATE_CODES = new Set(["CERT_HAS_EXPIRED", "CERT_NOT_YET_VALID"]);
 

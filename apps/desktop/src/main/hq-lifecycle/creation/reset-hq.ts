@@ -2,6 +2,7 @@ import type { MessageBoxOptions } from "electron";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "../../account/last-hq-guard.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
+import { readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { hqStopped } from "../process/running-files.ts";
 import type { StartGate } from "../start-gate.ts";
@@ -88,5 +89,8 @@ async function stopForGood({ folder, gate, supervisor, keychain }: ResetDeps): P
   gate.resetting = true;
   await supervisor.stop();
   if (!(await hqStopped(folder.dir))) throw new HqNotStoppedError(RESET_HQ_NOT_STOPPED_MESSAGE);
+  const issued = await supervisor.getIssuedGateway();
+  const meta = await readHqMeta(folder.dir);
+  if (issued && meta) await writeHqMeta(folder.dir, { ...meta, ownedAs: issued.gatewayId });
   await keychain.clearIssuedGateway(folder.hqId);
 }

@@ -1,4 +1,4 @@
-import { within } from "../../lib/bounded.ts";
+import { inTime } from "../../../shared/in-time.ts";
 import type { GuardedHq } from "../supervisor/local-hq.ts";
 
 /** A restart lets the HQ find its relay identity; it must answer soon afterwards. */
@@ -6,7 +6,8 @@ export async function restartWithRelay(hq: Pick<GuardedHq, "start" | "restart">)
   await hq.restart();
   // This finds it running, and fails unless it answers.
   const answering = hq.start();
-  await within(answering, 30_000, "The HQ did not answer within 30 seconds after the restart.");
+  const tooLate = new Error("The HQ did not answer within 30 seconds after the restart.");
+  await inTime(answering, 30_000, tooLate);
 }
 
 /** An HQ that was registered, and then left before that restart, goes on without its relay. */

@@ -16,6 +16,8 @@ export interface HqMeta {
   readonly skipLegacyBearers?: true;
   /** The id of the HQ that was given up for this one. */
   readonly replaces?: string;
+  /** The id under which an account had this HQ when it was reset. It still belongs to that account. */
+  readonly ownedAs?: string;
   /** The account has yet to hear of the name. */
   readonly isNameUnsent?: true;
 }
@@ -36,6 +38,7 @@ async function readRecord(dir: string): Promise<HqMeta | null> {
     ...(value.legacyIssuedChecked === true ? { legacyIssuedChecked: true } : {}),
     ...(value.skipLegacyBearers === true ? { skipLegacyBearers: true } : {}),
     ...(typeof value.replaces === "string" ? { replaces: value.replaces } : {}),
+    ...(typeof value.ownedAs === "string" ? { ownedAs: value.ownedAs } : {}),
     ...(value.isNameUnsent === true ? { isNameUnsent: true } : {}),
   };
 }

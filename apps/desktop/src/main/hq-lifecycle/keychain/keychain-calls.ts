@@ -1,5 +1,5 @@
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import type { EntryFactory, KeychainEntry } from "./keychain-entry.ts";
-import { KeychainTimeoutError } from "./keychain-timeout.ts";
 
 export const DEFAULT_KEYCHAIN_TIMEOUT_MS = 15_000;
 

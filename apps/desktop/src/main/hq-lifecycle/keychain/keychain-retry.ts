@@ -1,5 +1,5 @@
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import { isKeychainTimeout } from "./keychain-timeout.ts";
 
 const KEYCHAIN_RETRY_DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];
 
@@ -11,9 +11,8 @@ export interface KeychainRetry {
 }
 
 export function createKeychainRetry(deps: {
-  /** What had to wait: as a rule the start of the HQ. */
-  readonly start: () => Promise<unknown>;
-  readonly isWaiting: () => boolean | Promise<boolean>;
+  /** What had to wait: as a rule the start of the HQ. True when it still has to. */
+  readonly start: () => Promise<boolean>;
   /** The keychain answered, or something else is wrong now. */
   readonly onEnd: () => void;
 }): KeychainRetry {
@@ -32,7 +31,7 @@ export function createKeychainRetry(deps: {
   async function attempt(): Promise<void> {
     if (!armed) return;
     cancel();
-    const isWaiting = await deps.start().then(deps.isWaiting, isKeychainTimeout);
+    const isWaiting = await deps.start().catch(isKeychainTimeout);
     if (!isWaiting) deps.onEnd();
     if (!armed) return;
     if (isWaiting) return schedule();

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { RemoteGatewaySecrets } from "../../hq-connection/active-hq/endpoint.ts";
+import type { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import {
   clearIssuedGateway,
@@ -11,7 +12,6 @@ import {
 } from "./issued-gateway.ts";
 import { createKeychainCalls, DEFAULT_KEYCHAIN_TIMEOUT_MS } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
-import type { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
 import { resolveKeychainService } from "./service-name.ts";
 

@@ -11,12 +11,12 @@ import {
   lockKeychain,
   startKeyringSession,
 } from "../../../../../../tools/system/keyring-session.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { keychainItemExists } from "./item-probe.ts";
 import { createKeychainCalls } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import { createKeychainRetry } from "./keychain-retry.ts";
 import { createDefaultKeychainStore } from "./keychain-store.ts";
-import { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
 /** Only there the keychain is one of its own, which can be frozen and ended. */
@@ -235,9 +235,9 @@ describe("a keychain that doesn't answer", () => {
 
   test("is tried again after growing waits until it answers", async () => {
     let waiting = true;
-    const start = vi.fn(async () => undefined);
+    const start = vi.fn(async () => waiting);
     const onEnd = vi.fn();
-    const retry = createKeychainRetry({ start, isWaiting: () => waiting, onEnd });
+    const retry = createKeychainRetry({ start, onEnd });
     retry.arm();
     retry.arm();
     for (const seconds of [30, 60, 120, 240, 300, 300]) {

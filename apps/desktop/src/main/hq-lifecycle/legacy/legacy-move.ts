@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
 import { errorCode } from "../../lib/file-errors.ts";
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { ensureHqMeta, readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
-import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";
 import { writeMarker } from "./move-marker.ts";
 

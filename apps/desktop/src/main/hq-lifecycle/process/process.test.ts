@@ -14,7 +14,7 @@ import { listsOtherUser } from "./other-users.ts";
 import { defaultChannelPortFree, defaultPortOwnerProbe } from "./port-probes.ts";
 import { getProcessIdentity, linuxIdentity } from "./process-identity.ts";
 import { commandLineHqPids, listProcessCommandLines, listProcessTable } from "./process-listing.ts";
-import { hqStopped, lockedHq, provenHqPid } from "./running-files.ts";
+import { hqStopped, isLockedElsewhere, lockedHq, provenHqPid } from "./running-files.ts";
 import { defaultProcessKiller } from "./signals.ts";
 import { makePackagedSpawner } from "./spawner.ts";
 
@@ -62,6 +62,13 @@ describe("what the HQ's files prove", () => {
     expect(await provenHqPid(dir, { identity })).toBe(expected?.identity === "same" ? pid : null);
     const runs = expected !== null && expected.identity !== "other";
     expect(await hqStopped(dir, { identity, timeoutMs: 0 })).toBe(!runs);
+  });
+
+  test("an HQ of this computer is known although the computer's name has changed", async () => {
+    write("ports.json", ports);
+    write("hq.lock", { ...lock, computer: "as it was called before" });
+    expect(await isLockedElsewhere(dir, { identity })).toBe(false);
+    expect(await isLockedElsewhere(dir, { identity: async () => null })).toBe(true);
   });
 
   test("a lock from before the last boot proves nothing, unless only the clock was set", async () => {

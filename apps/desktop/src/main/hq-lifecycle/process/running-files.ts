@@ -43,10 +43,14 @@ export interface LockChecks {
 const readLock = async (dir: string): Promise<unknown> =>
   parseJson(await readSmallFile(join(dir, "hq.lock")).catch(() => ""));
 
-/** Whether an HQ of another computer uses the folder, which may lie on a shared disk. */
-export async function isLockedElsewhere(dir: string): Promise<boolean> {
+/**
+ * Whether an HQ of another computer uses the folder, which may lie on a shared disk. This one's own
+ * name may change with its network.
+ */
+export async function isLockedElsewhere(dir: string, checks?: LockChecks): Promise<boolean> {
   const lock = await readLock(dir);
-  return isRecord(lock) && typeof lock.computer === "string" && lock.computer !== hostname();
+  const isNamed = isRecord(lock) && typeof lock.computer === "string";
+  return isNamed && lock.computer !== hostname() && (await provenHqPid(dir, checks)) === null;
 }
 
 export async function lockedHq(

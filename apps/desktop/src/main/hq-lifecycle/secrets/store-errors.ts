@@ -1,5 +1,5 @@
 import { withCauses } from "../../lib/error-message.ts";
-import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 
 /** What a store says when it can't be opened. */
 export class SecretStoreUnavailableError extends Error {

@@ -44,6 +44,7 @@ export async function resolveSetupStatus(deps: {
     const reason = secretStoreLockReason(error);
     if (reason) return { state: "store-locked", reason };
     if (isSecretStoreWait(error)) return { state: "waiting-secure-storage" };
-    return { state: "gateway-failed", error: describeHqStartError(error), isRemote: !isLocal };
+    const { message, kind } = describeHqStartError(error);
+    return { state: "gateway-failed", error: message, kind, isRemote: !isLocal };
   }
 }

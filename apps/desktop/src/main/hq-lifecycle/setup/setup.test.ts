@@ -13,7 +13,7 @@ afterEach(() => void vi.useRealTimers());
 
 const done: DesktopSettings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
 const elsewhere: DesktopSettings = { ...done, gatewayConnection: { mode: "relay" } };
-const port = new Error("Port 4100 is already in use");
+const port = new Error("listen EADDRINUSE: address already in use 127.0.0.1:4100");
 const silence = new SecretStoreWaitError(
   new SecretStoreUnavailableError("helper_failed", "no_answer"),
 );
@@ -119,13 +119,15 @@ const phone = { id: "1", label: "Phone", clientKind: "mobile", status: "active" 
 const probes = (given: Partial<SetupFactProbes> = {}): SetupFactProbes => ({
   isSignedIn: async () => true,
   isRegistered: async () => true,
-  hqFolderExists: async () => true,
+  readMeta: async () => ({}),
   hasCredential: async () => false,
   findInAccount: async () => ({ devices: [phone] }),
   isCompleted: async () => false,
   hasTray: () => true,
   ...given,
 });
+
+const notListed: Partial<SetupFactProbes> = { findInAccount: async () => undefined };
 
 test.each([
   ["listed", {}, { hqEnrolled: true, phonePaired: true, otherAccountHq: false }],
@@ -134,10 +136,11 @@ test.each([
     { findInAccount: async () => ({ devices: [{ ...phone, status: "revoked" }] }) },
     { hqEnrolled: true, phonePaired: false, otherAccountHq: false },
   ],
+  ["not listed", notListed, { hqEnrolled: false, phonePaired: false, otherAccountHq: true }],
   [
-    "not listed",
-    { findInAccount: async () => undefined },
-    { hqEnrolled: false, phonePaired: false, otherAccountHq: true },
+    "not listed, since it was reset",
+    { ...notListed, isRegistered: async () => false, readMeta: async () => ({ ownedAs: "id" }) },
+    { hqEnrolled: false, otherAccountHq: true },
   ],
   [
     "in an account that can't be read",

@@ -14,9 +14,9 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
+import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
 import { hasDesktopState, writeDesktopState } from "../data-home/desktop-state.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
-import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
 import { defaultProcessSpawner, type Spawner } from "../process/spawner.ts";
 import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
@@ -302,7 +302,7 @@ test("an HQ that doesn't come back from an update or a restart is found gone", a
   await supervisor.ensureRunning();
   expect(await supervisor.localHqGone()).toBe(false);
   program = "node-that-is-being-installed";
-  await expect(supervisor.restart()).rejects.toThrow("Failed to launch the HQ process");
+  await expect(supervisor.restart()).rejects.toThrow("The HQ's program is damaged.");
   expect(await supervisor.localHqGone()).toBe(true);
 });
 
@@ -488,6 +488,18 @@ test("only an HQ that ends by itself is reported, and one of an earlier launch i
   expect(await later.localHqGone()).toBe(true);
 });
 
+test("an HQ that runs is used, whatever it refuses", async ({ install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /agents", status: 500, body: { error: "Disk full." } }] });
+  await app.launch().ensureRunning();
+  const { pid } = await app.running();
+  // The refusal is said where the agents are asked for.
+  await expect((await app.launch().ensureRunning()).listAgents()).rejects.toThrow("Disk full.");
+  expect((await app.running()).pid).toBe(pid);
+});
+
+const startFailure = (error: unknown) => describeHqStartError(error).message;
+
 describe("a start that can't succeed says why", () => {
   /** Runs in the HQ's process, before the HQ reads its folder. */
   const writing = (name: string, text: string) => `
@@ -499,16 +511,16 @@ describe("a start that can't succeed says why", () => {
     const app = install();
     app.play({ process: { exitCode: 7 } });
     await expect(app.launch().ensureRunning()).rejects.toThrow(
-      "HQ process exited with code 7 before it answered /health. See hq.log.",
+      "The HQ stopped before it was ready.",
     );
     const spawn: Spawner = (_node, args, options) =>
       defaultProcessSpawner("no-such-runtime", args, options);
     await expect(app.launch({ spawn }).ensureRunning()).rejects.toThrow(
-      /^Failed to launch the HQ process: .*no-such-runtime/,
+      "The HQ's program is damaged. Install orvanta again.",
     );
     app.play({ process: { startDelayMs: 60_000 } });
     await expect(app.launch({ startTimeoutMs: 1000 }).ensureRunning()).rejects.toThrow(
-      "HQ failed to start within 1s",
+      "The HQ did not answer within 1 seconds.",
     );
   });
 
@@ -534,37 +546,27 @@ describe("a start that can't succeed says why", () => {
     ["a newer HQ has used its folder", withNewerDatabase, /^A newer version of orvanta has used/],
     ["its agents are torn", writing("agents.json", "[{"), /^The HQ can't read its data/],
   ] as const)("%s", async ([, prelude, told], { install }) => {
-    const failure = await install(prelude).launch().ensureRunning().catch(describeHqStartError);
+    const failure = await install(prelude).launch().ensureRunning().catch(startFailure);
     expect(failure).toMatch(told);
   });
 
   test("a full disk, even if the HQ's last words found no room", async ({ install, skip }) => {
     // It refuses every write, as a full disk does.
     skip(!existsSync("/dev/full"));
-    const full = "The disk is full. Free some space, then try again.";
-    const startFailure = (app: TestInstallation) =>
-      app.launch().ensureRunning().catch(describeHqStartError);
+    const full = "The disk is full. Free some space.";
+    const failureOf = (app: TestInstallation) => app.launch().ensureRunning().catch(startFailure);
     const writes = `
       import { writeFileSync } from "node:fs";
       console.log("Much was said before.\\n".repeat(300));
       writeFileSync("/dev/full", "x");
     `;
-    expect(await startFailure(install(writes))).toBe(full);
+    expect(await failureOf(install(writes))).toBe(full);
 
     const silent = install();
     silent.play({ process: { exitCode: 1 } });
     symlinkSync("/dev/full", join(silent.folder.dir, "write-trial"));
-    expect(await startFailure(silent)).toBe(full);
-    expect(await startFailure(silent)).toBe("The HQ stopped before it was ready.");
-  });
-
-  test("an HQ that refuses to be used, whether it ran before or not", async ({ install }) => {
-    const app = install();
-    const refuse = { http: [{ route: "GET /agents", status: 500, body: { error: "Disk full." } }] };
-    const startFailure = () => app.launch().ensureRunning().catch(describeHqStartError);
-    app.play(refuse);
-    expect(await startFailure()).toBe("Disk full.");
-    expect(await startFailure()).toMatch(/^The HQ in .* did not answer yet: Disk full\.$/);
+    expect(await failureOf(silent)).toBe(full);
+    expect(await failureOf(silent)).toBe("The HQ stopped before it was ready.");
   });
 
   test("an HQ with another key, and a taken port", async ({ install }) => {
@@ -577,7 +579,7 @@ describe("a start that can't succeed says why", () => {
     );
     for (const ports of [{ channel: channelPort }, { management: channelPort }]) {
       await expect(install().launch({ ports }).ensureRunning()).rejects.toThrow(
-        `Port ${channelPort} is already in use by another program. Stop it, then try again.`,
+        `Another program uses port ${channelPort} on this Mac.`,
       );
     }
   });
@@ -641,6 +643,24 @@ test("a broken HQ is started again for who asks for that, not for every read", a
   await (await hq.client())?.listAgents();
 });
 
+test("an HQ that was left is started only for somebody who asks for it", async ({ install }) => {
+  const app = install();
+  let isInUse = true;
+  const hq = createLocalHq(app.launch(), createStartGate(createSecretStoreLock()), {
+    isInUse: async () => isInUse,
+  });
+  expect(await hq.bringBack()).not.toBeNull();
+  const { pid } = await app.running();
+  isInUse = false;
+  expect(await hq.renew()).toBeNull();
+  expect((await app.running()).pid).toBe(pid);
+  await app.launch().stop();
+  expect(await hq.bringBack()).toBeNull();
+  expect(await hq.running()).toBeNull();
+  await hq.start();
+  expect(await hq.running()).not.toBeNull();
+});
+
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {
   const app = install();
   const onKeychainWait = vi.fn();
@@ -650,7 +670,9 @@ test("a keychain that doesn't answer holds the start and is reported", async ({ 
   const keychain = { ...app.keychain, getGatewayToken };
   const supervisor = app.launch({ keychain, onKeychainWait });
   const failure = await supervisor.ensureRunning().catch((error: unknown) => error);
-  expect(describeHqStartError(failure)).toBe("Your Mac did not answer the keychain request.");
+  expect(describeHqStartError(failure).message).toBe(
+    "Your Mac did not answer the keychain request.",
+  );
   expect(supervisor.waitingForKeychain).toBe(true);
   expect(onKeychainWait).toHaveBeenCalledOnce();
 });
@@ -671,7 +693,7 @@ test("a long-lived chat token is replaced once, after the account has the new on
 
   uploadChatToken.mockResolvedValue(true);
   app.play({ process: { exitCode: 1 } });
-  await expect(supervisor.restart()).rejects.toThrow("exited with code 1");
+  await expect(supervisor.restart()).rejects.toThrow("stopped before it was ready");
   const fresh = await supervisor.getChatToken();
   expect(uploadChatToken).toHaveBeenLastCalledWith(fresh);
   expect(onChatTokenRotated).not.toHaveBeenCalled();

@@ -1,10 +1,10 @@
 import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
-import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { servingHq } from "../process/running-files.ts";
 import { chatTokenRotationDue } from "./chat-token.ts";
 import { localClient } from "./hq-client.ts";

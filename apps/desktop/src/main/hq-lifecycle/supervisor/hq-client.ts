@@ -1,12 +1,13 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
+import { KnownFailure } from "../../../shared/known-failure.ts";
 import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { servingHq } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";
-import type { Operation } from "./operation.ts";
+import { HqHangsError, type Operation } from "./operation.ts";
 
 /** By address: an HQ listens there only, and another account may hold the port of a name's other one. */
 export const localClient = (
@@ -53,21 +54,26 @@ export async function lockedHqHealth<T>(
   }
 }
 
-/** Fails unless the HQ takes the client's bearer. */
+/**
+ * Fails unless the HQ takes the client's bearer. One that refuses for another reason runs: what it
+ * can't do now is said where it is asked for.
+ */
 export async function proveBearer(
   hq: HqContext,
   run: Operation,
   client: GatewayManagementClient,
 ): Promise<void> {
   const asked = await lockedHqHealth(hq, run, () =>
-    client.proveBearer().then(
-      () => undefined,
-      (error) => {
-        if (isGatewayHttpError(error)) return error;
-        throw error;
-      },
-    ),
+    client.proveBearer().catch((error) => {
+      if (!isGatewayHttpError(error)) throw error;
+      if (error.status === 401) return error;
+    }),
   );
-  const refusal = asked.type === "answer" ? asked.value : asked.error;
-  if (refusal) throw refusal;
+  if (asked.type !== "answer") throw new HqHangsError(asked.error);
+  if (!asked.value) return;
+  throw new KnownFailure(
+    "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
+    "hqHangs",
+    { cause: asked.value },
+  );
 }

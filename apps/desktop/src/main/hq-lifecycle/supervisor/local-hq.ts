@@ -1,7 +1,7 @@
 import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
-import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { StartGate } from "../start-gate.ts";
 import type { CrashRestart } from "../watch/crash-restart.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
@@ -13,6 +13,13 @@ export interface GuardedHq extends LocalHq {
   /** Starts or adopts it, for somebody who asked for that. */
   start(): Promise<GatewayManagementClient>;
   restart(): Promise<GatewayManagementClient>;
+  /**
+   * The only door for a start that nobody asked for. Null while the user works with another HQ: this
+   * one may have been stopped on purpose.
+   */
+  bringBack(): Promise<GatewayManagementClient | null>;
+  /** The same for a restart. */
+  renew(): Promise<GatewayManagementClient | null>;
   /** Why only a person starts it now; null while it runs, or comes back by itself. */
   stoppedFor(): string | null;
 }
@@ -20,7 +27,16 @@ export interface GuardedHq extends LocalHq {
 export function createLocalHq(
   supervisor: GatewaySupervisor,
   gate: StartGate,
-  crashRestart: Pick<CrashRestart, "isInCharge" | "givenUpFor"> = NO_CRASH,
+  {
+    isInUse = async () => true,
+    onBack = async () => undefined,
+    crashRestart = { isInCharge: () => false, givenUpFor: () => null },
+  }: {
+    readonly isInUse?: () => Promise<boolean>;
+    /** It was started or restarted unasked. */
+    readonly onBack?: () => Promise<void>;
+    readonly crashRestart?: Pick<CrashRestart, "isInCharge" | "givenUpFor">;
+  } = {},
 ): GuardedHq {
   /** Of the last start. When another one would hardly do better, it is final. */
   let failure: { readonly told: Error; readonly isFinal: boolean } | undefined;
@@ -33,13 +49,20 @@ export function createLocalHq(
       return client;
     } catch (error) {
       const mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
-      const told = new HqUnreachableError(describeHqStartError(error), { cause: error });
+      const told = describeHqStartError(error);
       failure = { told, isFinal: !mayPass };
       throw told;
     }
   }
 
   const start = () => attempt(() => supervisor.ensureRunning());
+  const restart = () => attempt(() => supervisor.restart());
+  const unasked = (run: typeof start) => async () => {
+    if (!(await isInUse())) return null;
+    const client = await run();
+    await onBack();
+    return client;
+  };
 
   return {
     ports: () => supervisor.getState(),
@@ -54,12 +77,12 @@ export function createLocalHq(
       throw failure?.told ?? new HqUnreachableError();
     },
     start,
-    restart: () => attempt(() => supervisor.restart()),
+    restart,
+    bringBack: unasked(start),
+    renew: unasked(restart),
     stoppedFor() {
       if (crashRestart.isInCharge()) return crashRestart.givenUpFor();
       return failure?.isFinal ? failure.told.message : null;
     },
   };
 }
-
-const NO_CRASH = { isInCharge: () => false, givenUpFor: () => null };

@@ -1,6 +1,17 @@
+import type { FailureKind } from "../../../shared/failure-kinds.ts";
+
 /** The HQ isn't ready for a reason that a later try may not meet. */
 export class HqNotReadyError extends Error {
   override readonly name: string = "HqNotReadyError";
+}
+
+/** It runs, and nobody gets through to it. */
+export class HqHangsError extends HqNotReadyError {
+  readonly kind: FailureKind = "hqHangs";
+
+  constructor(cause: unknown) {
+    super("The HQ does not answer yet. Try again.", { cause });
+  }
 }
 
 /** Only a restart tries the update again. */

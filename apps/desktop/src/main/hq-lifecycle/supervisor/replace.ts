@@ -1,6 +1,7 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
+import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, noteKeychainWait } from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";
@@ -92,7 +93,8 @@ async function swapHq(
  */
 function updateFailed(hq: HqContext, error: unknown): HqNotReadyError {
   if (error instanceof HqOperationStoppedError) return error;
-  if (isKeychainTimeout(error)) return new HqNotReadyError(errorMessage(error), { cause: error });
+  if (isKeychainTimeout(error))
+    return new HqNotReadyError(failureSentence(error), { cause: error });
   noteFailedUpdate(hq, false);
   if (error instanceof HqNotReadyError) return error;
   return new HqNotReadyError("The HQ could not be updated. Restart HQ to try again.", {

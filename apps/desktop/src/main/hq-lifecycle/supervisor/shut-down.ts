@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { KnownFailure } from "../../../shared/known-failure.ts";
 import { defaultPortOwnerProbe } from "../process/port-probes.ts";
 import { listProcessTable, type ProcessTableRow } from "../process/process-listing.ts";
 import { readPortsFile, servingHq } from "../process/running-files.ts";
@@ -13,7 +14,8 @@ export async function answeringHqPid({ folder: { dir } }: HqContext): Promise<nu
   const owner = ports && (await defaultPortOwnerProbe(ports.managementPort));
   const isOwner = owner?.type === "owner" && owner.startedAt === ports?.startedAt;
   if (isOwner && (await servingHq(dir))?.pid === ports.pid) return ports.pid;
-  throw new Error(`The HQ (pid ${ports?.pid}) does not answer. Quit orvanta, then try again.`);
+  const sentence = `The HQ (pid ${ports?.pid}) does not answer. Quit orvanta, then try again.`;
+  throw new KnownFailure(sentence, "hqHangs");
 }
 
 /** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */

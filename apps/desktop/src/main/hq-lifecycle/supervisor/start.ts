@@ -1,7 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { KnownFailure } from "../../../shared/known-failure.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
-import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
@@ -13,7 +12,7 @@ import { servingHq } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
 import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, isSameHq, managementToken } from "./hq-context.ts";
-import { HqNotReadyError, HqUpdateFailedError, type Operation } from "./operation.ts";
+import { HqHangsError, HqNotReadyError, HqUpdateFailedError, type Operation } from "./operation.ts";
 import { recordRunningHq } from "./records.ts";
 import { replaceOlderHq } from "./replace.ts";
 import {
@@ -23,6 +22,7 @@ import {
   settleBearers,
 } from "./start-secrets.ts";
 import { endUnrecordedHqs } from "./stop.ts";
+import { portTaken } from "./troubles.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
 
@@ -99,13 +99,10 @@ async function adoptHq(
   if (!ports) return null;
   const client = localClient(hq, ports.managementPort, management);
   const health = await lockedHqHealth(hq, run, () => askHealth(client));
-  if (health.type === "silent") {
-    throw new HqNotReadyError("The HQ does not answer yet. Try again.", { cause: health.error });
-  }
+  if (health.type === "silent") throw new HqHangsError(health.error);
   if (health.type === "gone" || health.value.startedAt !== ports.startedAt) return null;
 
-  const name = `The HQ in ${dir} (pid ${ports.pid})`;
-  await run.wait(proveBearer(hq, run, client).catch((cause) => failUnproven(name, cause)));
+  await proveBearer(hq, run, client);
   await run.wait(recordRunningHq(hq, run, ports));
   const { relation } = await observeVersion(hq, health.value, ports);
   if (!replacesOlder || relation !== "older") return client;
@@ -114,25 +111,17 @@ async function adoptHq(
   throw new HqUpdateFailedError();
 }
 
-function failUnproven(name: string, cause: unknown): never {
-  if (isGatewayHttpError(cause) && cause.status === 401) {
-    throw new Error(
-      "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
-    );
-  }
-  throw new HqNotReadyError(`${name} did not answer yet: ${failureSentence(cause)}`, { cause });
-}
-
 /** When the folder was moved, its HQ may still run there, and would lose its key to a new one. */
 async function assertFolderThere({ folder: { dir } }: HqContext, run: Operation): Promise<void> {
   if (await run.wait(holdsHq(dir))) return;
-  throw new Error(`The HQ's folder is gone. Put it back at ${dir}, then try again.`);
+  const sentence = `The HQ's folder is gone. Put it back at ${dir}, then try again.`;
+  throw new KnownFailure(sentence, "hqFolderGone");
 }
 
 async function assertFixedPortsFree({ ports }: HqContext, run: Operation): Promise<void> {
   for (const port of [ports.channel, ports.management]) {
     if (!port || (await run.wait(defaultChannelPortFree(port)))) continue;
-    throw new Error(`Port ${port} is already in use by another program. Stop it, then try again.`);
+    throw new KnownFailure(portTaken(port));
   }
 }
 

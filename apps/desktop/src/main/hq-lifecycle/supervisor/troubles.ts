@@ -1,70 +1,66 @@
 import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { AbsenceKind } from "../../../shared/failure-kinds.ts";
+import { errorMessage } from "../../lib/error-message.ts";
 import { readLogTail } from "../../log/log-tail.ts";
 import { HQ_LOG_HEADER } from "../process/hq-launch.ts";
 
-const PORT_TAKEN = "Another program uses port $1 on this Mac.";
-
-/** What a failed start or the HQ's output calls its trouble, and what the user reads of it. */
-const TROUBLES: readonly (readonly [sign: RegExp, sentence: string])[] = [
-  [/^Port (\d+) is already in use/, PORT_TAKEN],
-  [/EADDRINUSE.*:(\d+)/, PORT_TAKEN],
-  [/^HQ failed to start within (\d+)s/, "The HQ did not answer within $1 seconds."],
-  [
-    /A newer version of the HQ has used this folder/,
-    "A newer version of orvanta has used this HQ. Update orvanta, then try again.",
-  ],
-  [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space, then try again."],
-  [
-    /ENOMEM|out of memory|by signal SIGKILL/,
-    "The HQ found too little memory. Close other programs, then try again.",
-  ],
-  [
-    /not a database|disk image is malformed|SyntaxError.*JSON/,
-    "The HQ can't read its data. Restore its folder from a backup, then try again.",
-  ],
-  [
-    /MODULE_NOT_FOUND|SyntaxError|^Failed to launch the HQ process: spawn/,
-    "The HQ's program is damaged. Install orvanta again.",
-  ],
-  [
-    /EACCES|EPERM|EROFS|readonly database|unable to open database/,
-    "The HQ can't write to its folder. Check the folder's permissions, then try again.",
-  ],
-  [/^HQ process exited/, "The HQ stopped before it was ready."],
-];
-
-interface Trouble {
-  readonly sign: string;
+export interface Trouble {
   readonly sentence: string;
+  readonly kind?: AbsenceKind;
 }
 
+export const portTaken = (port: number | string): string =>
+  `Another program uses port ${port} on this Mac.`;
+export const DAMAGED_PROGRAM = "The HQ's program is damaged. Install orvanta again.";
+export const LITTLE_MEMORY = "The HQ found too little memory. Close other programs.";
+
+/** What the system, or an HQ's last output, calls a trouble, and what the user reads of it. */
+const TROUBLES: readonly (readonly [sign: RegExp, sentence: string, kind?: AbsenceKind])[] = [
+  [/EADDRINUSE.*:(\d+)/, portTaken("$1")],
+  [
+    /A newer version of the HQ has used this folder/,
+    "A newer version of orvanta has used this HQ. Update orvanta.",
+  ],
+  [/ENOSPC|EDQUOT|disk is full/, "The disk is full. Free some space."],
+  [/ENOMEM|out of memory/, LITTLE_MEMORY],
+  [
+    /not a database|disk image is malformed|SyntaxError.*JSON/,
+    "The HQ can't read its data. Restore its folder from a backup.",
+    "hqDataUnreadable",
+  ],
+  [/MODULE_NOT_FOUND|SyntaxError/, DAMAGED_PROGRAM],
+  [
+    /EACCES|EPERM|EROFS|readonly database|unable to open database/,
+    "The HQ can't write to its folder. Check the folder's permissions.",
+  ],
+];
+
 export function troubleIn(text: string): Trouble | undefined {
-  for (const [pattern, told] of TROUBLES) {
+  for (const [pattern, told, kind] of TROUBLES) {
     const sign = pattern.exec(text)?.[0];
-    if (sign) return { sign, sentence: sign.replace(pattern, told) };
+    if (sign) return { sentence: sign.replace(pattern, told), ...(kind && { kind }) };
   }
   return undefined;
 }
 
 /** Why the HQ that was started last may have ended: the last trouble that its output names. */
-export async function traceOfTrouble(dir: string): Promise<unknown> {
+export async function lastTrouble(dir: string): Promise<Trouble | undefined> {
   const log = await readLogTail(join(dir, "logs", "hq.log"), 200).catch(() => "");
   // The HQ may have said so much that its first lines are missing.
   const output = log.slice(Math.max(0, log.lastIndexOf(HQ_LOG_HEADER))).split("\n");
-  const last = output.findLast((line) => troubleIn(line)) ?? "";
-  const sign = troubleIn(last)?.sign;
-  return sign ? new Error(sign) : writeFailure(dir);
+  const last = output.findLast((line) => troubleIn(line));
+  return troubleIn(last ?? (await writeFailure(dir)));
 }
 
 /** A folder that takes nothing more has no room for an HQ's last words either. */
-async function writeFailure(dir: string): Promise<unknown> {
+async function writeFailure(dir: string): Promise<string> {
   const trial = join(dir, "write-trial");
   try {
     await writeFile(trial, Buffer.alloc(64 * 1024));
-    return undefined;
+    return "";
   } catch (error) {
-    return error;
+    return errorMessage(error);
   } finally {
     // On Windows it stays while a virus scanner looks at it, which is no trouble of the HQ.
     await rm(trial, { force: true }).catch(() => undefined);

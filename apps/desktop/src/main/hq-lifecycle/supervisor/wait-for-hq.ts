@@ -1,17 +1,19 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { KnownFailure } from "../../../shared/known-failure.ts";
+import { errorCode } from "../../lib/file-errors.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
 import { isLockedElsewhere, readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";
 import type { HqContext } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
-import { traceOfTrouble } from "./troubles.ts";
+import { DAMAGED_PROGRAM, LITTLE_MEMORY, lastTrouble } from "./troubles.ts";
 
 const POLL_MS = 200;
 const HQ_LOCK_EXIT_CODE = 3;
 
 /** Another live HQ holds the folder's lock. */
-export class HqFolderTakenError extends Error {
+export class HqFolderTakenError extends KnownFailure {
   readonly isElsewhere: boolean;
 
   constructor(dir: string, isElsewhere: boolean) {
@@ -19,6 +21,7 @@ export class HqFolderTakenError extends Error {
       isElsewhere
         ? "Another computer uses this HQ. Quit orvanta there, then try again."
         : `Another HQ already runs in this folder (${dir}). Quit it, then try again.`,
+      isElsewhere ? undefined : "hqHangs",
     );
     this.isElsewhere = isElsewhere;
   }
@@ -39,7 +42,8 @@ export async function waitForHq(
     if (launched.exit) throw await run.wait(exitFailure(launched.exit, dir));
     const { spawnError } = launched;
     if (spawnError) {
-      throw new Error(`Failed to launch the HQ process: ${spawnError.message}`, {
+      const isFull = errorCode(spawnError) === "ENOMEM";
+      throw new KnownFailure(isFull ? LITTLE_MEMORY : DAMAGED_PROGRAM, undefined, {
         cause: spawnError,
       });
     }
@@ -52,7 +56,8 @@ export async function waitForHq(
     }
   }
   launched.process.kill("SIGKILL");
-  throw new Error(`HQ failed to start within ${Math.round(hq.startTimeoutMs / 1000)}s`);
+  const seconds = Math.round(hq.startTimeoutMs / 1000);
+  throw new KnownFailure(`The HQ did not answer within ${seconds} seconds.`);
 }
 
 async function exitFailure({ code, signal }: HqExit, dir: string): Promise<Error> {
@@ -60,7 +65,10 @@ async function exitFailure({ code, signal }: HqExit, dir: string): Promise<Error
     return new HqFolderTakenError(dir, await isLockedElsewhere(dir));
   }
   const how = signal ? `by signal ${signal}` : `with code ${code}`;
-  return new Error(`HQ process exited ${how} before it answered /health. See hq.log.`, {
-    cause: await traceOfTrouble(dir),
+  const { sentence, kind } = (await lastTrouble(dir)) ?? {
+    sentence: signal === "SIGKILL" ? LITTLE_MEMORY : "The HQ stopped before it was ready.",
+  };
+  return new KnownFailure(sentence, kind, {
+    cause: new Error(`HQ process exited ${how} before it answered /health. See hq.log.`),
   });
 }

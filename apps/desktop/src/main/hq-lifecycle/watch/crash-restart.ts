@@ -21,7 +21,8 @@ export interface CrashRestart {
 }
 
 export function createHqCrashRestart(deps: {
-  readonly mayStart: () => Promise<boolean>;
+  readonly mayStart: () => boolean;
+  /** Null where the HQ isn't wanted. */
   readonly start: () => Promise<unknown>;
   readonly isHqGone: () => Promise<boolean>;
   /** Asked when each start succeeded, and the HQ didn't last. */
@@ -38,11 +39,10 @@ export function createHqCrashRestart(deps: {
     let failure: string | undefined;
     while (tries < HQ_CRASH_RESTART_DELAYS_MS.length) {
       await quietDelay(HQ_CRASH_RESTART_DELAYS_MS[tries] ?? 0);
-      if (!(await deps.mayStart())) return;
+      if (!deps.mayStart()) return;
       tries += 1;
       try {
-        await deps.start();
-        startedAt = performance.now();
+        if (await deps.start()) startedAt = performance.now();
         return;
       } catch (error) {
         failure = errorMessage(error);
@@ -51,7 +51,7 @@ export function createHqCrashRestart(deps: {
     }
     tries = 0;
     givenUpFor = failure ?? (await deps.whyItEnded());
-    if (await deps.mayStart()) deps.onGivenUp();
+    if (deps.mayStart()) deps.onGivenUp();
   });
 
   return {
@@ -65,8 +65,7 @@ export function createHqCrashRestart(deps: {
     async onPoll(status) {
       if (status === "healthy") givenUpFor = null;
       if (status !== "unhealthy" || recover.running()) return;
-      if ((await deps.isHqGone()) && (await deps.mayStart()) && givenUpFor === null)
-        await recover();
+      if ((await deps.isHqGone()) && givenUpFor === null) await recover();
     },
   };
 }

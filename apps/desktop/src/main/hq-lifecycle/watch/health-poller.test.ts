@@ -48,6 +48,21 @@ test("a change is told once, and so is another HQ in the same place", async () =
   expect(polls).toHaveBeenCalledTimes(4);
 });
 
+test("a return is told also where only a page has met the absence", async () => {
+  const { poller, seen } = pollerOf({
+    health: async () => ({ status: "healthy", startedAt: "9:00" }),
+  });
+  await nextPoll();
+  await vi.advanceTimersByTimeAsync(4000);
+  poller.noteAbsence();
+  await vi.advanceTimersByTimeAsync(4000);
+  // Nobody could have read by now why something failed.
+  expect(seen).toEqual(["healthy"]);
+  await nextPoll();
+  await nextPoll();
+  expect(seen).toEqual(["healthy", "healthy"]);
+});
+
 test("an answer that a newer one overtook is dropped, and so is one after the stop", async () => {
   const answers: PromiseWithResolvers<{ status: string; startedAt: string }>[] = [];
   const { poller, seen } = pollerOf({

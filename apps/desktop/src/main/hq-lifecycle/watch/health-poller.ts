@@ -23,6 +23,8 @@ export interface GatewayPoller {
   start(): void;
   /** Out of turn; does nothing unless it has been started. */
   pollNow(): Promise<void>;
+  /** A page has met an HQ that was away: it is told of the return, also where no poll missed the HQ. */
+  noteAbsence(): void;
   /** Another one is asked from now on. */
   forgetHq(): void;
   readonly forgetConnector: ConnectorWatch["forget"];
@@ -42,15 +44,18 @@ export function createGatewayPoller(deps: {
 }): GatewayPoller {
   let status: GatewayStatus = "starting";
   let startedAt: string | undefined;
+  let isMissed = false;
   const polls = createLatest();
   let connectors = createConnectorWatch(deps.onConnector);
   let timer: NodeJS.Timeout | undefined;
 
-  const apply = (next: GatewayStatus, health?: HqHealth) => {
+  const apply = (next: GatewayStatus, health?: HqHealth, wasMissed = false) => {
     const isOtherHq =
       next === "healthy" && startedAt !== undefined && health?.startedAt !== startedAt;
     if (health) startedAt = health.startedAt;
-    const hasChanged = next !== status || isOtherHq;
+    const isBack = next === "healthy" && wasMissed;
+    if (isBack) isMissed = false;
+    const hasChanged = next !== status || isOtherHq || isBack;
     status = next;
     if (hasChanged) deps.onStatus(next, health);
     deps.onPoll(next);
@@ -59,12 +64,13 @@ export function createGatewayPoller(deps: {
   /** Polls may overlap: an answer that a newer one overtook is dropped. */
   const poll = async () => {
     const asked = polls.begin();
+    const wasMissed = isMissed;
     const hqs = listenToHqs();
     try {
       const client = await deps.getClient();
       const answer = await client?.health(PATIENTLY);
       if (!asked.isNews()) return;
-      apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
+      apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer, wasMissed);
       if (!client || !deps.isSeen()) return;
       // Callers wait for the HQ's health only, and it may take long to tell of its connectors.
       inBackground(connectors.look(client), "[km] could not tell of the connectors:");
@@ -83,14 +89,19 @@ export function createGatewayPoller(deps: {
     connectors.stop();
   };
 
+  const beat = () => {
+    clearInterval(timer);
+    let unseen = 0;
+    timer = setInterval(() => {
+      unseen = deps.isSeen() || status !== "healthy" || isMissed ? 0 : unseen + 1;
+      if (unseen % UNSEEN_BEATS === 0) void poll();
+    }, INTERVAL_MS);
+  };
+
   const start = () => {
     stop();
     connectors = createConnectorWatch(deps.onConnector);
-    let unseen = 0;
-    timer = setInterval(() => {
-      unseen = deps.isSeen() || status !== "healthy" ? 0 : unseen + 1;
-      if (unseen % UNSEEN_BEATS === 0) void poll();
-    }, INTERVAL_MS);
+    beat();
   };
 
   return {
@@ -100,6 +111,11 @@ export function createGatewayPoller(deps: {
     start,
     pollNow: async () => {
       if (timer) await poll();
+    },
+    noteAbsence() {
+      // The next poll comes late enough for anybody to read why something failed.
+      if (!isMissed && timer) beat();
+      isMissed = true;
     },
     forgetHq() {
       status = "starting";

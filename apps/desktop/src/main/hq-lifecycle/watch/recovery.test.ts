@@ -43,7 +43,7 @@ function restartOf(start: () => Promise<unknown>) {
   const given = { mayStart: true, isGone: true };
   const onGivenUp = vi.fn();
   const restart = createHqCrashRestart({
-    mayStart: async () => given.mayStart,
+    mayStart: () => given.mayStart,
     start,
     isHqGone: async () => given.isGone,
     whyItEnded: async () => "It does not last.",
@@ -81,6 +81,7 @@ test("an HQ that ends soon after each start is not started for ever", async () =
   const { restart, onGivenUp } = restartOf(async () => {
     starts.push(Date.now() / SECOND);
     setTimeout(end, (lives.shift() ?? 0) * SECOND);
+    return "the HQ";
   });
   end();
   await vi.advanceTimersByTimeAsync(1000 * SECOND);

@@ -26,6 +26,7 @@ if (verb === "restart") {
     env: {
       ...parseEnv(readFileSync(setting("EnvironmentFile"), "utf8")),
       ORVANTA_HQ_REQUEST_LOG: "yes",
+      ORVANTA_HQ_FIRST_AGENT: "Robin",
     },
     stdio: "ignore",
     detached: true,

@@ -118,7 +118,7 @@ export function createVpsDeployer(
     },
     end: async () => last?.end,
     async take(use) {
-      if (!ready) throw new Error("The new HQ is no longer known here. Deploy it again.");
+      if (!ready) throw new Error("orvanta no longer knows the new HQ. Deploy it again.");
       const status = await use(ready);
       if (status) {
         ready = null;

@@ -1,14 +1,12 @@
 import type { ReactNode } from "react";
-import { OrvantaMark } from "../../ui/brand-mark.tsx";
+import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen } from "../../ui/screen.tsx";
 
-/** A screen under the mark of orvanta, such as those of the sign-in. */
+/** A screen of the sign-in. Before it the HQ is still dark. */
 export function AccountFrame({ children }: { children?: ReactNode }) {
   return (
     <Screen>
-      <div className="flex justify-center">
-        <OrvantaMark size={56} />
-      </div>
+      <HqAtNight floorsLit={0} />
       {children}
     </Screen>
   );

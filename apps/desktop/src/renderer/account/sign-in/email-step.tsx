@@ -69,7 +69,8 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
         {ssoBlockedUntil !== null && <BrowserClosed until={ssoBlockedUntil} />}
         {!browserCanReturn && (
           <p className="text-center text-ink-muted text-small">
-            On a Mac, Google and Apple need an installed orvanta. You can continue with your email.
+            On a Mac, signing in with Google or Apple needs the installed orvanta. You can continue
+            with your email.
           </p>
         )}
       </div>

@@ -1,4 +1,4 @@
-import { inTime } from "../../asking/in-time.ts";
+import { inTime } from "../../../shared/in-time.ts";
 import { CallTimeoutError } from "./account-messages.ts";
 
 const CALL_TIMEOUT_MS = 20_000;

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
-import { useRetryWhenHealthy } from "../../asking/use-retry-when-healthy.ts";
+import { useHqReturn } from "../../asking/hq-return.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useBrowserStore, useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
@@ -17,7 +17,7 @@ const CHROME_DOWNLOAD_PAGE = "https://www.google.com/chrome/";
 /** Asks before the HQ downloads a browser of its own, and follows the install while it is shown. */
 export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
   const { status, statusError, loadStatus } = useFollowedBrowser();
-  useRetryWhenHealthy(statusError !== null, loadStatus);
+  useHqReturn(statusError !== null, loadStatus);
 
   if (!status) return null;
   return (

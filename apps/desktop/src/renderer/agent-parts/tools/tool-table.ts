@@ -7,6 +7,7 @@ export interface ToolGroup {
 }
 
 export const BROWSER_TOOL = "browser";
+export const SHELL_TOOL = "bash";
 
 const TABLE: readonly {
   name: string;
@@ -34,7 +35,7 @@ const TABLE: readonly {
   {
     name: "Shell",
     description: "Run terminal commands",
-    tools: { bash: ["Bash", "Run terminal commands on the system"] },
+    tools: { [SHELL_TOOL]: ["Bash", "Run terminal commands on the system"] },
   },
   {
     name: "Web",

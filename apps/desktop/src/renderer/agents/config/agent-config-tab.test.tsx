@@ -3,7 +3,9 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, it } from "vitest";
 import type { AgentConfig, AgentPatch, AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { ChannelRecord } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -80,6 +82,29 @@ it("quick changes of a scope go one by one, and a refusal takes back only its ow
   expect(screen.getByRole("alert").textContent).toBe("Could not save. No.");
 });
 
+it("the first provider that is chosen leaves the agent those of its own models", async () => {
+  const { patches, accept } = await openTab({ model: "a/big", fallbackModels: ["b/x", "a/small"] });
+  press(/^Providers/);
+  type("Add provider...", "c");
+  await accept();
+  expect(patches).toEqual([{ providers: ["a", "b", "c"] }]);
+});
+
+it("a shell for an agent that everybody may write to is told of, before and after it is saved", async () => {
+  const { accept } = await openTab({ tools: [] });
+  const rule = { condition: { type: "default" }, agentId: "a1", allowList: [], denyList: [] };
+  const channels = [{ name: "Bot", routing: [rule] }] as unknown as ChannelRecord[];
+  act(() => useChannelsStore.setState({ channels }));
+  const warning = () => screen.queryByText(/^Everyone can write to this agent on Bot/);
+  expect(warning()).toBeNull();
+  press(/^Tools/);
+  fireEvent.click(screen.getByLabelText("Select all"));
+  expect(warning()).not.toBeNull();
+  press("Save");
+  await accept();
+  expect(warning()).not.toBeNull();
+});
+
 it("what was assigned is there when the tab is left and opened again before it is saved", async () => {
   const { patches, accept, show } = await openTab({ providers: ["a"] });
   press(/^Providers/);
@@ -130,7 +155,7 @@ it("changed tools ask for a restart until the agent has had one, or has its tool
   expect(notes()).toHaveLength(1);
   await set({ config: { tools: ["read", "bash"] } });
   expect(notes()).toEqual([]);
-  await set({ config: { tools: [] } });
+  await save();
   expect(notes()).toHaveLength(1);
   await set({ status: "disabled" });
   await set({ status: "active" });
@@ -164,7 +189,7 @@ it("a card saves what was changed in it, and leaves or names what was changed el
   type("System Prompt", "Ours");
   await set({ config: { systemPrompt: "Newer" } });
   press("Save");
-  await screen.findByText(/Save again to replace this: “Newer”/);
+  await screen.findByText(/Save again to replace the new text: “Newer”/);
   press("Save");
   await accept();
   expect(patches.at(-1)).toEqual({ systemPrompt: "Ours" });

@@ -33,7 +33,7 @@ export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
           allowedProviders={allowedProviders}
           refreshing={refreshing}
           onRefresh={refresh}
-          onChange={(model, fallbackModels) => card.edit({ model, fallbackModels })}
+          onChange={card.edit}
         />
       )}
     </DraftCard>

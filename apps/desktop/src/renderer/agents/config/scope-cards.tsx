@@ -20,7 +20,8 @@ export function ConnectorsCard({ place }: { place: CardPlace }) {
   const assigned = useAssignments(place.agent, "mcpServers");
   const connectors = useConnectors();
   const { loaded, error, loadConnectors: load } = useConnectorsStore();
-  const count = assigned.list?.length;
+  const isGone = (name: string) => loaded && connectors.every((one) => one.name !== name);
+  const count = assigned.list?.filter((name) => !isGone(name)).length;
   const options = connectors.map(({ name, tools }) => ({
     value: name,
     label: `${name} (${tools.length} tools)`,
@@ -34,7 +35,8 @@ export function ConnectorsCard({ place }: { place: CardPlace }) {
       chipOf={(name) => {
         const known = connectors.find((connector) => connector.name === name);
         const icon = known && <HealthDot health={HEALTH[known.status] ?? "disconnected"} />;
-        return { text: name, icon, removeLabel: `Remove ${name}` };
+        const text = isGone(name) ? `${name} (removed)` : name;
+        return { text, icon, removeLabel: `Remove ${name}` };
       }}
       pool={{ options, loaded, error, load }}
       placeholder="Add connector..."

@@ -1,9 +1,10 @@
-import type { ConfiguredAgent } from "../../../shared/agents.ts";
+import type { AgentConfig, ConfiguredAgent } from "../../../shared/agents.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
+import { providersOf } from "../../providers/model-chain.ts";
 import { saveFailure } from "./card-place.ts";
 
 type ScopeField = "mcpServers" | "plugins" | "providers";
@@ -34,10 +35,12 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
   const pending = usePending((changes) => changes[key] ?? NONE);
   const [error, setError] = useRefusal(`${agent.name} could not be changed`);
 
-  // An empty list of plugins or providers would allow none at all.
-  const apply = (list: List, { entry, assigns }: Change): List => {
-    const others = (list ?? []).filter((held) => held !== entry);
+  const apply = (config: AgentConfig, list: List, { entry, assigns }: Change): List => {
+    // The first choice among all providers must not take away those of the agent's own models.
+    const implied = field === "providers" && assigns ? providersOf(config) : [];
+    const others = (list ?? implied).filter((held) => held !== entry);
     if (assigns) return [...others, entry];
+    // An empty list of plugins or providers would allow none at all.
     return others.length > 0 || field === "mcpServers" ? others : null;
   };
 
@@ -47,18 +50,21 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
   async function persist(change: Change) {
     try {
       const saved = useAgentsStore.getState().rewriteAgent(agent.id, ({ config }) => ({
-        [field]: apply(config?.[field] ?? null, change),
+        [field]: apply(config ?? {}, config?.[field] ?? null, change),
       }));
       // The change shows as made until the HQ has said what became of it.
       await untilKnown(saved, () => {});
     } catch (failure) {
-      setError(saveFailure(failure), ipcErrorMessage(failure));
+      setError(saveFailure(failure), ipcErrorMessage(failure), failure);
     }
     setPending((changes) => changes.filter((waiting) => waiting !== change));
   }
 
   return {
-    list: pending.reduce(apply, agent.config[field] ?? null),
+    list: pending.reduce<List>(
+      (list, waiting) => apply(agent.config, list, waiting),
+      agent.config[field] ?? null,
+    ),
     error,
     change(change) {
       setError(null);

@@ -5,9 +5,11 @@ import type {
   NeedsYouItem,
   ThreadAction,
 } from "../../../shared/work.ts";
+import { DisabledAgentNotice } from "../../agent-parts/disabled-agent-notice.tsx";
 import { useWrite } from "../../asking/use-write.ts";
+import { useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { settleState } from "../../hq-state/settle.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
@@ -38,14 +40,16 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     busy,
     failure: error,
     run: write,
-  } = useWrite(`“${cardTitle(item)}” could not be settled`);
+  } = useWrite(`“${cardTitle(item)}” could not be changed`);
   // The page may be left and opened again while a limit is being raised: it isn't raised twice.
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
   const isBusy = busy || isPending;
 
-  const own = ownActions(item, limit, {
-    async send(command) {
+  // Neither a resumed routine nor a higher limit would set a disabled agent to work.
+  const isHeldUp = useDisabledAgent(agentId) && ["thread", "routine", "limit"].includes(kind);
+  const ways = {
+    async send(command: () => Promise<unknown>) {
       const isDone = await write(() =>
         command().catch((failure) => {
           // The matter may have been settled elsewhere.
@@ -55,9 +59,10 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
       );
       if (isDone) useNeedsYouStore.getState().resolve(id);
     },
-    snooze: (until) => useNeedsYouStore.getState().snooze(id, until),
+    snooze: (until: number) => useNeedsYouStore.getState().snooze(id, until),
     openConnectors: () => navigate({ to: "/settings/connectors" }),
-  });
+  };
+  const own = isHeldUp ? [] : ownActions(item, limit, ways);
   const openChat: CardAction = {
     label: "Open chat",
     isPrimary: own.length === 0 && !asksItself,
@@ -66,6 +71,7 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
 
   return (
     <>
+      {isHeldUp && <DisabledAgentNotice agentId={agentId} />}
       <div className="flex flex-wrap gap-2 empty:hidden">
         {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, run }) => (
           <Button
@@ -105,7 +111,7 @@ function ownActions(
     const isSettled = async () =>
       (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
     const act = (action: ThreadAction) =>
-      settleState(() => api().threadAction(threadId, action), isSettled);
+      settle(() => api().threadAction(threadId, action), isSettled);
     return [
       primary("Resume", () => act("resume")),
       { label: "Close thread", run: () => send(() => act("close")) },

@@ -7,12 +7,14 @@ import {
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
 import { accepted, bootstrap, done, listOf, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
 import { mindWhatGoes } from "../../hands/what-goes.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -218,6 +220,22 @@ test("a question in an old chat can be answered, as soon as nothing runs there",
   fireEvent.click(submit);
   await expect.poll(() => calls.filter(([method]) => method === "chatSend")).toHaveLength(1);
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("the limit of a disabled agent is raised only once that is enabled", async () => {
+  let status = "disabled";
+  await openInbox({
+    needsYouList: async () => ({ items: [item("Spent", "limit")] }),
+    agentsList: async () => [{ id: "a1", name: "Mira", status } as AgentRecord],
+    async agentsEnable() {
+      status = "active";
+    },
+  });
+  await act(useAgentsStore.getState().loadAgents);
+  await load();
+  expect(screen.queryByRole("button", { name: /^(Wait|Raise)/ })).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: "Enable" }));
+  await screen.findByRole("button", { name: "Wait 1 hour" });
 });
 
 test("an item without a title is shown, and its age grows while nothing else changes", async () => {

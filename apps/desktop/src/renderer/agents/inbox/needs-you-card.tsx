@@ -15,7 +15,7 @@ import { useRead } from "../../asking/use-read.ts";
 import { onceSeenFor } from "../../asking/while-seen.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
-import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { currentAgentName, useAgentsStore, useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
@@ -58,7 +58,8 @@ interface NeedsYouCardProps {
 /** One key moves the focus among hundreds: only the two cards that it concerns are drawn anew. */
 export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps) {
   const { item, isCurrent, onFocus, onRelease } = props;
-  const { id, kind, conversationId, createdAt, ref } = item;
+  const { id, kind, agentId, conversationId, createdAt, ref } = item;
+  const isOff = useDisabledAgent(agentId) !== undefined;
   const agentName = useAgentsStore((state) => currentAgentName(state, item));
   const titleId = useId();
   const card = useRef<HTMLLIElement>(null);
@@ -97,7 +98,7 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
             onAvailable={setHasQuestion}
           />
         )}
-        {limit && <p className="text-ink-muted">{usageLine(limit)}</p>}
+        {limit && !isOff && <p className="text-ink-muted">{usageLine(limit)}</p>}
         {held && <ConfirmCard action={held} place="needs-you" entryRef={entry} />}
         <CardActions item={item} limit={limit} asksItself={hasQuestion || held !== undefined} />
       </div>

@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { Trash2 } from "lucide-react";
 import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { agentStatusLabel, isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectors } from "../../hq-state/connectors-store.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
@@ -12,7 +12,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS, SectionHeading } from "../../ui/section-heading.tsx";
 import { holdsText } from "../../words/search-text.ts";
 import { relativeTime } from "../../words/times.ts";
-import { AGENT_STATUS_LABEL, mcpIssueText } from "../agent-status.ts";
+import { mcpIssueText } from "../agent-status.ts";
 
 /** What gives way to the name in a narrow or zoomed window. */
 const LESSER_CELL = "@max-lg:hidden";
@@ -92,7 +92,7 @@ const AgentRow = memo(function AgentRow({
     <tr data-row className="relative text-ink-muted *:border-line *:border-t hover:bg-hover">
       <td id={`${id}-status`} className="whitespace-nowrap">
         <span className={cx("mr-2 inline-block size-1.5 rounded-full align-middle", dot)} />
-        {AGENT_STATUS_LABEL[agent.status]}
+        {agentStatusLabel(agent)}
       </td>
       <td>
         <button

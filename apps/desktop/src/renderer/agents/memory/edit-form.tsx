@@ -8,9 +8,7 @@ import { Dialog } from "../../ui/dialog.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
 import { Select } from "../../ui/select.tsx";
-import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
-
-const TYPES = TYPE_ORDER.map((value) => ({ value, label: TYPE_LABEL[value] }));
+import { memoryTypes } from "./memory-types.ts";
 
 /** The field of an entry's draft. */
 export const memoryDraft = (name: string): string => `memory ${name}`;
@@ -79,7 +77,7 @@ export function EditForm({ agentId, entry, error, onSave, onSaved, onClose }: Ed
           label="Type"
           disabled={saving}
           value={draft.value.type}
-          options={TYPES}
+          options={memoryTypes([entry, draft.value])}
           onChange={(type) => change({ type })}
         />
       </div>

@@ -12,7 +12,7 @@ import { localDateAndClock } from "../../words/times.ts";
 import { ListFilter, matching } from "../list-filter.tsx";
 import { NotSaved } from "../not-saved.tsx";
 import { memoryDraft } from "./edit-form.tsx";
-import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
+import { memoryTypes } from "./memory-types.ts";
 
 interface RowsProps {
   agentId: string;
@@ -50,19 +50,18 @@ const Sections = memo(function Sections(props: MemoryListProps & { query: string
   const { memories, query, ...rest } = props;
   const [expanded, setExpanded] = useState<string | null>(null);
   const found = matching(memories, query);
-  const sections = TYPE_ORDER.map((type) => ({
-    type,
-    entries: found.filter((entry) => entry.type === type),
-  })).filter(({ entries }) => entries.length > 0);
+  const sections = memoryTypes(found)
+    .map(({ value, label }) => ({ label, entries: found.filter(({ type }) => type === value) }))
+    .filter(({ entries }) => entries.length > 0);
   return (
     <>
       {query !== "" && sections.length === 0 && (
         <NothingHere>No memories match “{query}”.</NothingHere>
       )}
-      {sections.map(({ type, entries }) => (
-        <section key={type} className="flex flex-col gap-2">
+      {sections.map(({ label, entries }) => (
+        <section key={label} className="flex flex-col gap-2">
           <h3 className={LABEL_CLASS}>
-            {TYPE_LABEL[type]} ({entries.length})
+            {label} ({entries.length})
           </h3>
           <ul className={rowsClass}>
             {entries.map((entry) => (

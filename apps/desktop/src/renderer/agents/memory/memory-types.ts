@@ -1,8 +1,15 @@
-export const TYPE_ORDER = ["user", "feedback", "project", "reference"] as const;
+import type { MemoryEntry } from "../../../shared/agents.ts";
 
-export const TYPE_LABEL: Readonly<Record<(typeof TYPE_ORDER)[number], string>> = {
-  user: "User",
-  feedback: "Feedback",
-  project: "Project",
-  reference: "Reference",
-};
+const TYPES = [
+  { value: "user", label: "User" },
+  { value: "feedback", label: "Feedback" },
+  { value: "project", label: "Project" },
+  { value: "reference", label: "Reference" },
+];
+
+/** Also those that a newer HQ has given to some of the memories. */
+export function memoryTypes(memories: readonly Pick<MemoryEntry, "type">[]) {
+  const known = new Set(TYPES.map(({ value }) => value));
+  const further = new Set(memories.map(({ type }) => type)).difference(known);
+  return [...TYPES, ...[...further].map((type) => ({ value: type, label: type }))];
+}

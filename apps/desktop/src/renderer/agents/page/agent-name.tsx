@@ -2,7 +2,7 @@ import { Check, Pencil, X } from "lucide-react";
 import { useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
-import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { agentStatusLabel, isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -10,7 +10,6 @@ import { inputClass } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { NameField } from "../../ui/name-field.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { AGENT_STATUS_LABEL } from "../agent-status.ts";
 import type { HeaderAction } from "./use-agent-action.ts";
 
 /** The page's title: the name, which is changed in place, and the status. */
@@ -90,12 +89,10 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
 }
 
 function StatusBadge({ agent }: { agent: AgentRecord }) {
-  const label = AGENT_STATUS_LABEL[agent.status];
-  if (!label) return <Badge>{agent.status}</Badge>;
   return (
     <Badge tone={isActiveAgent(agent) ? "good" : "bad"}>
       <span className="size-1.5 rounded-full bg-current" />
-      {label}
+      {agentStatusLabel(agent)}
     </Badge>
   );
 }

@@ -1,7 +1,7 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { bringIntoViewOnceRead } from "../../hands/bring-into-view.ts";
-import { settleBySending } from "../../hq-state/settle.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -18,7 +18,16 @@ export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
   const { busy, failure: error, run } = useWrite(`A lesson of ${name} could not be retired`);
   const retire = (id: string) =>
-    run(() => settleBySending(() => api().skillsRetireLesson(agentId, name, id)).then(onChange));
+    run(async () => {
+      const left = await settle(
+        () => api().skillsRetireLesson(agentId, name, id),
+        async () => {
+          const now = await api().skillsLessons(agentId, name);
+          return now?.bullets.every((lesson) => lesson.id !== id) && now;
+        },
+      );
+      onChange(left);
+    });
 
   return (
     <>

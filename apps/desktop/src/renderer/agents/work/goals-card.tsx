@@ -1,6 +1,8 @@
 import { useNavigate } from "@tanstack/react-router";
+import { compareText } from "../../../shared/compare.ts";
 import type { GoalRecord } from "../../../shared/work.ts";
-import { goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { checksOf, goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { dotted } from "../../words/dotted.ts";
@@ -12,7 +14,12 @@ const FINISHED_SHOWN = 5;
 
 export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly GoalRecord[] }) {
   const unfinished = goals.filter(isUnfinishedGoal);
-  const finished = goals.filter((goal) => !isUnfinishedGoal(goal)).slice(0, FINISHED_SHOWN);
+  const finished = goals
+    .filter((goal) => !isUnfinishedGoal(goal))
+    .toSorted((a, b) => compareText(lastTimeOf(b), lastTimeOf(a)))
+    .slice(0, FINISHED_SHOWN);
+  const shown = [...unfinished, ...finished];
+  useChatsAtHand(shown.map(({ conversationId }) => conversationId));
   return (
     <TitledCard title="Goals">
       {unfinished.length === 0 && (
@@ -21,7 +28,7 @@ export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly Goa
         </p>
       )}
       <ul className="-mx-2 -my-1 empty:hidden">
-        {[...unfinished, ...finished].map((goal) => (
+        {shown.map((goal) => (
           <GoalRow key={goal.id} view={view} goal={goal} />
         ))}
       </ul>
@@ -29,14 +36,15 @@ export function GoalsCard({ view, goals }: { view: WorkView; goals: readonly Goa
   );
 }
 
+const lastTimeOf = ({ endedAt, updatedAt }: GoalRecord): string => endedAt ?? updatedAt;
+
 function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; goal: GoalRecord }) {
   const { conversationId, objective, status, activity, reason } = goal;
   const navigate = useNavigate();
   const chatTitle = useChatTitle(conversationId) ?? "A chat";
   const isHeld = useHeldGoal(agentId, conversationId);
   const { label } = goalStateLabel(status, activity, reason?.code, reason?.wakeAt, isHeld);
-  // The checks of an objective that was edited away don't count, here as in the chat.
-  const checks = goal.criteria.filter(({ scopeRevision }) => scopeRevision === goal.scopeRevision);
+  const checks = checksOf(goal);
   const met = checks.filter((check) => check.status === "verified").length;
   const open = () =>
     navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } });
@@ -57,7 +65,7 @@ function GoalRow({ view: { agentId, now, timeZone }, goal }: { view: WorkView; g
           </span>
         </span>
         <span className="shrink-0 text-ink-faint text-small tabular-nums">
-          {whenInWords(goal.endedAt ?? goal.updatedAt, now, timeZone)}
+          {whenInWords(lastTimeOf(goal), now, timeZone)}
         </span>
       </button>
     </li>

@@ -32,12 +32,16 @@ export function todayInWords(status: AutonomyStatus, zone: string) {
 }
 
 const spentUsd = (amount: number): string =>
-  amount > 0 && amount < 0.01 ? "under USD 0.01" : `USD ${amount.toFixed(2)}`;
+  amount > 0 && amount < 0.01 ? "under USD 0.01" : `USD ${roundedDown(amount, 2)}`;
 
 function tokensInWords(count: number): string {
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(count % 1_000_000 ? 1 : 0)}M`;
-  return count >= 1000 ? `${Math.round(count / 1000)}k` : String(count);
+  if (count >= 1_000_000) return `${roundedDown(count / 1_000_000, count % 1_000_000 ? 1 : 0)}M`;
+  return count >= 1000 ? `${roundedDown(count / 1000, 0)}k` : String(count);
 }
+
+/** What is nearly used up must not read as if it were; 0.29 is a little less than that to a computer. */
+const roundedDown = (amount: number, digits: number): string =>
+  (Math.floor(amount * 10 ** digits + 1e-6) / 10 ** digits).toFixed(digits);
 
 export const limitDraft = (status: AutonomyStatus, byTokens: boolean): string =>
   String(byTokens ? status.dailyLimitTokens : Number(status.dailyLimitUsd.toFixed(2)));

@@ -91,7 +91,9 @@ export function routineEdit(
 }
 
 const tooLong = (what: "name" | "instructions", { length }: string, most: number): string =>
-  `The ${what} ${what === "name" ? "has" : "have"} ${length} characters. ${most} are possible.`;
+  what === "name"
+    ? `The name has ${length} characters. Shorten it to ${most}.`
+    : `The instructions have ${length} characters. Shorten them to ${most}.`;
 
 export const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
   SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));

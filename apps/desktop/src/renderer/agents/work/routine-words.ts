@@ -1,5 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { dotted } from "../../words/dotted.ts";
+import { listInWords } from "../../words/list-in-words.ts";
 import { plural } from "../../words/plural.ts";
 import { hasSameClock, timeZoneInWords } from "../../words/time-zones.ts";
 import { dayMonth, whenInWords } from "../../words/times.ts";
@@ -14,6 +15,12 @@ const WEEKDAY_NAMES = [
   "Saturdays",
   "Sundays",
 ];
+
+const WAITING_WORDS = new Map([
+  ["daily_limit", "Waiting for the daily limit"],
+  ["chat_busy", "Waiting for the chat"],
+  ["agent_disabled", "Waiting until the agent is enabled"],
+]);
 
 const SKIP_WORDS = new Map([
   ["budget", "limit reached"],
@@ -53,22 +60,21 @@ function intervalInWords(minutes: number): string {
   return `Every ${minutes} minutes`;
 }
 
-const listInWords = (items: readonly string[]): string =>
-  items.length < 2 ? items.join("") : `${items.slice(0, -1).join(", ")} and ${items.at(-1)}`;
-
 export const deliveryInWords = ({ destination, notify }: RoutineRecord): string =>
   dotted(
     destination === "new_chat_each_run" ? "a new chat each run" : "main chat",
     notify === "with_updates" ? "only when there is an update" : "every run",
   );
 
+/** A single run that was due too long ago to begin by itself. */
+export const isMissed = (run: RoutineRun | null): boolean => run?.skipReason === "missed";
+
 export function lastRunInWords(run: RoutineRun | null, now: number, zone: string): string | null {
   if (!run) return null;
   const when = whenInWords(run.startedAt ?? run.scheduledFor, now, zone);
   switch (run.status) {
     case "running":
-      if (run.waitingReason === "daily_limit") return "Waiting for the daily limit";
-      return run.waitingReason === "chat_busy" ? "Waiting for the chat" : "Running now";
+      return WAITING_WORDS.get(run.waitingReason ?? "") ?? "Running now";
     case "quiet":
       return `Last: ${when} · No update`;
     case "ran":
@@ -79,6 +85,7 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
           .trim(),
       );
     case "skipped":
+      if (isMissed(run)) return `Missed ${when}`;
       return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason ?? ""));
     case "failed":
       return `Failed ${when}`;
@@ -96,8 +103,9 @@ export function routineNotes(
   const { createdBy, state, expiresAt, missedCount } = routine;
   return [
     createdBy === "agent" && `by ${agentName}`,
-    state === "ended" && "ended",
-    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
+    state === "ended" || state === "expired"
+      ? state
+      : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
     missedCount > 0 && `missed ${plural(missedCount, "run")} while HQ was off`,
   ].flatMap((note) => note || []);
 }

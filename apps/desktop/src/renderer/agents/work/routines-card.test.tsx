@@ -140,7 +140,7 @@ it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([
   typeSchedule(typed);
   shown.rerender(<RoutinesCard view={view} routines={[routine(now)]} />);
   press("Save routine");
-  await screen.findByText(new RegExp(`Save again to replace this: “Digest”, “${told}”`));
+  await screen.findByText(new RegExp(`Save again to replace the new text: “Digest”, “${told}”`));
   press("Save routine");
   await expect.poll(() => patches).toEqual([{ title: "News", schedule: saved }]);
 });
@@ -161,7 +161,7 @@ it("a schedule typed yesterday asks before it replaces the one that was set sinc
   render(<RoutinesCard view={view} routines={[routine("10:00")]} />);
   await openEditor("Brief");
   press("Save routine");
-  await screen.findByText(/Save again to replace this: “Every day at 10:00”/);
+  await screen.findByText(/Save again to replace the new text: “Every day at 10:00”/);
   expect(calls.map(([method]) => method)).not.toContain("routinePatch");
 });
 

@@ -48,6 +48,8 @@ test.each([
 
 test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
   [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
+  [{ status: "running", waitingReason: "agent_disabled" }, "Waiting until the agent is enabled"],
+  [{ status: "skipped", skipReason: "missed" }, "Missed 08:00"],
   [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
   [{ status: "ran", summary: "**Two**\n mails " }, "Last: 08:00 · Two mails"],
   [{ status: "ran", summary: " " }, "Last: 08:00"],
@@ -59,13 +61,11 @@ test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
 
 test("notes on a routine and on a wake-up", () => {
   const routine = { createdBy: "agent", expiresAt: "2027-01-31T23:30Z", missedCount: 1 };
-  const notes = routineNotes({ ...routine, state: "ended" } as RoutineRecord, "Mira", now, BERLIN);
-  expect(notes).toEqual([
-    "by Mira",
-    "ended",
-    "expires 1 Feb 2027",
-    "missed 1 run while HQ was off",
-  ]);
+  const notes = (state: string) =>
+    routineNotes({ ...routine, state } as RoutineRecord, "Mira", now, BERLIN);
+  const others = ["by Mira", "missed 1 run while HQ was off"];
+  expect(notes("active")).toEqual(others.toSpliced(1, 0, "expires 1 Feb 2027"));
+  expect(notes("ended")).toEqual(others.toSpliced(1, 0, "ended"));
   expect(["WAKE-UP:  look", "wake-up:"].map(wakeUpNote)).toEqual(["look", "wake-up:"]);
 });
 
@@ -75,6 +75,9 @@ test.each([
   [0, 0.004, 0, "under USD 0.01 of 0.00", 1, "0"],
   [5, 1, 2_000_000, "2M of 1.5M tokens", 1, "1500000"],
   [5, 6, 2_000_000, "USD 6.00 of 5.00", 1, "5"],
+  [1, 0.996, 0, "USD 0.99 of 1.00", 0.996, "1"],
+  [1, 0.29, 0, "USD 0.29 of 1.00", 0.29, "1"],
+  [5, 0, 1_499_999, "1.4M of 1.5M tokens", 1_499_999 / 1_500_000, "1500000"],
 ])("of USD %d, %d and %i tokens read “%s”", (limit, usdEstimate, noCostTokens, ...expected) => {
   const status = {
     dailyLimitUsd: limit,
@@ -128,7 +131,10 @@ const stored = (schedule: RoutineSchedule) =>
 test.each<[Partial<RoutineFormState>, unknown]>([
   [{ title: "News" }, undefined],
   [{ title: " " }, "Enter a name."],
-  [{ instructions: "x".repeat(8193) }, "The instructions have 8193 characters. 8192 are possible."],
+  [
+    { instructions: "x".repeat(8193) },
+    "The instructions have 8193 characters. Shorten them to 8192.",
+  ],
   [{ at: "" }, "Enter a time."],
   [{ at: "20.30" }, { kind: "weekly", at: "20:30", days: [1, 3], timezone: "Asia/Tokyo" }],
   [{ days: [] }, "Choose at least one day."],

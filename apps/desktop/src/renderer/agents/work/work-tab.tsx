@@ -7,6 +7,7 @@ import { api } from "../../lib/bridge.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localTimeZone } from "../../words/time-zones.ts";
 import { GoalsCard } from "./goals-card.tsx";
+import { isMissed } from "./routine-words.ts";
 import { RoutinesCard } from "./routines-card.tsx";
 import { TodayCard } from "./today-card.tsx";
 import { WakeUpsCard } from "./wake-ups-card.tsx";
@@ -49,7 +50,8 @@ export function WorkTab({ agent, editLimit }: WorkTabProps) {
   const view = { agentId, agentName, isOn: isActiveAgent(agent), now, timeZone };
   const routines = work.routines.filter(({ purpose }) => purpose === "routine");
   const wakeUps = work.routines.filter(
-    ({ purpose, state }) => purpose === "wake" && state === "active",
+    ({ purpose, state, lastRun }) =>
+      purpose === "wake" && (state === "active" || isMissed(lastRun)),
   );
   return (
     <>

@@ -2,7 +2,7 @@
 export interface WorkView {
   readonly agentId: string;
   readonly agentName: string;
-  /** The HQ skips the routines and wake-ups of an agent that is off. */
+  /** The HQ begins no routine or wake-up of an agent that is off. */
   readonly isOn: boolean;
   readonly now: number;
   readonly timeZone: string;

@@ -4,18 +4,14 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
-import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
+import { hqOffline } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { draftedFields } from "../../hq-state/drafts.ts";
-import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  draftOwner,
-  keyOrNull,
-  refFor,
-} from "../conversation-keys.ts";
+import { archiveRefusalSentence, type ChatRefusal } from "../archive.ts";
+import { busyChat } from "../chat-errors.ts";
+import { comingChatKey, comingKey, requestOf } from "../coming-chat.ts";
+import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
+import { chatsWithWords, isSentIn } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
@@ -71,25 +67,6 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return command().finally(() => leaving.delete(key));
   }
 
-  /** By agent: a new chat that is asked for again while the HQ makes it must not become two. */
-  const creating = new Map<string, Promise<ConversationSummary>>();
-
-  function createOnce(agentId: string): Promise<ConversationSummary> {
-    const running = creating.get(agentId);
-    if (running) return running;
-    const created = chat
-      .chatCreateConversation(agentId, randomId())
-      .then((conversation) => {
-        track("conversation_started");
-        begunHere.add(conversationKey(conversation));
-        inner.reconcile(conversation);
-        return conversation;
-      })
-      .finally(() => creating.delete(agentId));
-    creating.set(agentId, created);
-    return created;
-  }
-
   /** On another computer half a message may stand in an unused chat, which must not go into this one's. */
   const begunHere = new Set<ConversationKey>();
 
@@ -102,22 +79,44 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         isUnusedConversation(summary) &&
         isOwn(conversationKey(summary)) &&
         !leaving.has(conversationKey(summary)) &&
-        // What waits for the HQ is meant for that chat, and the next one is for something else.
-        !draftedFields(draftOwner(conversationKey(summary))).includes("outbox") &&
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );
   }
 
-  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
+  const making = new Map<ConversationKey, Promise<ConversationSummary>>();
+
+  /** What was begun goes on, with the words that wait for it, until a message leaves for it. */
+  const beginningWith = (agentId: string): ConversationKey =>
+    [...making.keys(), ...chatsWithWords()].find(
+      (key) => requestOf(key)[0] === agentId && !isSentIn(key),
+    ) ?? comingKey(agentId, randomId());
+
+  async function make(key: ConversationKey): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
-    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE);
-    return unusedChat(agentId) ?? createOnce(agentId);
+    if (!takesNewConversations(get())) throw hqOffline();
+    const [agentId = "", requestId = randomId()] = requestOf(key);
+    const unused = isSentIn(key) ? undefined : unusedChat(agentId);
+    const conversation = unused ?? (await chat.chatCreateConversation(agentId, requestId));
+    if (!unused) {
+      track("conversation_started");
+      begunHere.add(conversationKey(conversation));
+      inner.reconcile(conversation);
+    }
+    set({ lastMade: { key, chat: conversation } });
+    return conversation;
+  }
+
+  /** Asked for again while the HQ makes it, it must not become two. */
+  function makeOnce(key: ConversationKey): Promise<ConversationSummary> {
+    const made = making.get(key) ?? make(key).finally(() => making.delete(key));
+    making.set(key, made);
+    return made;
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
     const summary = assertWritable(get(), ref);
-    if (!isIdle(summary)) throw new Error(STOP_THE_REPLY_FIRST);
+    if (!isIdle(summary)) throw busyChat();
     return summary;
   }
 
@@ -150,20 +149,34 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         await get().selectConversation(refFor(unused), reservation);
         return unused;
       }
-      const made = unusedOrNew(agentId);
+      const key = beginningWith(agentId);
       // At once: the list may be long in coming, and the last chat would get what is typed meanwhile.
-      set({ comingChat: { agentId, reservation, made } });
-      const conversation = await made.catch((error) => {
-        if (reservation === get().mainChatSelectionGeneration) {
-          set({
-            comingChat: null,
-            selectionFailure: `Could not start a new chat. ${ipcErrorMessage(error)}`,
-          });
+      set({ comingChat: { key, reservation, isRefused: false } });
+      const conversation = await get().makeConversation(key);
+      // Another one may have filled the gap when the last chat was archived.
+      if (keyOrNull(get().selectedConversationRef) !== conversationKey(conversation)) {
+        await get().selectConversation(refFor(conversation), reservation);
+      }
+      return conversation;
+    },
+
+    async makeConversation(key) {
+      const isShown = () => comingChatKey(get()) === key;
+      const mark = (isRefused: boolean) =>
+        set(({ comingChat }) => ({ comingChat: comingChat && { ...comingChat, isRefused } }));
+      if (isShown()) mark(false);
+      const conversation = await makeOnce(key).catch((error) => {
+        if (isShown()) {
+          // It stays on show: the last chat must not get what is typed for it right now.
+          mark(true);
+          set({ selectionFailure: `Could not start a new chat. ${ipcErrorMessage(error)}` });
         }
         throw error;
       });
-      set({ conversationError: null });
-      await get().selectConversation(refFor(conversation), reservation);
+      const { comingChat } = get();
+      if (comingChat?.key === key) {
+        await get().selectConversation(refFor(conversation), comingChat.reservation);
+      }
       return conversation;
     },
 
@@ -202,7 +215,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     async archiveConversation(ref, source) {
       const reservation = get().mainChatSelectionGeneration;
       const answer = await whileLeaving(ref, () => move(ref, chat.chatArchiveConversation));
-      if (!answer.ok) return refusalSentence(answer);
+      if (!answer.ok) return refusalOf(answer);
       track("chat_archived", { source });
       await leaveArchived(answer.conversation, reservation);
       return null;
@@ -210,15 +223,17 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
     async restoreConversation(ref, source) {
       const answer = await move(ref, chat.chatRestoreConversation);
-      if (!answer.ok) return refusalSentence(answer);
+      if (!answer.ok) return refusalOf(answer);
       track("chat_restored", { source });
       return null;
     },
   } satisfies Partial<ChatActions>;
 }
 
-const refusalSentence = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): string =>
-  archiveRefusalSentence(reason) ?? message;
+const refusalOf = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): ChatRefusal => ({
+  reason,
+  sentence: archiveRefusalSentence(reason) ?? message,
+});
 
 const latestOtherChat = (
   conversations: readonly ConversationSummary[],

@@ -47,14 +47,22 @@ export interface ChatContext extends ChatDependencies {
 export interface InnerOperations {
   // Lists
   whenFirstPageRead(): Promise<void>;
+  /** What the next first page doesn't reach is to be read again. */
+  noteMissedNews(): void;
   /** Takes in what the HQ says of conversations: row, open projection, unread mark, "working". */
   reconcile(...summaries: readonly ConversationSummary[]): void;
+  handleApiError(error: unknown): void;
+
+  // Single chats
   /** What the HQ says of a conversation now; it is still to be taken in. */
   ask(ref: ConversationRef): Promise<ConversationSummary | null>;
   refreshSummary(ref: ConversationRef): Promise<void>;
+  /** The same for many rows, a few at a time. */
+  readAgain(rows: readonly ConversationSummary[]): void;
+  /** Those of the open tabs that the list doesn't hold. */
+  findOpenOnes(): void;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;
-  handleApiError(error: unknown): void;
 
   // Sure reads
   /**

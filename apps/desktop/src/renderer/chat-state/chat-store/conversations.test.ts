@@ -12,6 +12,7 @@ import {
   storedRun,
   summary,
 } from "../testing/fixtures.ts";
+import type { ChatState } from "./state.ts";
 import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -192,6 +193,106 @@ describe("the list", () => {
     expect(list()).toEqual(["ihc", "oldest"]);
   });
 
+  describe("of an agent on show", () => {
+    const day = (number: number) => `2026-01-${10 + number}`;
+    const of = (agentId: string, id: string, number: number, changes = {}) =>
+      row(id, { agentId, updatedAt: day(number), lastSeq: 4, ...changes });
+    const put = { status: "archived" } as const;
+
+    /** An HQ of whose chats a page holds two, and an agent that fills the first one. */
+    async function followed(state: Partial<ChatState> = {}) {
+      const chat = chatHarness({
+        async chatListConversations(cursor, agentId) {
+          const all = chat.hq.conversations.filter((one) => !agentId || one.agentId === agentId);
+          const from = Number(cursor ?? 0);
+          return listOf(all.slice(from, from + 2), from + 2 < all.length ? `${from + 2}` : null);
+        },
+      });
+      chat.hq.conversations = [
+        of("busy", "b2", 9),
+        of("busy", "b1", 8),
+        of("a1", "put-2", 7, put),
+        of("a1", "put-1", 6, put),
+        of("a1", "new", 5),
+        of("a1", "older", 4),
+        of("a1", "oldest", 3),
+      ];
+      chat.store.setState(state);
+      await chat.get().loadConversations();
+      const end = chat.get().followChatsOf("a1");
+      await settle();
+      const own = () =>
+        ids(chat.get().conversations.filter(({ agentId }) => agentId === "a1")).join(" ");
+      return { chat, end, own };
+    }
+
+    it("holds its newest chats though others fill the first page, and goes on to its older ones", async () => {
+      const { chat, own } = await followed();
+      expect(own()).toBe("put-2 put-1 new older");
+      await chat.get().loadOlderChatsOf("a1");
+      expect(own()).toBe("put-2 put-1 new older oldest");
+      expect(chat.get().agentCursors.a1).toBeNull();
+    });
+
+    it("shows which of them have brought news while the page was closed, and stays read", async () => {
+      const { chat } = await followed({ heardUntil: day(4) });
+      const unread = () =>
+        ["new", "older"].filter((id) => chat.get().unreadConversations.has(`gateway:${id}`));
+      expect(unread()).toEqual(["new"]);
+      await chat.get().selectConversation({ id: "new", origin: "gateway" });
+      await chat.get().selectConversation({ id: "older", origin: "gateway" });
+      chat.get().closeTab("gateway:new");
+      const everything = { id: "*", origin: "gateway" } as const;
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(unread()).toEqual([]);
+    });
+
+    it("loses what was deleted while no news came, and keeps the rest until it is read again", async () => {
+      const { chat, end, own } = await followed();
+      await chat.get().loadConversations();
+      expect(chat.callsOf("chatListConversations")).toHaveLength(4);
+      chat.hq.conversations = chat.hq.conversations.filter(({ id }) => id !== "new");
+      const rows: string[] = [];
+      chat.store.subscribe(() => rows.push(own()));
+      const everything = { id: "*", origin: "gateway" } as const;
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(new Set(rows)).toEqual(new Set(["put-2 put-1 new older", "put-2 put-1 older oldest"]));
+
+      end();
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      expect(own()).toBe("");
+    });
+
+    it("is read again after a failure, and can be asked for", async () => {
+      const { chat } = await followed();
+      const list = chat.bridge.chatListConversations;
+      chat.bridge.chatListConversations = async () => {
+        chat.bridge.chatListConversations = list as never;
+        throw apiError("unavailable");
+      };
+      chat.get().followChatsOf("busy");
+      await settle();
+      expect(chat.get().agentCursors.busy).toBe("");
+      await chat.advance(1000);
+      expect(chat.get().agentCursors.busy).toBeNull();
+    });
+
+    it("costs no more than its pages while others are read as well", async () => {
+      const { chat } = await followed();
+      const everything = { id: "*", origin: "gateway" } as const;
+      for (let at = 0; at < 9; at += 1) {
+        chat.hq.conversations.push(of(`b${at}`, `own-${at}`, 0));
+        chat.get().followChatsOf(`b${at}`);
+      }
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(ids(chat.get().conversations)).toContain("own-8");
+      expect(chat.callsOf("chatGetConversation")).toEqual([]);
+    });
+  });
+
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];
@@ -335,14 +436,18 @@ describe("an HQ that can't be reached", () => {
 });
 
 describe("changes of a conversation", () => {
-  it("uses an untouched chat of the agent instead of a new one", async () => {
+  it("uses an untouched chat that was begun here instead of a new one", async () => {
     const chat = chatHarness({ chatCreateConversation: async () => row("new", { revision: 1 }) });
-    chat.hq.conversations = [row("c1"), row("c2", { lastMessagePreview: "Hi", agentId: "a2" })];
+    // Somebody may be writing in one that was begun elsewhere.
+    chat.hq.conversations = [row("c1"), row("c2", { lastSeq: 5 })];
     await chat.get().loadConversations();
-    await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "c1" });
-    expect(chat.callsOf("chatCreateConversation")).toEqual([]);
-    await expect(chat.get().createConversation("a2")).resolves.toMatchObject({ id: "new" });
-    expect(chat.get().selectedConversationRef?.id).toBe("new");
+    for (const _ of ["first", "again"]) {
+      await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
+      expect(chat.get().selectedConversationRef?.id).toBe("new");
+      await chat.get().selectConversation(c2);
+      chat.get().closeTab("gateway:new");
+    }
+    expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
   });
 
   it.each(["on its way", "just answered"])(
@@ -517,9 +622,10 @@ describe("changes of a conversation", () => {
       reason: "goal",
       message: "No",
     });
-    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toBe(
-      "Pause or clear the goal first.",
-    );
+    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toEqual({
+      reason: "goal",
+      sentence: "Pause or clear the goal first.",
+    });
   });
 
   const restored = row("c1", { revision: 2 });

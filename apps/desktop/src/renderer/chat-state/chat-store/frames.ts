@@ -4,6 +4,7 @@ import type {
   MobileSequencedFrame,
 } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { seenChatKey } from "../coming-chat.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -163,13 +164,13 @@ function advance(
 
 /** The list shows how a run stands, also where its conversation isn't on show. */
 function withRun(
-  { conversations, selectedConversationRef }: ChatState,
+  state: ChatState,
   ref: ConversationRef,
   { conversation, lastAppliedSeq }: ConversationProjection,
 ): ChatState["conversations"] {
   const { status, activeTurnId, revision } = conversation;
-  const isSeen = keyOrNull(selectedConversationRef) === conversationKey(ref);
-  return mirrorProjectionSummary(conversations, {
+  const isSeen = seenChatKey(state) === conversationKey(ref);
+  return mirrorProjectionSummary(state.conversations, {
     ...ref,
     status,
     activeTurnId,

@@ -1,86 +1,134 @@
 import {
   type ConversationListResult,
-  type ConversationRef,
   type ConversationSummary,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
-import { isRecord } from "../../../shared/records.ts";
-import { holdHq } from "../../hq-state/hq-store.ts";
-import { mobileError } from "../chat-errors.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  conversationRefFromKey,
-  refFor,
-} from "../conversation-keys.ts";
+import { createLatestByName } from "../../../shared/latest.ts";
+import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
+import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
-import { createOfflineMode, isOffline } from "./offline.ts";
+import { asOffline, createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatState, ChatStore } from "./state.ts";
 import {
+  isBehind,
   mergeConversations,
   reconcileFirstPage,
   rowOf,
   type Summaries,
   summaryOf,
-  withRevisionOf,
   withRunsSettled,
 } from "./summaries.ts";
 import { newestChange, withRunsEndedUnread } from "./unread.ts";
 
-/** Each answer by itself would have the whole list gone through, and all at once would hold up the page. */
-const CHATS_AT_ONCE = 50;
-
-/** The list of conversations, and what the HQ says of single ones. */
+/**
+ * The list of conversations, the latest change first. One agent's may fill its first pages, so those of
+ * an agent on show are read for that agent.
+ */
 export function lists(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const offline = createOfflineMode(context);
-  const isSameHq = holdHq();
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
   let firstPage = 0;
   let reading: Promise<void> | null = null;
+  /** What the later pages have brought may be out of date. */
+  let hasMissedNews = true;
+  /** The newest change that was known when the list began anew: of an agent's chats what came since is news. */
+  let heardBefore: string | null = null;
+  /** The agents whose chats are on show, each as often as they are. */
+  const followed: string[] = [];
+  const readingsOf = createLatestByName();
 
   /** Without the chats that were deleted while it was on its way. */
-  async function readPage(cursor?: string): Promise<ConversationListResult> {
-    const page = await chat.chatListConversations(cursor);
+  async function readPage(cursor?: string, agentId?: string): Promise<ConversationListResult> {
+    const page = await chat.chatListConversations(cursor, agentId);
     return { ...page, items: page.items.filter((row) => !inner.isGone(conversationKey(row))) };
   }
 
   /** What is new of chats: with their rows changes what depends on how their runs stand. */
-  function takeIn(incoming: Summaries, changes: (state: ChatStore) => Partial<ChatState>): void {
+  function takeIn(
+    incoming: Summaries,
+    changes: (state: ChatStore) => Partial<ChatState>,
+    heardUntil = get().heardUntil,
+  ): void {
     inner.lookBehindQuietRuns(incoming);
     reopenRestored(incoming);
     set((state) => ({
-      unreadConversations: withRunsEndedUnread(state, incoming),
+      unreadConversations: withRunsEndedUnread({ ...state, heardUntil }, incoming),
       ...withRunsSettled(state, incoming),
       ...changes(state),
     }));
   }
 
+  const revisions = () =>
+    new Map(get().conversations.map((row) => [conversationKey(row), row.revision]));
+
+  /**
+   * Of the rows that the page doesn't list those stay that lie beyond it. So do the chats that the user
+   * has open or has written in, as without its row nothing can be written in one, and those that came or
+   * changed while the page was read: the HQ is asked for each by itself.
+   */
+  function takeFirstPage(
+    page: ConversationListResult,
+    before: ReadonlyMap<ConversationKey, number>,
+    isBeyond: (row: ConversationSummary) => boolean,
+    changes: (state: ChatStore) => Partial<ChatState>,
+    heardUntil = get().heardUntil,
+  ): void {
+    const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
+    const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
+    const listed = new Set(page.items.map(conversationKey));
+    const others = conversations.filter((row) => !listed.has(conversationKey(row)));
+    const beyond = others.filter(isBeyond);
+    const apart = others.filter((row) => {
+      const key = conversationKey(row);
+      const isNews = before.get(key) !== row.revision;
+      return !isBeyond(row) && (isNews || (open.has(key) && !isWhole(page)));
+    });
+    const kept = [...beyond, ...apart];
+    const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
+    const listing = [...page.items, ...(page.gatewayOnline ? kept : kept.map(asOffline))];
+    takeIn(
+      page.items,
+      (state) => ({
+        conversations: reconcileFirstPage(state.conversations, listing),
+        ...changes(state),
+      }),
+      heardUntil,
+    );
+    inner.readAgain([...apart, ...behind]);
+  }
+
   async function readFirstPage(request: number): Promise<void> {
-    const before = new Map(get().conversations.map((row) => [conversationKey(row), row.revision]));
+    const before = revisions();
     try {
       const page = await readPage();
       if (request !== firstPage) return;
-      const older = olderOnes(get(), page);
-      const apart = missingOnes(get(), page, before, new Set(older));
-      const behind = page.gatewayOnline ? page.items.filter(isBehind) : [];
       const isBack = isOffline(get()) && page.gatewayOnline;
-      takeIn(page.items, (state) => ({
-        conversations: reconcileFirstPage(state.conversations, [
-          ...page.items,
-          ...new Set([...(older ?? []), ...apart]),
-        ]),
-        heardUntil: newestChange(page.items, state.heardUntil),
-        conversationListGeneration: state.conversationListGeneration + 1,
-        ...listingOf(page),
-        ...(older && { nextConversationCursor: state.nextConversationCursor }),
-        ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
-      }));
+      const leadsOn = !hasMissedNews && leadsToOlder(get(), page);
+      const { conversations, heardUntil } = get();
+      if (!leadsOn) heardBefore = heardUntil && newestChange(conversations, heardUntil);
+      const end = isWhole(page) ? "" : (page.items.at(-1)?.updatedAt ?? "");
+      takeFirstPage(
+        page,
+        before,
+        ({ agentId, updatedAt }) => updatedAt <= end && (leadsOn || followed.includes(agentId)),
+        (state) => ({
+          heardUntil: newestChange(page.items, state.heardUntil),
+          conversationListGeneration: state.conversationListGeneration + 1,
+          ...listingOf(page),
+          ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
+          ...(!leadsOn && page.gatewayOnline && { agentCursors: {} }),
+          ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
+          // What could not be opened while the HQ was away can be opened now.
+          ...(isBack && { selectionFailure: null }),
+        }),
+      );
+      hasMissedNews = !page.gatewayOnline;
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      readAgain([...apart, ...behind]);
-      if (page.gatewayOnline) inner.readSurely("tabs", findTabsWithoutRow).catch(() => {});
+      if (page.gatewayOnline) inner.findOpenOnes();
+      readFollowed();
     } catch (error) {
       if (request !== firstPage) return;
       offline.afterFailedFirstPage(error);
@@ -90,73 +138,50 @@ export function lists(context: ChatContext) {
     }
   }
 
-  const revisionOf = (ref: ConversationRef) => summaryOf(get(), ref)?.revision ?? 0;
-  const isBehind = (read: ConversationSummary) => read.revision < revisionOf(read);
-
-  /**
-   * What the HQ says of one chat by itself. It counts whatever its revision, unless the page has heard more
-   * meanwhile: an HQ that was away may have lost its last changes.
-   */
-  async function ask(ref: ConversationRef): Promise<ConversationSummary | null> {
-    const before = revisionOf(ref);
-    const summary = await chat.chatGetConversation(ref);
-    if (summary && !summary.offline && isBehind(summary) && revisionOf(ref) === before) {
-      set((state) => withRevisionOf(summary, state));
+  /** An agent's next chats; those that were put away lately would come first, so it goes on behind them. */
+  async function readChatsOf(agentId: string, cursor?: string): Promise<ConversationListResult> {
+    const page = await readPage(cursor, agentId);
+    if (page.nextCursor === null || page.items.some(({ status }) => status !== "archived")) {
+      return page;
     }
-    return summary;
+    const next = await readChatsOf(agentId, page.nextCursor);
+    return { ...next, items: [...page.items, ...next.items] };
   }
 
-  function readAgain(rows: Summaries): void {
-    const isOnShow = (row: ConversationSummary) => inner.isHeld(conversationKey(row));
-    // Its user may wait to write in it.
-    for (const row of rows.filter(isOnShow)) void inner.refreshSummary(refFor(row));
-    const others = rows.filter((row) => !isOnShow(row)).map(refFor);
-    void takeInSteps(others, (ref) =>
-      ask(ref).catch(() => {
-        void inner.refreshSummary(ref);
-        return null;
-      }),
-    );
-  }
+  const goOnAt = (agentId: string, cursor: string | null | undefined) => (state: ChatStore) => ({
+    agentCursors: { ...state.agentCursors, [agentId]: cursor },
+  });
 
-  /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
-  async function findTabsWithoutRow(): Promise<void> {
-    const { selectedConversationRef: selected, ensureConversation } = get();
-    // Its user waits to write in it.
-    if (selected) await ensureConversation(selected).catch(() => {});
-    const { openTabKeys, conversations } = get();
-    const listed = new Set(conversations.map(conversationKey));
-    const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
-    let failure: unknown;
-    await takeInSteps(missing, (tab) =>
-      find(tab).catch((error) => {
-        failure = error;
-        return null;
-      }),
-    );
-    if (failure) throw failure;
-  }
+  const readOwnList = (agentId: string) =>
+    inner.readSurely(`chats of ${agentId}`, () => readFirstChatsOf(agentId));
 
-  /** There may be hundreds. An HQ that is away is asked for them when it is back. */
-  async function takeInSteps(
-    refs: readonly ConversationRef[],
-    read: (ref: ConversationRef) => Promise<ConversationSummary | null>,
-  ): Promise<void> {
-    for (let start = 0; start < refs.length; start += CHATS_AT_ONCE) {
-      if (!isSameHq() || isOffline(get())) return;
-      const told = await Promise.all(refs.slice(start, start + CHATS_AT_ONCE).map(read));
-      inner.reconcile(...told.flatMap((summary) => summary ?? []));
-    }
-  }
-
-  async function find(ref: ConversationRef): Promise<ConversationSummary | null> {
-    const summary = await ask(ref).catch((error) => {
-      if (mobileError(error)?.code === "not_found") return null;
-      inner.handleApiError(error);
+  async function readFirstChatsOf(agentId: string): Promise<void> {
+    const { isLast } = readingsOf(agentId).begin();
+    set(goOnAt(agentId, undefined));
+    const before = revisions();
+    try {
+      const page = await readChatsOf(agentId);
+      if (!isLast()) return;
+      const isOthers = (row: ConversationSummary) => row.agentId !== agentId;
+      if (page.gatewayOnline) {
+        takeFirstPage(page, before, isOthers, goOnAt(agentId, page.nextCursor), heardBefore);
+      } else {
+        set(goOnAt(agentId, ""));
+        inner.reconcile(...page.items);
+      }
+    } catch (error) {
+      if (isLast()) set(goOnAt(agentId, ""));
       throw error;
-    });
-    if (!summary) inner.purgeConversation(ref);
-    return summary;
+    }
+  }
+
+  /** The chats of agents on show that haven't been read for them. */
+  function readFollowed(): void {
+    const { nextConversationCursor, agentCursors } = get();
+    if (nextConversationCursor === null) return;
+    for (const agentId of new Set(followed)) {
+      if (!(agentId in agentCursors)) readOwnList(agentId).catch(() => {});
+    }
   }
 
   /** An open chat that was archived has no live link. It gets one when the first news of its return comes. */
@@ -168,11 +193,6 @@ export function lists(context: ChatContext) {
         void inner.reopenForOwners(refFor(summary));
       }
     }
-  }
-
-  async function readSummary(ref: ConversationRef): Promise<void> {
-    const summary = await ask(ref);
-    if (summary) inner.reconcile(summary);
   }
 
   const actions = {
@@ -206,24 +226,26 @@ export function lists(context: ChatContext) {
       offline.afterPage();
     },
 
-    async loadChatsOf(agentId) {
-      let cursor: string | undefined;
-      let found: Summaries;
-      do {
-        const page = await chat.chatListConversations(cursor, agentId);
-        found = page.items;
-        inner.reconcile(...found);
-        cursor = page.nextCursor ?? undefined;
-        // Those that were put away lately come first too.
-      } while (cursor && found.every(({ status }) => status === "archived"));
+    followChatsOf(agentId) {
+      followed.push(agentId);
+      readFollowed();
+      return () => void followed.splice(followed.indexOf(agentId), 1);
     },
 
-    async ensureConversation(ref) {
-      const row = rowOf(get(), ref);
-      if (row && row.status !== "deleted") return row;
-      const summary = await find(ref);
-      if (summary) inner.reconcile(summary);
-      return summary;
+    async loadOlderChatsOf(agentId) {
+      const cursor = get().agentCursors[agentId];
+      if (!cursor) return readOwnList(agentId);
+      const page = await readChatsOf(agentId, cursor).catch((error) => {
+        inner.handleApiError(error);
+        throw error;
+      });
+      // Unless the list has begun anew since.
+      if (get().agentCursors[agentId] !== cursor) return;
+      set((state) => ({
+        conversations: mergeConversations(state.conversations, page.items),
+        ...withRunsSettled(state, page.items),
+        ...goOnAt(agentId, page.nextCursor)(state),
+      }));
     },
   } satisfies Partial<ChatActions>;
 
@@ -232,6 +254,10 @@ export function lists(context: ChatContext) {
     inner: {
       async whenFirstPageRead() {
         while (reading) await reading;
+      },
+
+      noteMissedNews() {
+        hasMissedNews = true;
       },
 
       reconcile(...told) {
@@ -246,68 +272,27 @@ export function lists(context: ChatContext) {
         if (isAway && get().gatewayOnline) offline.markOffline();
       },
 
-      ask,
-
-      refreshSummary: (ref) =>
-        inner.readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),
-
-      adoptConflict(ref, error) {
-        const conflict = mobileError(error);
-        const current = conflict?.details?.current;
-        if (conflict?.code !== "revision_conflict" || !isRecord(current)) return null;
-        const row = rowOf(get(), ref);
-        // The HQ knows nothing of the fields that tell where the page has the row from.
-        if (row) {
-          const { origin, offline, readOnly } = row;
-          inner.reconcile({ ...row, ...current, origin, offline, readOnly });
-        }
-        return typeof current.revision === "number" ? current.revision : null;
-      },
-
       handleApiError: offline.handleApiError,
     } satisfies Partial<InnerOperations>,
   };
 }
 
-/**
- * The chats that the user has open but the first page doesn't reach, unless they are sure to stand as
- * they did: without its row nothing can be written in a chat. And those that came or changed while it
- * was read, which may have moved them onto it. They stay in the list, and the HQ is asked for each by
- * itself.
- */
-function missingOnes(
-  { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
-  { items, nextCursor, gatewayOnline }: ConversationListResult,
-  before: ReadonlyMap<ConversationKey, number>,
-  older: ReadonlySet<ConversationSummary>,
-): readonly ConversationSummary[] {
-  const listed = new Set(items.map(conversationKey));
-  // What was kept of the list may be less than there is.
-  const isWhole = nextCursor === null && gatewayOnline;
-  return conversations.filter((row) => {
-    const key = conversationKey(row);
-    const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
-    const isNews = before.get(key) !== row.revision;
-    return !listed.has(key) && (isNews || (isOpen && !isWhole && !older.has(row)));
-  });
-}
+/** What was kept of the list while the HQ is away may be less than there is. */
+const isWhole = ({ nextCursor, gatewayOnline }: ConversationListResult): boolean =>
+  nextCursor === null && gatewayOnline;
 
 /**
- * What the later pages have brought stays, where this one still leads to it: its last chat is as it
- * was. Otherwise more has changed than a page holds, and the chats between are missing.
+ * Whether the page's last chat is as it was, so that those follow which the later pages have brought.
+ * Otherwise more has changed than a page holds, and the chats between are missing.
  */
-function olderOnes(
+function leadsToOlder(
   state: ChatStore,
-  page: ConversationListResult,
-): readonly ConversationSummary[] | null {
-  const { conversations, conversationListGeneration, gatewayOnline } = state;
-  const last = page.items.at(-1);
-  const known = last && rowOf(state, last);
-  const isOnline = gatewayOnline && page.gatewayOnline && conversationListGeneration > 0;
-  if (!isOnline || page.nextCursor === null || known?.updatedAt !== last?.updatedAt) return null;
-  const listed = new Set(page.items.map(conversationKey));
-  return conversations.filter(
-    (row) => !listed.has(conversationKey(row)) && row.updatedAt <= (last?.updatedAt ?? ""),
+  { items, nextCursor, gatewayOnline }: ConversationListResult,
+) {
+  const last = items.at(-1);
+  const isOnline = state.gatewayOnline && gatewayOnline;
+  return (
+    isOnline && nextCursor !== null && !!last && rowOf(state, last)?.updatedAt === last.updatedAt
   );
 }
 

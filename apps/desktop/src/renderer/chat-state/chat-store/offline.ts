@@ -1,3 +1,4 @@
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { mobileError } from "../chat-errors.ts";
@@ -41,9 +42,7 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
   function markOffline(message = HQ_OFFLINE): void {
     set(({ conversations }) => ({
       gatewayOnline: false,
-      conversations: conversations.map((row) =>
-        row.offline && row.readOnly ? row : { ...row, offline: true, readOnly: true },
-      ),
+      conversations: conversations.map(asOffline),
       conversationError: message,
     }));
     checkLater();
@@ -77,3 +76,6 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     },
   };
 }
+
+export const asOffline = (row: ConversationSummary): ConversationSummary =>
+  row.offline && row.readOnly ? row : { ...row, offline: true, readOnly: true };

@@ -404,42 +404,32 @@ describe("older messages", () => {
     ...(chat.get().projections[KEY]?.messages.keys() ?? []),
   ];
 
-  it("are kept when the conversation is read again, the gap after a long absence first", async () => {
+  it("are kept when the conversation is read again, unless others are missing between", async () => {
     const chat = opened();
     await chat.openChat();
     await expect(chat.get().loadOlderMessages(c1)).resolves.toBe("loaded");
     expect(ids(chat)).toHaveLength(4);
 
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    expect(ids(chat)).toHaveLength(4);
-    expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
-
+    const changed = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
     const loseLink = async () => {
       chat.get().handleConnectionIssue(lost());
       await chat.advance(1000);
       expect(KEY in chat.get().subscribedConversations).toBe(true);
     };
-    await loseLink();
-    expect(ids(chat)).toHaveLength(4);
-
-    chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    expect(ids(chat)).toHaveLength(6);
-    expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
-
-    chat.hq.bootstrap = bootstrap({ messages: storedRun("r99", 990), nextCursor: "gap" });
-    await loseLink();
-    expect(ids(chat)).toHaveLength(2);
-  });
-
-  it("are kept without a reply that was still under way before a long absence", async () => {
-    const chat = opened();
-    const [user, reply] = storedRun("r1", 3);
-    chat.hq.bootstrap = bootstrap({ messages: [user, { ...reply, status: "streaming" }] });
-    await chat.openChat();
-    chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    expect(ids(chat).sort()).toEqual(["r1-user", "r9-reply", "r9-user"]);
+    for (const readAgain of [changed, loseLink]) {
+      await readAgain();
+      expect(ids(chat)).toHaveLength(4);
+      expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
+    }
+    for (const [readAgain, run] of [
+      [changed, "r9"],
+      [loseLink, "r99"],
+    ] as const) {
+      chat.hq.bootstrap = bootstrap({ messages: storedRun(run, 90), nextCursor: "gap" });
+      await readAgain();
+      expect(ids(chat)).toEqual([`${run}-user`, `${run}-reply`]);
+      expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
+    }
   });
 
   it.each([

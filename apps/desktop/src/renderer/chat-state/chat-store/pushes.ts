@@ -4,24 +4,20 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { draftedFields, PICTURES } from "../../hq-state/drafts.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
-  draftOwner,
   keyOrNull,
 } from "../conversation-keys.ts";
+import { holdsWords } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
-import { summaryOf } from "./summaries.ts";
-
-/** Of what is typed for a chat, what outlives it. */
-const UNSENT_FIELDS = ["message", PICTURES, "outbox"];
+import { knownChat, summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
 export function pushes({ get, set, change, followers, leaving, inner }: ChatContext) {
@@ -30,6 +26,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
     for (const follower of followers()) follower.refreshAll();
     const wasOffline = isOffline(get());
+    inner.noteMissedNews();
     try {
       await get().loadConversations();
     } finally {
@@ -80,16 +77,13 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
   function removed(ref: ConversationRef): void {
     const key = conversationKey(ref);
     const isShown = key === keyOrNull(get().selectedConversationRef);
-    // One that was deleted before the start is known by its id alone.
-    const row = summaryOf(get(), ref);
-    const name = row ? `“${row.title}”` : "The last chat";
-    const hasWords = draftedFields(draftOwner(key)).some((field) => UNSENT_FIELDS.includes(field));
-    const heir = hasWords && row?.agentName;
+    const chat = knownChat(get(), ref);
+    const name = chat ? `“${chat.title}”` : "The last chat";
+    const heir = holdsWords(key) && chat?.agentName;
     inner.purgeConversation(ref);
     if (!isShown || leaving.has(key)) return;
-    const isReplaced = get().selectedConversationRef !== null;
-    const words = heir ? ` What you had not sent waits for your next chat with ${heir}.` : "";
-    set({ selectionFailure: isReplaced ? `${name} was deleted elsewhere.${words}` : null });
+    const words = heir ? ` Your unsent message is kept for your next chat with ${heir}.` : "";
+    set({ selectionFailure: `${name} was deleted elsewhere.${words}` });
   }
 
   async function changed(ref: ConversationRef): Promise<void> {

@@ -1,6 +1,6 @@
 import type { MobileImage, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { inTime } from "../../asking/in-time.ts";
+import { inTime } from "../../../shared/in-time.ts";
 import { isRevisionConflict } from "../chat-errors.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";

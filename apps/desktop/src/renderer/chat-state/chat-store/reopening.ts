@@ -68,7 +68,8 @@ export function reopening(context: ChatContext) {
     } else if (reopen.attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) {
       reopens.delete(key);
       gaveUp.add(key);
-      show({ ...issue, retryable: false, message: CONVERSATION_RECONNECT_GAVE_UP_MESSAGE });
+      const message = CONVERSATION_RECONNECT_GAVE_UP_MESSAGE;
+      show({ ...issue, retryable: false, hasGivenUp: true, message });
     } else {
       wait(key, reopen, delayHintMs ?? reopenDelayMs(reopen.attempt));
       reopen.attempt += 1;

@@ -13,7 +13,7 @@ import {
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { noEntries, withEntries } from "./conversation-records.ts";
 import type { ChatActions, ChatState } from "./state.ts";
-import { summaryOf } from "./summaries.ts";
+import { knownChat } from "./summaries.ts";
 
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
 export function selection(context: ChatContext) {
@@ -130,7 +130,7 @@ export function selection(context: ChatContext) {
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
         set((state) => ({
-          lastRemoval: { key, chat: summaryOf(state, ref), isOwn: leaving.has(key) },
+          lastRemoval: { key, chat: knownChat(state, ref), isOwn: leaving.has(key) },
           conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
           ...withoutTab(state, key),
           unreadConversations: withoutMember(state.unreadConversations, key),

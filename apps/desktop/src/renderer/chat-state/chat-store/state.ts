@@ -17,17 +17,25 @@ import type {
   MobileEffort,
   SubagentEntry,
 } from "../../../shared/conversations.ts";
+import type { ChatRefusal } from "../archive.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
-import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
+import type { ConversationProjection } from "../projection/model.ts";
 
 export interface ChatState extends ConversationRecords {
   /** Running ones first, then the latest change first. */
   readonly conversations: readonly ConversationSummary[];
   readonly nextConversationCursor: string | null;
+  /**
+   * By agent: where those of its chats go on that were read for it. Null at the end, undefined while they
+   * are read, and empty where that failed.
+   */
+  readonly agentCursors: Readonly<Record<string, string | null | undefined>>;
   readonly conversationAuthority: ConversationListResult["authority"];
   readonly gatewayOnline: boolean;
   readonly selectedConversationRef: ConversationRef | null;
   readonly openTabKeys: readonly ConversationKey[];
+  /** What the last page knew of the chats that were open or written in: they may be gone since. */
+  readonly leftChats: readonly KnownChat[];
   readonly unreadConversations: ReadonlySet<ConversationKey>;
   /** The newest change that a list has told of; null until one has told what is old. */
   readonly heardUntil: string | null;
@@ -40,7 +48,7 @@ export interface ChatState extends ConversationRecords {
   /** The chat that went for good last, and whether the user has deleted it here. */
   readonly lastRemoval: {
     readonly key: ConversationKey;
-    readonly chat: ProjectedConversation | undefined;
+    readonly chat: KnownChat | undefined;
     readonly isOwn: boolean;
   } | null;
   readonly connectionIssue: ConnectionIssue | null;
@@ -49,16 +57,24 @@ export interface ChatState extends ConversationRecords {
   readonly mainChatSelectionGeneration: MainChatReservation;
   /** The new chat that was asked for and isn't there yet, with its claim. */
   readonly comingChat: {
-    readonly agentId: string;
+    readonly key: ConversationKey;
     readonly reservation: MainChatReservation;
-    readonly made: Promise<ConversationSummary>;
+    /** The next message asks for it again. */
+    readonly isRefused: boolean;
   } | null;
+  /** The chat that was there last for a key of a coming one. */
+  readonly lastMade: { readonly key: ConversationKey; readonly chat: ConversationSummary } | null;
   /** The selected conversation's own sub-agents, in the HQ's order. */
   readonly subagents: readonly SubagentEntry[];
   /** How the last read of that list ended; null until one has. */
   readonly subagentsRead: { readonly error: string | null } | null;
   readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
 }
+
+export type KnownChat = Pick<
+  ConversationSummary,
+  "id" | "origin" | "agentId" | "agentName" | "title"
+>;
 
 type PerConversation<T> = Readonly<Record<ConversationKey, T>>;
 
@@ -92,6 +108,7 @@ export type ConversationOwnerId =
   | "message-box"
   | "command"
   | "office"
+  | `steer:${string}`
   | `subagent-live:${string}`
   | `needs-you:${string}`;
 
@@ -144,9 +161,12 @@ export type RestoreSource = "sidebar_button" | "menu" | "undo" | "bar";
 export interface ChatActions {
   loadConversations(): Promise<void>;
   loadMoreConversations(): Promise<void>;
-  /** The agent's newest chats, where those of others fill the first page. */
-  loadChatsOf(agentId: string): Promise<void>;
+  /** Keeps the agent's chats at hand, also where those of others fill the list. The answer ends it. */
+  followChatsOf(agentId: string): () => void;
+  loadOlderChatsOf(agentId: string): Promise<void>;
   ensureConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
+  /** Brings those into the list that it doesn't reach. */
+  findChats(refs: readonly ConversationRef[]): Promise<void>;
 
   openConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
   closeConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
@@ -165,12 +185,14 @@ export interface ChatActions {
     agentId: string,
     reservation?: MainChatReservation,
   ): Promise<ConversationSummary>;
+  /** Makes the chat that the key stands for, and shows it where that is on show. */
+  makeConversation(comingKey: ConversationKey): Promise<ConversationSummary>;
   renameConversation(ref: ConversationRef, title: string): Promise<void>;
   setConversationEffort(ref: ConversationRef, effort: MobileEffort | null): Promise<void>;
   deleteConversation(ref: ConversationRef): Promise<void>;
   /** Resolves with the sentence of a refusal, or null. */
-  archiveConversation(ref: ConversationRef, source: ArchiveSource): Promise<string | null>;
-  restoreConversation(ref: ConversationRef, source: RestoreSource): Promise<string | null>;
+  archiveConversation(ref: ConversationRef, source: ArchiveSource): Promise<ChatRefusal | null>;
+  restoreConversation(ref: ConversationRef, source: RestoreSource): Promise<ChatRefusal | null>;
 
   sendMessage(
     ref: ConversationRef,
@@ -254,10 +276,12 @@ export const initialChatState: ChatState = {
   ...noConversationRecords,
   conversations: [],
   nextConversationCursor: null,
+  agentCursors: {},
   conversationAuthority: "unresolved",
   gatewayOnline: false,
   selectedConversationRef: null,
   openTabKeys: [],
+  leftChats: [],
   unreadConversations: new Set(),
   heardUntil: null,
   conversationListGeneration: 0,
@@ -268,6 +292,7 @@ export const initialChatState: ChatState = {
   mainChatSurfaceActive: false,
   mainChatSelectionGeneration: 0,
   comingChat: null,
+  lastMade: null,
   subagents: [],
   subagentsRead: null,
   subagentUi: {},

@@ -14,6 +14,7 @@ import { reading } from "./reading.ts";
 import { reopening } from "./reopening.ts";
 import { selection } from "./selection.ts";
 import { sending } from "./sending.ts";
+import { singleChats } from "./single-chats.ts";
 import { type ChatState, type ChatStore, initialChatState } from "./state.ts";
 import { subagents } from "./subagents.ts";
 import { sureReads } from "./sure-reads.ts";
@@ -56,6 +57,7 @@ export function createChatStore(dependencies: ChatDependencies) {
     }
 
     const list = lists(context);
+    const single = singleChats(context);
     const open = opening(context);
     const read = reading(context);
     const reopen = reopening(context);
@@ -64,6 +66,7 @@ export function createChatStore(dependencies: ChatDependencies) {
     const children = subagents(context);
     const operations: InnerOperations = {
       ...list.inner,
+      ...single.inner,
       ...sureReads(context).inner,
       ...unread(context).inner,
       ...open.inner,
@@ -78,6 +81,7 @@ export function createChatStore(dependencies: ChatDependencies) {
     return {
       ...initialChatState,
       ...list.actions,
+      ...single.actions,
       ...open.actions,
       ...read.actions,
       ...reopen.actions,

@@ -182,7 +182,7 @@ it("tells whoever has left the chat that its sub-agent goes on", async () => {
 });
 
 it("sends and stops once when the answer is lost, and keeps what was written", async () => {
-  const lost = new Error("Error invoking remote method 'x': HqAnswerLostError: Try again");
+  const lost = new Error("Error invoking remote method 'x': hqAnswerLostError: Try again");
   const requests: (string | undefined)[] = [];
   const chat = await watchingChat({
     subagentResume: async (_, __, requestId) => {
@@ -202,16 +202,6 @@ it("sends and stops once when the answer is lost, and keeps what was written", a
   chat.bridge.subagentsList = async () => [child({ status: "cancelled" })];
   await chat.get().stopSubagent("s1");
   expect(chat.get().subagentUi.s1).toMatchObject({ notice: null, sending: false });
-});
-
-it("sends a message whose page ended before the answer again as the same request", async () => {
-  const ended = await watchingChat({ subagentResume: () => new Promise(() => {}) });
-  void ended.get().resumeSubagent("s1", "Hello");
-  void ended.get().resumeSubagent("s1", "Go on");
-  const chat = await watchingChat({ subagentResume: async () => ({ ok: true }) });
-  await chat.get().resumeSubagent("s1", "Go on");
-  await chat.get().resumeSubagent("s1", "Go on");
-  expect(chat.callsOf("subagentResume").map((call) => call.at(-1))).toEqual(["id-2", "id-1"]);
 });
 
 it("tells of a transcript that can't be read until it has been", async () => {

@@ -1,13 +1,14 @@
 import type { SubagentActionResult } from "../../../shared/conversations.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { forgetOnReturn } from "../../asking/hq-return.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
-import { settleState } from "../../hq-state/settle.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
-import { subagentDraft, subagentKey, subagentSent } from "../subagent-rows.ts";
+import { subagentDraft, subagentKey } from "../subagent-rows.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { withMessageShown, withMessageTakenBack } from "./sending.ts";
@@ -33,9 +34,6 @@ const STOPPED = { ok: true } as const;
 const refusalOf = (answer: SubagentActionResult): string | null =>
   answer.ok ? null : answer.reason;
 
-/** A message whose answer was still awaited when its page ended. */
-const NONE_SENT = { message: "", requestId: "" };
-
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
 /**
@@ -57,6 +55,13 @@ export function subagents(context: ChatContext) {
     }));
 
   const sayOn = (id: string) => (notice: string) => change(id, { notice });
+
+  /** The sentence for a request that failed. */
+  const failureOn = (id: string) => (error: unknown) => {
+    const said = ipcErrorMessage(error);
+    forgetOnReturn(error, () => cardOf(id).notice === said && change(id, { notice: null }));
+    return said;
+  };
 
   let stopPolling: (() => void) | null = null;
   function poll(): void {
@@ -144,8 +149,8 @@ export function subagents(context: ChatContext) {
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
       change(id, { notice: null });
-      const stopping = settleState(() => subagentApi().subagentStop(id), isStopped);
-      const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, ipcErrorMessage);
+      const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+      const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, failureOn(id));
       change(id, { notice });
       if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);
       await get().refreshSubagents();
@@ -155,16 +160,11 @@ export function subagents(context: ChatContext) {
       const { selectedConversationRef: selected } = get();
       const key = subagentKey(id);
       const typed = draftKey(...subagentDraft(selected, id));
-      const sent = subagentSent(selected, id);
-      const last = readDraft(sent, NONE_SENT);
-      // It may have arrived: as the same request it does so only once.
-      const isRepeated = last.message === message;
-      const requestId = isRepeated ? last.requestId : randomId();
-      keepDraft(sent, { message, requestId });
+      const requestId = randomId();
       const entry = get().subagents.find((subagent) => subagent.id === id);
       // A sub-agent that waits for an answer takes it into its running turn.
       const isParked = answering || entry?.status === "waiting_input";
-      const isShownAtOnce = !isParked && !isRepeated && actions.isSubagentSubscribed(id);
+      const isShownAtOnce = !isParked && actions.isSubagentSubscribed(id);
       change(id, { sending: true, notice: null });
       if (isShownAtOnce) {
         const submittedAt = new Date(now()).toISOString();
@@ -172,12 +172,8 @@ export function subagents(context: ChatContext) {
         context.change(key, (state) => withMessageShown(state, key, intent));
       }
 
-      // No HQ has promised to take a repeated request only once: the user decides whether it goes again.
-      const request = subagentApi().subagentResume(id, message, requestId);
-      const notice = await request.then((answer) => {
-        keepDraft(sent, undefined);
-        return refusalOf(answer);
-      }, ipcErrorMessage);
+      const resuming = settle(() => subagentApi().subagentResume(id, message, requestId));
+      const notice = await resuming.then(refusalOf, failureOn(id));
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
         context.change(key, (state) => withMessageTakenBack(state, key, requestId));

@@ -5,7 +5,8 @@ import { withoutKey } from "../../lib/without.ts";
 import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
 import { newestSegment } from "../projection/segments.ts";
-import type { ChatState, SendIntent } from "./state.ts";
+import { holdsUnsent } from "../unsent.ts";
+import type { ChatState, KnownChat, SendIntent } from "./state.ts";
 
 export type Summaries = readonly ConversationSummary[];
 
@@ -99,6 +100,15 @@ export function summaryOf(
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 
+/** The page has heard more of the conversation than this summary tells. */
+export const isBehind = (
+  state: Pick<ChatState, "conversations" | "projections">,
+  read: ConversationSummary,
+): boolean => read.revision < (summaryOf(state, read)?.revision ?? 0);
+/** Also of one that went while the application was closed. */
+export const knownChat = (state: ChatState, ref: ConversationRef): KnownChat | undefined =>
+  summaryOf(state, ref) ?? state.leftChats.find((chat) => sameConversation(chat, ref));
+
 /** Nothing that is known of a conversation counts for newer than this summary. */
 export function withRevisionOf(
   summary: ConversationSummary,
@@ -146,7 +156,8 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   summary.lastMessagePreview === null &&
   !summary.pendingCount &&
   !summary.offline &&
-  !summary.readOnly;
+  !summary.readOnly &&
+  !holdsUnsent(conversationKey(summary));
 
 /** Whether there is an HQ that would take a new conversation right now. */
 export const takesNewConversations = ({

@@ -2,7 +2,8 @@ import { compareText } from "../../../shared/compare.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import { withoutMember } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
-import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
+import { seenChatKey } from "../coming-chat.ts";
+import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
 import { isNews, isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
@@ -10,10 +11,8 @@ import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
 import { isIdle, rowOf, type Summaries } from "./summaries.ts";
 
-type Heard = Pick<ChatState, "conversations" | "selectedConversationRef" | "heardUntil">;
-
 /**
- * A chat is unread when a run of it has told something while another one was selected. A row tells of
+ * A chat is unread when a run of it has told something while it wasn't on show. A row tells of
  * the last run alone, and one without news may follow one with some: those are looked for.
  */
 export function unread({ chat, get, set, after }: ChatContext) {
@@ -22,7 +21,7 @@ export function unread({ chat, get, set, after }: ChatContext) {
     const key = conversationKey(ref);
     try {
       const { messages } = await chat.chatGetInitialState(ref);
-      if (keyOrNull(get().selectedConversationRef) === key) return;
+      if (seenChatKey(get()) === key) return;
       const hasNews = messages.some(
         ({ updatedAt, status, content }) =>
           updatedAt > since &&
@@ -50,13 +49,13 @@ export function unread({ chat, get, set, after }: ChatContext) {
   };
 }
 
-/** The chats in which a run has ended since the page last heard of them, while another was selected. */
-function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
+/** The chats in which a run has ended since the page last heard of them, while they weren't on show. */
+function endedOutOfSight(state: ChatState, incoming: Summaries): Summaries {
   const { heardUntil } = state;
-  const selected = keyOrNull(state.selectedConversationRef);
+  const seen = seenChatKey(state);
   return incoming.filter((summary) => {
     const isUsers = (summary.kind ?? "user") === "user" && summary.status !== "deleted";
-    if (!isUsers || !isIdle(summary) || conversationKey(summary) === selected) return false;
+    if (!isUsers || !isIdle(summary) || conversationKey(summary) === seen) return false;
     const row = rowOf(state, summary);
     if (row) {
       return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
@@ -68,7 +67,7 @@ function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
 
 /** The unread set with the conversations in which a run has told something out of sight. */
 export function withRunsEndedUnread(
-  state: Heard & Pick<ChatState, "unreadConversations">,
+  state: ChatState,
   incoming: Summaries,
 ): ReadonlySet<ConversationKey> {
   const told = endedOutOfSight(state, incoming).filter((summary) => !endsQuietly(summary));
@@ -89,7 +88,7 @@ export const noteRead = ({ set }: Pick<ChatContext, "set">, ref: ConversationRef
     unreadConversations: withoutMember(unread, conversationKey(ref)),
   }));
 
-export const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
+const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
   isQuietReply(lastMessagePreview ?? "");
 
 /** The newest change among these and one that is known; the texts of times are in their order. */

@@ -1,5 +1,5 @@
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
-import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
+import { hqOffline } from "../../../shared/hq-away.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatState } from "./state.ts";
 import { isIdle, rowOf, summaryOf } from "./summaries.ts";
@@ -31,7 +31,7 @@ export function assertWritable(state: ChatState, ref: ConversationRef): Projecte
   if (!summary) throw new Error("Conversation not found");
   // The list needn't hold an old conversation that is open.
   const chat = { ...rowOf(state, ref), status: summary.status };
-  if (!state.gatewayOnline || chat.offline) throw new Error(HQ_OFFLINE);
+  if (!state.gatewayOnline || chat.offline) throw hqOffline();
   if (!isWritable(chat, state.gatewayOnline)) throw new Error(READ_ONLY);
   return summary;
 }

@@ -64,31 +64,17 @@ export function prependMessagePage(
  * after a long absence the way back begins at the newest ones.
  */
 export function withOlderMessages(
-  previous: ConversationProjection,
+  { messages, nextCursor }: ConversationProjection,
   bootstrap: ConversationBootstrap,
 ): ConversationProjection {
   const fresh = projectionFromBootstrap(bootstrap);
-  if (bootstrap.nextCursor === null || !overlaps(previous, bootstrap)) return fresh;
-  const items = olderThan(previous, bootstrap);
-  return items.length === 0
-    ? fresh
-    : prependMessagePage(fresh, { items, nextCursor: previous.nextCursor });
-}
-
-/** Whether no message is missing between what was read before and now. */
-const overlaps = (previous: ConversationProjection, { messages }: ConversationBootstrap): boolean =>
-  messages.some(({ id, ordinal }) => previous.messages.get(id)?.ordinal === ordinal);
-
-function olderThan(
-  { messages, liveSegments }: ConversationProjection,
-  bootstrap: ConversationBootstrap,
-): ConversationMessage[] {
-  // Infinity for an empty window: then nothing of what was there can be placed.
+  const leadsOn = bootstrap.messages.some(
+    ({ id, ordinal }) => messages.get(id)?.ordinal === ordinal,
+  );
+  if (bootstrap.nextCursor === null || !leadsOn) return fresh;
   const first = Math.min(...bootstrap.messages.map(({ ordinal }) => ordinal));
-  if (!Number.isFinite(first)) return [];
-  // A reply that was still under way has gone on since.
-  const isEnded = (id: string) => liveSegments.get(id)?.status !== "streaming";
-  return [...messages.values()].filter(({ id, ordinal }) => ordinal < first && isEnded(id));
+  const items = [...messages.values()].filter(({ ordinal }) => ordinal < first);
+  return items.length === 0 ? fresh : prependMessagePage(fresh, { items, nextCursor });
 }
 
 /** The id under which the page already knows the message. */

@@ -30,7 +30,6 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
       <ImageProblem draft={draft} maxImages={maxImages} />
       {problem && (
         <FailureNotice
-          forget={dismiss}
           action={
             <Button look="quiet" size="small" onClick={dismiss}>
               Dismiss

@@ -1,15 +1,13 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
-import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { isUnusedConversation, rowOf } from "../../chat-state/chat-store/summaries.ts";
+import { comingKey } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,
   conversationKey,
   draftOwner,
 } from "../../chat-state/conversation-keys.ts";
+import { holdsWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
-import { holdHq } from "../../hq-state/hq-store.ts";
-import { comingChatKey, nextChatWith } from "../coming-chat.ts";
 import { onRemoval } from "../on-removal.ts";
 import { moveOutgoing, outgoing, removeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } from "./draft.ts";
@@ -63,53 +61,24 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
   if (text !== before?.text) keepDraft(place.message, text || undefined);
 }
 
-/** What was sent goes out as soon as the HQ has made the chat, wherever the user is by then. */
-useChatStore.subscribe(({ comingChat }, before) => {
-  if (!comingChat || comingChat === before.comingChat) return;
-  const isSameHq = holdHq();
-  const coming = nextChatWith(comingChat.agentId);
-  comingChat.made.then(
-    (chat) => {
-      if (isSameHq() && outgoing(coming).length > 0) handOver(chat);
-    },
-    () => {
-      const [first] = isSameHq() ? outgoing(coming) : [];
-      if (first) returnOutgoing(first.id, "This chat could not be started.");
-    },
-  );
-});
-
-// What was written before a new chat was there stands in its message box once it is shown, even if another
-// chat was shown meanwhile. The draft itself goes over, with the pictures that are still being read.
-useChatStore.subscribe((state, before) => {
-  const { selectedConversationRef: selected } = state;
-  if (!selected || selected === before.selectedConversationRef) return;
-  const chat = rowOf(state, selected);
-  const isAwaited = comingChatKey(before) !== comingChatKey(state);
-  if (chat && isUnusedConversation(chat)) handOver(chat, isAwaited);
-});
-
 /**
- * Gives a new chat what was written before it was there. An older chat may hold words of its own, though
- * nothing was ever sent in it: it gets more only as the one that was asked for.
+ * A new chat gets what was written before it was there, wherever the user is by then. The draft itself goes
+ * over, with the pictures that are still being read: its field stays, and an input method in it.
  */
-function handOver(chat: ConversationSummary, isAwaited = false): void {
-  const key = conversationKey(chat);
-  const coming = nextChatWith(chat.agentId);
-  moveOutgoing(coming, key);
-  const [draft, own] = [draftFor(coming), draftFor(key)];
-  if (isEmpty(draft)) return;
-  if (isEmpty(own)) {
-    assign(draft, placeOf(key));
-    keep(draft, draft.getState());
-  } else if (isAwaited && draft.getState().reading.length === 0) {
-    rewrite(own, joined(own.getState(), draft.getState()));
-  } else return;
-  const { message, pictures } = placeOf(coming);
-  drafts.delete(message);
+useChatStore.subscribe(({ lastMade }, before) => {
+  if (!lastMade || lastMade === before.lastMade) return;
+  const key = conversationKey(lastMade.chat);
+  moveOutgoing(lastMade.key, key);
+  const [draft, own] = [draftFor(lastMade.key), draftFor(key)];
+  if (isEmpty(draft) && !isEmpty(own)) return;
+  // An older unused chat may hold words of its own.
+  if (!isEmpty(own)) rewrite(draft, joined(own.getState(), draft.getState()));
+  assign(draft, placeOf(key));
+  keep(draft, draft.getState());
+  const { message, pictures } = placeOf(lastMade.key);
   keepDraft(pictures, undefined);
   keepDraft(message, undefined);
-}
+});
 
 function isEmpty(draft: DraftStore): boolean {
   const { text, images, reading, imageProblem } = draft.getState();
@@ -118,13 +87,12 @@ function isEmpty(draft: DraftStore): boolean {
 
 /** A chat that others delete takes none of the user's words along: they wait for the agent's next one. */
 onRemoval(({ key, chat, isOwn }) => {
-  if (chat && !isOwn) {
-    const next = nextChatWith(chat.agentId);
+  if (chat && !isOwn && holdsWords(key)) {
+    const next = comingKey(chat.agentId, crypto.randomUUID());
     const [first] = outgoing(key);
     if (first) returnOutgoing(first.id, `“${chat.title}” was deleted elsewhere.`);
     moveOutgoing(key, next);
-    const [draft, others] = [draftFor(key), draftFor(next)];
-    if (!isEmpty(draft)) rewrite(others, joined(others.getState(), draft.getState()));
+    rewrite(draftFor(next), draftFor(key).getState());
   }
   removeOutgoing(key, () => true);
   drafts.delete(placeOf(key).message);

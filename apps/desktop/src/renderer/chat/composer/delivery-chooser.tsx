@@ -6,7 +6,7 @@ import { Dialog } from "../../ui/dialog.tsx";
 import { Kbd } from "../../ui/kbd.tsx";
 import type { Delivery } from "./delivery-choice.ts";
 
-const options = [
+export const DELIVERIES = [
   { delivery: "steer", name: "Steer", effect: "Guide the response in progress", key: "S" },
   {
     delivery: "followUp",
@@ -53,7 +53,7 @@ export function DeliveryChooser({ onChoose, onDismiss, onClosed }: DeliveryChoos
       }}
     >
       <div className="flex flex-col gap-2">
-        {options.map(({ delivery, name, effect, key }) => (
+        {DELIVERIES.map(({ delivery, name, effect, key }) => (
           <div
             key={delivery}
             className={cx(choiceClass, "relative flex items-center gap-3 px-4 py-3")}
@@ -109,11 +109,13 @@ function useChooserKeys(buttons: Buttons, onChoose: (delivery: Delivery) => void
 function deliveryFor(event: KeyboardEvent): Delivery | undefined {
   if (event.metaKey || event.ctrlKey || event.altKey) return undefined;
   const letter = /^[a-z]$/i.test(event.key) ? event.key.toUpperCase() : event.code.slice(3);
-  return options.find(({ key }) => key === letter)?.delivery;
+  return DELIVERIES.find(({ key }) => key === letter)?.delivery;
 }
 
 function focusOption({ current }: Buttons, step: number): void {
-  const place = options.findIndex(({ delivery }) => current[delivery] === document.activeElement);
-  const next = options.at(place < 0 ? Math.min(step, 0) : (place + step) % options.length);
+  const place = DELIVERIES.findIndex(
+    ({ delivery }) => current[delivery] === document.activeElement,
+  );
+  const next = DELIVERIES.at(place < 0 ? Math.min(step, 0) : (place + step) % DELIVERIES.length);
   if (next) current[next.delivery]?.focus();
 }

@@ -131,7 +131,6 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
       </header>
       <FailureLine
         className="shrink-0 px-3.5 pb-2.5"
-        forget={() => retry(id)}
         action={<LinkButton onClick={() => retry(id)}>Try again</LinkButton>}
       >
         {error}

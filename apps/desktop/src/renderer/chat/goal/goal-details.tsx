@@ -2,6 +2,7 @@ import { Circle, CircleCheck } from "lucide-react";
 import type { ReactNode } from "react";
 import type { GoalRecord } from "../../../shared/work.ts";
 import {
+  checksOf,
   limitsLine,
   startedBy,
   VERIFIED_FROM_REPLY,
@@ -13,8 +14,8 @@ const EVIDENCE_SHOWN = 3;
 
 /** Why a goal stands where it does, and what is left to do. */
 export function GoalDetails({ record, agentName }: { record: GoalRecord; agentName: string }) {
-  const { reason, criteria, scopeRevision, evidence, nextAction, endedAt, limits } = record;
-  const checks = visibleChecks(criteria.filter((check) => check.scopeRevision === scopeRevision));
+  const { reason, evidence, nextAction, endedAt, limits } = record;
+  const checks = visibleChecks(checksOf(record));
   return (
     <section
       aria-label="Goal details"

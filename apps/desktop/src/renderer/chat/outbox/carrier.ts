@@ -1,21 +1,22 @@
-import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior, PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { chatApi } from "../../chat-state/chat-api.ts";
 import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
+import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
+import { isComing } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
-import { UNPLACED_ORDINAL } from "../../chat-state/projection/model.ts";
-import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
+import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
-import { agentOfComing, isComing } from "../coming-chat.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
+  addOutgoing,
   bringBackOutgoing,
   changeOutgoing,
   type OutgoingMessage,
@@ -32,13 +33,17 @@ const retryDelayMs = ({ sentAt }: OutgoingMessage): number =>
 
 const UNCONFIRMED = "Your HQ has not confirmed this message. You can send it again.";
 const UNSENT = "This message could not go out in time. You can send it again.";
+const TOO_LATE = "The response ended before this message reached it.";
+const UNSURE = "This message may have arrived. Look in the chat before you send it again.";
 
 /** One message at a time leaves a conversation, or they would overtake one another. */
 const leaving = new Map<ConversationKey, { readonly id: string }>();
-onHqSwitch(() => leaving.clear());
-
-/** The page ended while the HQ was still making these chats, which nobody has asked for since. */
-const unmade = new Set<ConversationKey>();
+/** When a chat's messages last waited for the user, which is no failure however long it takes. */
+const heldUntil = new Map<ConversationKey, number>();
+onHqSwitch(() => {
+  leaving.clear();
+  heldUntil.clear();
+});
 
 let nextLook = 0;
 
@@ -50,13 +55,17 @@ function look(): void {
   for (const key of new Set([...keys, ...leaving.keys()])) {
     removeOutgoing(key, (message) => hasArrived(key, message));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
-    if (next && useChatStore.getState().gatewayOnline && unmade.delete(key)) makeChat(key);
     if (next?.question && hasWaitedLong(next.sentAt)) {
-      // Unanswered, it waits for the reply's end, which may take hours.
-      changeOutgoing(next.id, { delivery: "followUp", question: undefined, sentAt: Date.now() });
-    } else if (next && hasWaitedLong(next.sentAt)) {
-      giveBack(key, next, next.command ? UNCONFIRMED : UNSENT);
-    } else if (leaving.get(key)?.id !== next?.id) {
+      // Unanswered it would wait for the reply's end, and all behind it too.
+      changeOutgoing(next.id, { delivery: "followUp", question: undefined });
+      continue;
+    }
+    if (next?.question || isPaused(key)) heldUntil.set(key, Date.now());
+    if (next && hasWaitedLong(Math.max(next.sentAt, heldUntil.get(key) ?? 0))) {
+      giveBack(key, next.id, next.command ? UNCONFIRMED : UNSENT);
+      continue;
+    }
+    if (leaving.get(key)?.id !== next?.id) {
       leaving.delete(key);
       if (next && mayLeave(key, next)) void carry(key, next);
     }
@@ -67,17 +76,12 @@ useOutbox.subscribe(look);
 
 /** After a start, a reload or a change of HQ. */
 export function resumeOutbox(): void {
-  unmade.clear();
   bringBackOutgoing();
-  for (const key of Object.keys(useOutbox.getState()).filter(isComing)) unmade.add(key);
   look();
 }
 
-function makeChat(key: ConversationKey): void {
-  const { createConversation } = useChatStore.getState();
-  // Its failure gives the messages back, and is told where chats are begun.
-  createConversation(agentOfComing(key)).catch(() => {});
-}
+const isPaused = (key: ConversationKey): boolean =>
+  queuePauseNotice(useChatStore.getState().projections[key]) !== null;
 
 function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage): boolean {
   const state = useChatStore.getState();
@@ -89,10 +93,9 @@ function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage
   );
   return (
     state.gatewayOnline &&
-    !isComing(key) &&
     !isReading &&
     !isStopping &&
-    queuePauseNotice(state.projections[key]) === null &&
+    !isPaused(key) &&
     // Once the reply has ended there is nothing to ask any more.
     (question === undefined || activeTurnId === null)
   );
@@ -104,8 +107,10 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   /** It was taken back, has turned out to be there, or belongs to an HQ that was left. */
   const isOver = () => leaving.get(key) !== errand;
   const conversation = conversationRefFromKey(key);
-  const { openConversation, closeConversation } = useChatStore.getState();
+  const { makeConversation, openConversation, closeConversation } = useChatStore.getState();
   try {
+    // All that waits for the chat moves on to it.
+    if (isComing(key)) return void (await makeConversation(key));
     // Nobody else would ask what became of it where the user has left the chat.
     await openConversation(conversation, "message-box");
     await send(key, message, isOver);
@@ -117,8 +122,10 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     const reason = ipcErrorMessage(failure);
     if (refusal) changeOutgoing(message.id, { question, lastRefusal: reason });
     if (question) return;
-    if (refusal && !refusal.retryable) giveBack(key, message, reason);
+    if (refusal && !refusal.retryable) giveBack(key, message.id, reason);
     else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
+    // A lost link comes back by itself, when the HQ allows that.
+    await once(() => isOver() || !isLinkComing(key));
   } finally {
     if (!isOver()) leaving.delete(key);
     look();
@@ -126,7 +133,24 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   }
 }
 
-/** Resolves once the HQ has the message, or the user doesn't want it to leave any more. */
+function isLinkComing(key: ConversationKey): boolean {
+  const { connectionIssue: issue, subscribedConversations } = useChatStore.getState();
+  const isGivenUp = issue?.retryable === false && concerns(issue, conversationRefFromKey(key));
+  return !isComing(key) && !(key in subscribedConversations) && !isGivenUp;
+}
+
+const once = (isDue: () => boolean): Promise<void> =>
+  new Promise((resolve) => {
+    const check = () => {
+      if (!isDue()) return;
+      for (const stop of stops) stop();
+      resolve();
+    };
+    const stops = [useChatStore.subscribe(check), useOutbox.subscribe(check)];
+    check();
+  });
+
+/** Resolves once the HQ has the message, or it isn't to leave any more. */
 async function send(
   key: ConversationKey,
   { id, text, images, delivery, command: earlier }: OutgoingMessage,
@@ -134,80 +158,88 @@ async function send(
 ): Promise<void> {
   const conversation = conversationRefFromKey(key);
   const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
+  const readAnew = () => invalidateConversation({ type: "changed", conversation });
+  // Who began a reply is told by its first message, which may not have been read yet.
+  if (!earlier && activeTurnOf(key) && !firstMessageOf(key)) await readAnew();
   // What may have left is asked for with the very same command.
   let command = earlier ?? newCommand(key, delivery);
   // A reply may begin or end while the message is on its way: then it goes in another one.
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
+    const isRepeat = command === earlier;
     changeOutgoing(id, { command, question: undefined });
     try {
-      await (behavior === "send"
-        ? sendMessage(conversation, text, images, inputId)
-        : enqueueInput(conversation, { ...command, behavior, text, images }));
+      if (behavior === "send") return await sendMessage(conversation, text, images, inputId);
+      void followSteer(
+        key,
+        await enqueueInput(conversation, { ...command, behavior, text, images }),
+      );
       return;
     } catch (failure) {
-      if (!hasNotCome(failure)) throw failure;
+      // An HQ that turns everybody away hasn't looked at it.
+      if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
+      // Its no to a repeat tells nothing of the first one. If that has come, the chat may show it.
+      if (isRepeat || isBusy(failure)) await readAnew();
       changeOutgoing(id, { command: undefined });
-      const isOutdated =
-        command === earlier || isBusy(failure) || activeTurnOf(key) !== activeTurnId;
+      if (isRepeat && behavior !== "send") giveBack(key, id, UNSURE);
+      const isOutdated = isRepeat || isBusy(failure) || activeTurnOf(key) !== activeTurnId;
       if (!isOutdated || tries === 3) throw failure;
-      if (isBusy(failure)) await invalidateConversation({ type: "changed", conversation });
       command = newCommand(key, delivery, isBusy(failure));
     }
   }
 }
 
-/** The HQ knows all commands that have come. Its no says that this one isn't among them. */
-const hasNotCome = (failure: unknown): boolean => isRefusal(failure) && !isTurnedAway(failure);
+/** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
+async function followSteer(key: ConversationKey, { inputId }: PendingInput): Promise<void> {
+  const conversation = conversationRefFromKey(key);
+  const { openConversation, closeConversation } = useChatStore.getState();
+  const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
+  const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
+  if (!isWaiting()) return;
+  // Also where the user has left the chat.
+  openConversation(conversation, `steer:${inputId}`).catch(() => {});
+  await once(() => !isWaiting());
+  const { state, text = "", images = [] } = steer() ?? {};
+  if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
+  closeConversation(conversation, `steer:${inputId}`).catch(() => {});
+}
 
 function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = false): SentCommand {
   const activeTurnId = activeTurnOf(key);
   const inputId = crypto.randomUUID();
-  const after = Math.max(0, ...messagesOf(key).map(({ ordinal }) => ordinal));
   if (activeTurnId === null && !isBusy) {
-    return { behavior: "send", inputId, commandId: inputId, activeTurnId, after };
+    return { behavior: "send", inputId, commandId: inputId, activeTurnId };
   }
-  // What was written for the user's own chat isn't meant for a run that began by itself.
-  const behavior = delivery === "auto" && isUnasked(key, activeTurnId) ? "followUp" : delivery;
-  return { behavior, inputId, commandId: crypto.randomUUID(), activeTurnId, after };
+  // The user's words aren't meant for a run that began by itself.
+  const isUnasked = ["routine", "wake", "agent"].includes(firstMessageOf(key)?.origin ?? "user");
+  const behavior = delivery === "auto" && isUnasked ? "followUp" : delivery;
+  return { behavior, inputId, commandId: crypto.randomUUID(), activeTurnId };
 }
 
-const isUnasked = (key: ConversationKey, runId: string | null): boolean =>
-  messagesOf(key).some(
-    ({ runId: run, origin = "user" }) =>
-      run === runId && ["routine", "wake", "agent"].includes(origin),
-  );
-
-/** Those that have their place in the HQ. */
-const messagesOf = (key: ConversationKey): ConversationMessage[] =>
-  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].filter(
-    ({ ordinal }) => ordinal !== UNPLACED_ORDINAL,
-  );
+/** The one that began the reply which runs. */
+function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
+  const chat = useChatStore.getState().projections[key];
+  const run = chat?.conversation.activeTurnId ?? "";
+  return chat?.messages.get(chat.identityBridges.userMessageIdByRunId.get(run) ?? "");
+}
 
 const activeTurnOf = (key: ConversationKey): string | null =>
   useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
 
-function hasArrived(key: ConversationKey, { command, text }: OutgoingMessage): boolean {
+function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
   if (!command || !chat) return false;
-  const { inputId, after, behavior } = command;
-  // A delivered input has left the queue, and its message doesn't name it.
-  const isDelivered = ({ content, ordinal, deliveryKind }: ConversationMessage) =>
-    ordinal > after &&
-    deliveryKind !== "normal" &&
-    content.type === "user" &&
-    content.text === text;
+  const { inputId } = command;
   return (
     chat.inputs.has(inputId) ||
-    chat.identityBridges.userMessageIdByRunId.has(inputId) ||
-    (behavior !== "send" && messagesOf(key).some(isDelivered))
+    chat.conversation.activeTurnId === inputId ||
+    chat.identityBridges.userMessageIdByRunId.has(inputId)
   );
 }
 
-function giveBack(key: ConversationKey, { id }: OutgoingMessage, reason: string): void {
+function giveBack(key: ConversationKey, id: string, reason: string): void {
   withdraw(key, id);
   returnOutgoing(id, reason);
-  tellIfLeft(useChatStore.getState(), conversationRefFromKey(key), "Your message", reason);
 }
 
 /** From now on it doesn't leave any more. It may have arrived, which the chat shows. */
@@ -221,9 +253,6 @@ export function takeBack(key: ConversationKey, id: string): void {
   removeOutgoing(key, (message) => message.id === id);
 }
 
-/** All that came back for this reason, in its order. */
-export function sendAgain(key: ConversationKey, reason: string): void {
-  for (const { id, returned } of outgoing(key)) {
-    if (returned === reason) changeOutgoing(id, { returned: undefined, sentAt: Date.now() });
-  }
+export function sendAgain(messages: readonly OutgoingMessage[]): void {
+  for (const { id } of messages) changeOutgoing(id, { returned: undefined, sentAt: Date.now() });
 }

@@ -8,6 +8,7 @@ import {
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
 import { MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
+import { isComing } from "../../chat-state/coming-chat.ts";
 import {
   accepted,
   bootstrap,
@@ -17,6 +18,7 @@ import {
   pendingInput,
   storedRun,
 } from "../../chat-state/testing/fixtures.ts";
+import { chatsWithWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import {
@@ -29,7 +31,6 @@ import {
   write,
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
-import { nextChatWith } from "../coming-chat.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { resumeOutbox } from "./carrier.ts";
@@ -118,13 +119,13 @@ test.each([
   write("two");
   await act(() => (isOwn ? useChatStore.getState().deleteConversation(c1) : tell()));
   await after(20);
-  const next = nextChatWith(plans.agentId);
+  const [next = ""] = chatsWithWords().filter(isComing);
   const waiting = [...outgoing(next).map(({ text }) => text), draftFor(next).getState().text];
   expect(waiting).toEqual(isOwn ? [""] : ["one", "two"]);
   expect(outgoing("gateway:c1")).toEqual([]);
-  expect(screen.queryByText(/^“Plans” was deleted elsewhere\. What you had not/) === null).toBe(
-    isOwn,
-  );
+  expect(
+    screen.queryByText(/^“Plans” was deleted elsewhere\. Your unsent message is kept/) === null,
+  ).toBe(isOwn);
 });
 
 test("a message that is taken back to be changed never goes out as it was", async () => {
@@ -238,7 +239,7 @@ test("a message whose pictures the last page could not keep doesn't go out witho
   act(() => useChatStore.setState({ gatewayOnline: true }));
   await after(20);
   expect(chat.sent()).toEqual([]);
-  expect(unsent()?.textContent).toMatch(/Look at this.*was not read in time.*What is wrong there/);
+  expect(unsent()?.textContent).toMatch(/Look at this.*were kept.*What is wrong there/);
 });
 
 test("a message stays the same command while the HQ doesn't take the key", async () => {
@@ -347,12 +348,204 @@ test("a message that meets a reply which began elsewhere is left to the HQ", asy
   expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
 });
 
-test("whoever has gone on to another chat is told of a refusal too", async () => {
+test("a chat that isn't on show is unread as long as it holds a message that came back", async () => {
   let refuse = (_: unknown) => {};
   await openChat({ chatSend: () => new Promise((_, reject) => (refuse = reject)) });
+  const unread = () => [...useChatStore.getState().unreadConversations];
   await say("Hello");
   await show(dates);
   refuse(refusal("unavailable"));
   await after(20);
-  screen.getByText("Your message in “Plans”: Refused");
+  expect(unread()).toEqual(["gateway:c1"]);
+  await show(plans);
+  expect(unread()).toEqual([]);
+  await show(dates);
+  expect(unread()).toEqual(["gateway:c1"]);
+  await show(plans);
+  await choose("Discard message");
+  await show(dates);
+  expect(unread()).toEqual([]);
+});
+
+const begin = async () => {
+  act(
+    () =>
+      void useChatStore
+        .getState()
+        .createConversation("a1")
+        .catch(() => {}),
+  );
+  await after(20);
+};
+
+test.each([0, 600, 3000])(
+  "two chats that are begun in a row are two, where the HQ takes %i ms",
+  async (ms) => {
+    let made = 2;
+    const chatCreateConversation = vi.fn<BridgeApi["chatCreateConversation"]>(async () => {
+      made += 1;
+      const next = { ...plans, id: `c${made}`, lastSeq: 0 };
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      chat.hq[next.id] = bootstrap({}, next);
+      return next;
+    });
+    const chatSend = vi.fn<Send>(async ({ id: conversationId }, turn) => {
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      return accepted(turn, 1, { conversationId });
+    });
+    const chat = await openChat({ chatCreateConversation, chatSend });
+    for (const text of ["Plan my trip", "Is it raining?"]) {
+      await begin();
+      await say(text);
+    }
+    await after(4 * ms + 100);
+    expect(chatSend.mock.calls.map(([{ id }, , text]) => [id, text])).toEqual([
+      ["c3", "Plan my trip"],
+      ["c4", "Is it raining?"],
+    ]);
+    expect(messageBox().value).toBe("");
+  },
+);
+
+test("a chat that the HQ refuses to make stays with its first message, and starts with that", async () => {
+  const answer = Promise.withResolvers<never>();
+  const chatCreateConversation = vi.fn<BridgeApi["chatCreateConversation"]>(() => answer.promise);
+  const chat = await openChat({ chatCreateConversation });
+  await begin();
+  await say("Plan my trip");
+  answer.reject(refusal("unavailable"));
+  await after(20);
+  expect(unsent()?.textContent).toContain("Plan my trip");
+  await show(dates);
+  expect(unsent()).toBeNull();
+  fireEvent.click(screen.getByTitle("Not sent yet"));
+  const next = { ...plans, id: "c3", lastSeq: 0 };
+  chat.hq.c3 = bootstrap({}, next);
+  chatCreateConversation.mockImplementation(async () => next);
+  await choose("Send again");
+  expect(chat.sent()).toEqual(["Plan my trip"]);
+  expect(useChatStore.getState().selectedConversationRef?.id).toBe("c3");
+  const requests = chatCreateConversation.mock.calls.map(([, request]) => request);
+  expect(new Set(requests).size).toBe(1);
+});
+
+test("half a message waits for the agent's next chat, though its own went while the page was closed", async () => {
+  const chat = await openChat();
+  await show(dates);
+  write("Half a wo");
+  await show(plans);
+  const { id, origin, agentId, agentName, title } = dates;
+  act(() => {
+    const leftChats = [{ id, origin, agentId, agentName, title }];
+    useChatStore.setState(({ conversations }) => ({
+      conversations: conversations.filter((row) => row.id !== id),
+      openTabKeys: ["gateway:c1"],
+      leftChats,
+    }));
+  });
+  delete chat.hq.c2;
+  await act(() => useChatStore.getState().loadConversations());
+  await after(20);
+  await begin();
+  expect(messageBox().value).toBe("Half a wo");
+});
+
+/** The agent works in the chat "Dates". */
+async function openBusyChat(origin: "user" | "routine", answers: Partial<BridgeApi> = {}) {
+  const enqueue = vi.fn<Enqueue>(() => new Promise(() => {}));
+  const chat = await openChat({ chatEnqueueInput: enqueue, ...answers });
+  const [first, reply] = storedRun("run", 1);
+  const messages = [
+    { ...first, origin },
+    { ...reply, status: "streaming" as const },
+  ];
+  chat.hq.c2 = bootstrap({ messages, throughSeq: 3 }, { ...dates, ...running });
+  await show(dates);
+  return { ...chat, enqueue };
+}
+
+test.each([
+  ["user", "auto"],
+  ["routine", "followUp"],
+] as const)(
+  "words for a chat in which a run of the %s works go as %s",
+  async (origin, behavior) => {
+    const { enqueue } = await openBusyChat(origin);
+    await say("Yes, delete both");
+    expect(enqueue.mock.calls.map(([, input]) => input.behavior)).toEqual([behavior]);
+  },
+);
+
+test("who leaves a question of the HQ unanswered gets no message back", async () => {
+  const ask = refusal("delivery_choice_required", { confidence: 0.4 });
+  const chatEnqueueInput = vi.fn<Enqueue>(() => Promise.reject(ask));
+  await openBusyChat("user", { chatEnqueueInput });
+  await say("maybe later", "and this");
+  chatEnqueueInput.mockImplementation(() => new Promise(() => {}));
+  await after(MESSAGE_PATIENCE_MS * 1.2);
+  expect(screen.queryByRole("alert")).toBeNull();
+  expect(chatEnqueueInput.mock.calls.map(([, input]) => input.behavior)).toEqual([
+    "auto",
+    "followUp",
+  ]);
+});
+
+test("a message that waits for paused follow-ups doesn't come back", async () => {
+  const chat = await openChat();
+  chat.hq.c2 = bootstrap({ queuePaused: true, throughSeq: 3 }, dates);
+  await show(dates);
+  await say("Hello");
+  await after(MESSAGE_PATIENCE_MS * 1.2);
+  expect(unsent()?.textContent).toContain("Follow Ups paused");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a steer that may have arrived goes out again only when the user says so", async () => {
+  const chatEnqueueInput = vi.fn<Enqueue>(() => Promise.reject(lost));
+  await openBusyChat("user", { chatEnqueueInput });
+  await say("Order ten");
+  chatEnqueueInput.mockImplementation(() => Promise.reject(refusal("validation_failed")));
+  await after(20_000);
+  const commands = chatEnqueueInput.mock.calls.map(([, { commandId }]) => commandId);
+  expect([commands.length, new Set(commands).size]).toEqual([2, 1]);
+  expect(unsent()?.textContent).toContain("may have arrived");
+});
+
+test("a chat whose link is lost is opened when the HQ wants that, also for a message", async () => {
+  const chatGetInitialState = vi.fn(async () => bootstrap({}, plans));
+  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+  await openChat({ chatSend, chatGetInitialState });
+  await say("Hello");
+  chatGetInitialState.mockClear();
+  const issue = { kind: "rate_limited", message: "Later", retryable: true } as const;
+  const { handleConnectionIssue } = useChatStore.getState();
+  act(() => handleConnectionIssue({ conversation: c1, ...issue, retryAfterMs: 2500 }));
+  await after(2400);
+  expect(chatGetInitialState).not.toHaveBeenCalled();
+  chatSend.mockImplementation(async (_, turn) => accepted(turn, 1));
+  await after(1000);
+  expect(chatGetInitialState).toHaveBeenCalledOnce();
+  expect(chatSend).toHaveBeenCalledTimes(2);
+});
+
+test("a steer that the reply ended before comes back like any other message", async () => {
+  const steer = (text: string) => pendingInput("s1", { kind: "steer", text });
+  const frame = (
+    type: "input_accepted" | "input_failed",
+    seq: number,
+    state: "queued" | "failed",
+  ) => ({
+    ...inputFrame(type, seq, { ...steer("In metres, please"), state }),
+    conversationId: dates.id,
+  });
+  await openBusyChat("user", {
+    chatEnqueueInput: async () => frame("input_accepted", 4, "queued"),
+  });
+  await say("In metres, please");
+  expect(unsent()).toBeNull();
+  await show(plans);
+  await act(() => useChatStore.getState().applyFrame(frame("input_failed", 5, "failed")));
+  expect([...useChatStore.getState().unreadConversations]).toEqual(["gateway:c2"]);
+  await show(dates);
+  expect(unsent()?.textContent).toContain("In metres, please");
 });

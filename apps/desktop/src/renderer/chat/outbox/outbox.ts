@@ -1,9 +1,9 @@
 import type { DeliveryBehavior, MobileImage } from "../../../shared/chat-frames.ts";
+import { isComing, seenChatKey } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,
   conversationOfDrafts,
   draftOwner,
-  keyOrNull,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import {
@@ -45,8 +45,6 @@ export interface SentCommand {
   readonly inputId: string;
   readonly commandId: string;
   readonly activeTurnId: string | null;
-  /** The place of the chat's newest message by then. */
-  readonly after: number;
 }
 
 type Messages = readonly OutgoingMessage[];
@@ -93,13 +91,15 @@ export function returnOutgoing(id: string, reason: string): void {
   if (key !== undefined) write(key, withReturned(outgoing(key), id, reason));
 }
 
+export const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
+
 /** What was written behind a message counted on it, and comes back with it. */
 function withReturned(messages: Messages, id: string, reason: string): Messages {
   const place = messages.findIndex((message) => message.id === id);
-  const isBack = ({ returned }: OutgoingMessage, index: number) =>
-    index < place || returned !== undefined;
   return messages.map((message, index) =>
-    isBack(message, index) ? message : { ...message, returned: reason, question: undefined },
+    index < place || isBack(message)
+      ? message
+      : { ...message, returned: reason, question: undefined },
   );
 }
 
@@ -122,7 +122,8 @@ export function moveOutgoing(from: ConversationKey, to: ConversationKey): void {
 
 const FIELD = "outbox";
 const NO_PICTURES: readonly MobileImage[] = [];
-const UNREAD_PICTURE = "A picture of this message was not read in time.";
+const UNREAD_PICTURE =
+  "Not all pictures of this message were kept. Choose Edit to add what is missing.";
 
 const messagesKey = (key: ConversationKey) => draftKey(draftOwner(key), FIELD);
 
@@ -139,22 +140,23 @@ const asKept = ({ images: _, ...message }: OutgoingMessage) => message;
 
 function write(key: ConversationKey, messages: Messages): void {
   const isEmpty = messages.length === 0;
-  const known = outgoing(key).filter(isBack).length;
   keepDraft(messagesKey(key), isEmpty ? undefined : messages.map(asKept));
   const others = withoutKey(useOutbox.getState(), key);
   useOutbox.setState(isEmpty ? others : { ...others, [key]: messages }, true);
-  if (messages.filter(isBack).length > known) markUnread(key);
 }
 
-const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
-
-/** Nobody who has left the chat would look for a message that came back to it. */
-function markUnread(key: ConversationKey): void {
-  const { unreadConversations: unread, selectedConversationRef: selected } =
-    useChatStore.getState();
-  if (keyOrNull(selected) === key) return;
-  useChatStore.setState({ unreadConversations: new Set([...unread, key]) });
+/** Nobody would look for a message that came back to a chat which isn't on show: such a chat is unread. */
+function markUnread(): void {
+  const { unreadConversations: unread } = useChatStore.getState();
+  const shown = seenChatKey(useChatStore.getState());
+  const marked = Object.entries(useOutbox.getState()).flatMap(([key, messages]) =>
+    key !== shown && !isComing(key) && !unread.has(key) && messages.some(isBack) ? key : [],
+  );
+  if (marked.length === 0) return;
+  useChatStore.setState({ unreadConversations: new Set([...unread, ...marked]) });
 }
+useChatStore.subscribe(markUnread);
+useOutbox.subscribe(markUnread);
 
 /** What had not arrived by the last time. */
 export function bringBackOutgoing(): void {

@@ -4,19 +4,19 @@ import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import type { Delivery } from "../composer/delivery-choice.ts";
+import { DELIVERIES } from "../composer/delivery-chooser.tsx";
 import { type DraftStore, joined, rewrite } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
 import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
-import { changeOutgoing, type OutgoingMessage } from "./outbox.ts";
+import { changeOutgoing, isBack, type OutgoingMessage } from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
-  /** Where a message goes that the user wants to change. */
-  draft: DraftStore;
+  /** Where a message goes that the user wants to change; none in a chat that takes nothing any more. */
+  draft?: DraftStore;
 }
 
 /** Messages that came back or are held up, each with the reason, apart from what is being written. */
@@ -32,15 +32,6 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       )
     );
   }
-  /** A reason that the message above has too is said once, and so is what can be done about it. */
-  const isFirst = ({ reason }: HeldMessage, index: number) => reason !== held[index - 1]?.reason;
-
-  const edit = (message: OutgoingMessage) => {
-    takeBack(key, message.id);
-    const images = message.images.map(attachmentFromMobileImage);
-    rewrite(draft, joined({ text: message.text, images }, draft.getState()));
-    messageBox.current?.focus();
-  };
   return (
     <ul
       aria-label="Not sent yet"
@@ -54,17 +45,18 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               role={isBack(message) ? "alert" : "status"}
               className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
             >
-              {isFirst(message, index) && message.reason}
+              {isFirst(message, index, held) && message.reason}
             </p>
-            {message.question && <DeliveryButtons message={message} />}
-            {isBack(message) && isFirst(message, index) && (
-              <Button size="small" onClick={() => sendAgain(key, message.reason)}>
+            {draft && isBack(message) && isFirst(message, index, held) && (
+              <Button size="small" onClick={() => sendAgain(withSameReason(held, index))}>
                 Send again
               </Button>
             )}
-            <Button look="quiet" size="small" onClick={() => edit(message)}>
-              Edit
-            </Button>
+            {draft && (
+              <Button look="quiet" size="small" onClick={() => edit(key, message, draft)}>
+                Edit
+              </Button>
+            )}
             <IconButton
               label="Discard message"
               size="small"
@@ -73,17 +65,34 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
               <X />
             </IconButton>
           </div>
+          {message.question && <DeliveryChoice message={message} />}
         </li>
       ))}
     </ul>
   );
 }
 
+/** A reason that the message above has too is said once, and so is what can be done about it. */
+const isFirst = ({ reason }: HeldMessage, index: number, held: readonly HeldMessage[]): boolean =>
+  reason !== held[index - 1]?.reason;
+
+function withSameReason(held: readonly HeldMessage[], first: number): readonly HeldMessage[] {
+  const end = held.findIndex((message, index) => index > first && isFirst(message, index, held));
+  return held.slice(first, end < 0 ? held.length : end);
+}
+
+function edit(key: ConversationKey, message: HeldMessage, draft: DraftStore): void {
+  takeBack(key, message.id);
+  const images = message.images.map(attachmentFromMobileImage);
+  rewrite(draft, joined({ text: message.text, images }, draft.getState()));
+  messageBox.current?.focus();
+}
+
 function MessageText({ message: { text, images } }: { message: OutgoingMessage }) {
   return (
     <>
       {text && (
-        <p dir="auto" className="wrap-anywhere line-clamp-3 whitespace-pre-wrap">
+        <p dir="auto" className="wrap-anywhere line-clamp-3">
           {text}
         </p>
       )}
@@ -92,24 +101,23 @@ function MessageText({ message: { text, images } }: { message: OutgoingMessage }
   );
 }
 
-/** They stand beside the message box and take no key: the user may be writing the next message. */
-function DeliveryButtons({ message: { id, question } }: { message: OutgoingMessage }) {
-  const button = (delivery: Delivery, name: string) => (
-    <Button
-      size="small"
-      look={question?.suggested === delivery ? "primary" : "secondary"}
-      aria-label={question?.suggested === delivery ? `${name} (suggested)` : name}
-      onClick={() => changeOutgoing(id, { delivery, question: undefined })}
-    >
-      {name}
-    </Button>
-  );
-  return (
-    <>
-      {button("steer", "Steer")}
-      {button("followUp", "Follow Up")}
-    </>
-  );
+/** It stands beside the message box and takes no key: the user may be writing the next message. */
+function DeliveryChoice({ message: { id, question } }: { message: OutgoingMessage }) {
+  return DELIVERIES.map(({ delivery, name, effect }) => {
+    const isSuggested = question?.suggested === delivery;
+    return (
+      <div key={delivery} className="flex items-center gap-2.5 text-ink-muted text-small">
+        <Button
+          size="small"
+          look={isSuggested ? "primary" : "secondary"}
+          aria-label={isSuggested ? `${name} (suggested)` : name}
+          onClick={() => changeOutgoing(id, { delivery, question: undefined })}
+          className="w-24"
+        >
+          {name}
+        </Button>
+        {effect}
+      </div>
+    );
+  });
 }
-
-const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;

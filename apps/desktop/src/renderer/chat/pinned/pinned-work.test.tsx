@@ -200,7 +200,7 @@ test("an objective that was changed elsewhere is replaced only by saving again",
     })),
   );
   click("Save");
-  expect(screen.getByRole("alert").textContent).toMatch(/changed elsewhere .* “Theirs”$/);
+  expect(screen.getByRole("alert").textContent).toMatch(/has changed since .* “Theirs”$/);
   expect(goalCommand).not.toHaveBeenCalled();
   click("Save");
   await after(0);

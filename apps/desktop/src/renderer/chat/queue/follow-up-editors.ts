@@ -10,7 +10,8 @@ import { attachmentFromMobileImage, mobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
 
-const TOO_LATE = "You were changing this Follow Up when it went out.";
+const TOO_LATE =
+  "This Follow Up was sent or removed before you saved it. Your changes were not sent.";
 
 interface Editor {
   readonly inputId: string;

@@ -63,7 +63,7 @@ test("an edit replaces one from elsewhere only when asked again, and gives the f
   await tell("input_updated", 1, { ...first, text: "theirs", revision: 5 });
   expect(editor().value).toBe("mine");
   await click("Save Follow Up");
-  expect(screen.getByRole("alert").textContent).toMatch(/replace this: “theirs”/);
+  expect(screen.getByRole("alert").textContent).toMatch(/replace the new text: “theirs”/);
   expect(edit).not.toHaveBeenCalled();
   await click("Save Follow Up");
   expect(edit.mock.calls.map(([, request]) => request)).toMatchObject([
@@ -203,7 +203,7 @@ test("a removal can't be asked for twice, and one that failed is told also in an
   await show(dates);
   refuse(new Error("Busy"));
   await after(20);
-  expect(screen.getByText("Changing a Follow Up: Busy")).toBeTruthy();
+  expect(screen.getByText("The Follow Ups could not be changed: Busy")).toBeTruthy();
 });
 
 test.each(["Save Follow Up", "Remove Follow Up, position 2 of 2", "Resume Follow Ups"])(

@@ -6,12 +6,12 @@ import { useRefusal } from "../../asking/use-refusal.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { messageBox } from "../keyboard-home.ts";
 import type { SelectedChat } from "../selected-chat.ts";
-import { useUnderWay } from "../use-under-way.ts";
 import { reopenEdits, rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";
 
@@ -41,10 +41,13 @@ interface QueueProps {
 
 function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
-  const [failure, say] = useRefusal("Changing a Follow Up");
+  const [failure, say] = useRefusal("The Follow Ups could not be changed");
 
-  const report = (error: unknown) =>
-    say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");
+  const report = (error: unknown) => {
+    if (error === null) return say(null);
+    const reason = ipcErrorMessage(error) || "Unable to update this Follow Up.";
+    say(reason, reason, error);
+  };
   const resume = () => {
     report(null);
     run(() => useChatStore.getState().resumeFollowUps(ref).catch(report));

@@ -1,18 +1,20 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { useMemo, useRef } from "react";
+import { useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { useHqReturn } from "../../asking/hq-return.ts";
+import { isHqAway } from "../../asking/ipc-error.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
-import { useUnderWay } from "../use-under-way.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
 
@@ -34,6 +36,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const layOver = useLayOver();
   /** What is written while an edit is saved is a change of that. */
   const lastSaved = useRef<string>(null);
+  const [awaitsHq, setAwaitsHq] = useState(false);
 
   const remove = () => {
     const next = row.current?.nextElementSibling;
@@ -73,8 +76,14 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       if (isUnchanged) close();
     } catch (failure) {
       report(failure);
+      setAwaitsHq(isHqAway(failure));
     }
   };
+  // Its reason goes by itself, and the user would take the change for saved.
+  useHqReturn(awaitsHq, () => {
+    setAwaitsHq(false);
+    void save();
+  });
 
   return (
     <li
@@ -127,7 +136,7 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
         </span>
       )}
       {text && (
-        <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">
+        <p dir="auto" className="wrap-anywhere">
           {text}
         </p>
       )}

@@ -6,6 +6,7 @@ import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
+import { withPrimary } from "../../providers/model-chain.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { showFailure, showToast } from "../toasts.tsx";
@@ -24,15 +25,22 @@ export const useComingModels = createHqStore<Readonly<Record<string, ModelOption
   () => ({}),
 );
 
+/** How far a choice reaches that is the agent's, though it is made above one of its chats. */
+const FOR_ALL = "for all chats and routines of this agent";
+
+export const sayFolderChanged = () => showToast("change", { text: `Folder changed, ${FOR_ALL}` });
+
 export function changeModel(agentId: string, model: ModelOption): void {
   const isLastChoice = () => useComingModels.getState()[agentId] === model;
   useComingModels.setState({ [agentId]: model });
   void inTurn(async () => {
     if (!isLastChoice()) return;
     try {
-      const changing = useAgentsStore.getState().updateAgent(agentId, { model: model.value });
+      const changing = useAgentsStore
+        .getState()
+        .rewriteAgent(agentId, ({ config }) => withPrimary(config ?? {}, model.value));
       await untilKnown(changing, showFailure);
-      const text = `Model changed to ${model.label}, for all chats and routines of this agent`;
+      const text = `Model changed to ${model.label}, ${FOR_ALL}`;
       if (isLastChoice()) showToast("change", { text });
     } catch (failure) {
       console.error("[Chat] Failed to update agent model:", failure);

@@ -8,7 +8,7 @@ import {
   effortLabel,
 } from "../../chat-state/effort.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
-import { useUnderWay } from "../use-under-way.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
 type Effort = MobileEffort | null;

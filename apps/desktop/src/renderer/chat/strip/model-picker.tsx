@@ -24,11 +24,13 @@ interface ModelPickerProps {
 
 export function ChatModelPicker({ value, allowedProviders, pending, onChange }: ModelPickerProps) {
   const { models: all, status, load } = useAvailableModels();
-  const models = all.filter(({ provider }) => allowedProviders?.includes(provider) ?? true);
+  const models = all.filter(
+    (model) => model.value === value || (allowedProviders?.includes(model.provider) ?? true),
+  );
   const providerLabel = useProviderLabel();
   const [isOpen, setOpen] = useState(false);
   const current = models.find((model) => model.value === value);
-  const name = modelLabel(models, value);
+  const name = modelLabel(all, value);
   const label = current?.available === false ? `${name} (${NO_KEY_NOTE})` : name;
 
   const toggle = (opens: boolean) => {
@@ -52,7 +54,7 @@ export function ChatModelPicker({ value, allowedProviders, pending, onChange }: 
     <Popover.Root open={isOpen} onOpenChange={toggle}>
       <Popover.Trigger
         aria-haspopup="listbox"
-        title={pending ? `Switching to ${modelLabel(models, pending)}…` : `Change model (${label})`}
+        title={pending ? `Switching to ${modelLabel(all, pending)}…` : `Change model (${label})`}
         // After a failed read it opens all the same: the way to try again is inside.
         disabled={models.length === 0 && status !== "failed" && !isOpen}
         className={`${STRIP_TRIGGER_CLASS} min-w-12`}
@@ -62,7 +64,7 @@ export function ChatModelPicker({ value, allowedProviders, pending, onChange }: 
       </Popover.Trigger>
       <StripList
         label="Model"
-        className="w-72"
+        className="w-80"
         footer={
           footer && (
             <div className="border-line border-t px-3 py-2 peer-empty:border-0 peer-empty:p-2">

@@ -4,6 +4,7 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/field.tsx";
+import { sayFolderChanged } from "./changes.ts";
 
 interface RemoteFolderDialogProps {
   agentId: string;
@@ -22,7 +23,13 @@ export function RemoteFolderDialog({ agentId, folder, onClose }: RemoteFolderDia
 
   const save = (event: FormEvent) => {
     event.preventDefault();
-    run(() => useAgentsStore.getState().updateAgent(agentId, { workspace }), onClose);
+    run(
+      () => useAgentsStore.getState().updateAgent(agentId, { workspace }),
+      () => {
+        onClose();
+        sayFolderChanged();
+      },
+    );
   };
 
   return (

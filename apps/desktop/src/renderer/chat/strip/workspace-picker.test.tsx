@@ -73,7 +73,7 @@ test.each([
   ["leaves, and is told of,", "/srv/site", "The folder could not be changed: Try again"],
 ])("whoever waits for an HQ that is away %s the end: %s", async (_, workspace, told) => {
   const lost = () =>
-    Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
+    Promise.reject(new Error("Error invoking remote method 'x': hqAnswerLostError: Try again"));
   const agentsList = vi.fn<BridgeApi["agentsList"]>(lost);
   await choose(/^Change directory/, "relay", { agentsUpdate: lost, agentsList });
   vi.useFakeTimers();

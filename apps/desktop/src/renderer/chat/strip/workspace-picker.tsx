@@ -6,11 +6,12 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { customWorkspace, splitWorkspacePath } from "../../hq-state/workspace.ts";
 import { api } from "../../lib/bridge.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showFailure } from "../toasts.tsx";
-import { useUnderWay } from "../use-under-way.ts";
+import { sayFolderChanged } from "./changes.ts";
 import { RemoteFolderDialog } from "./remote-folder-dialog.tsx";
 import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 
@@ -30,6 +31,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
       if (workspace !== null && isSameHq()) {
         const changing = useAgentsStore.getState().updateAgent(agent.id, { workspace });
         await untilKnown(changing, showFailure);
+        sayFolderChanged();
       }
     } catch (failure) {
       console.error("[Chat] Failed to update agent workspace:", failure);

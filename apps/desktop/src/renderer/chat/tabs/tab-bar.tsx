@@ -1,10 +1,15 @@
 import { MessagesSquare, Plus } from "lucide-react";
 import { useMemo } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { UNTITLED } from "../../../shared/conversations.ts";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
-import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { comingChatKey, isComing, requestOf, shownChatKey } from "../../chat-state/coming-chat.ts";
+import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { shownChatKey } from "../coming-chat.ts";
+import { UnreadDot } from "../../ui/unread-dot.tsx";
+import { isBack, useOutbox } from "../outbox/outbox.ts";
 import { wheelSideways } from "../wheel-sideways.ts";
 import { Tab } from "./tab.tsx";
 
@@ -24,6 +29,8 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
   }, [openTabKeys, conversations]);
   const shownKey = useChatStore(shownChatKey);
   const canStart = useChatStore(takesNewConversations);
+  const comingKey = useChatStore(comingChatKey);
+  const unmade = useOutbox(useShallow(unmadeChats));
 
   return (
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2">
@@ -40,6 +47,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
           const tabsBefore = isSelected ? index : 0;
           return <Tab key={key} id={tabId(chat)} {...{ chat, isSelected, tabsBefore }} />;
         })}
+        {unmade.map((key) => key !== comingKey && <UnmadeTab key={key} chatKey={key} />)}
       </div>
       <IconButton
         label="Browse conversations"
@@ -57,6 +65,30 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
         <Plus />
       </IconButton>
     </div>
+  );
+}
+
+/** Those with messages that came back before the HQ had made the chat, which stands in no list. */
+const unmadeChats = (outbox: ReturnType<typeof useOutbox.getState>): ConversationKey[] =>
+  Object.keys(outbox).filter((key) => isComing(key) && outbox[key]?.some(isBack));
+
+function UnmadeTab({ chatKey }: { chatKey: ConversationKey }) {
+  const [agentId] = requestOf(chatKey);
+  const name = useAgentsStore((state) => state.agents.find(({ id }) => id === agentId)?.name);
+  const show = () => {
+    const reservation = useChatStore.getState().reserveMainChatSelection();
+    useChatStore.setState({ comingChat: { key: chatKey, reservation, isRefused: true } });
+  };
+  return (
+    <button
+      type="button"
+      title="Not sent yet"
+      onClick={show}
+      className="flex h-8 min-w-24 max-w-52 flex-1 items-center gap-2 rounded-control px-3 text-left text-ink-muted hover:bg-hover hover:text-ink"
+    >
+      <UnreadDot />
+      <span className="truncate">{name ?? UNTITLED}</span>
+    </button>
   );
 }
 

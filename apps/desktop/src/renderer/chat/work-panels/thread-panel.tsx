@@ -3,12 +3,14 @@ import type { ThreadAction, ThreadMessageRecord } from "../../../shared/work.ts"
 import { refusalReason } from "../../chat-state/send-message-result.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import {
+  chatOf,
   chatTitleFor,
   shownAgentName,
   THREAD_CLOSED_SENTENCE,
   threadSentence,
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";
@@ -90,6 +92,7 @@ function Messages({
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLOListElement>(null);
   useFollowEnd(scroller, list, messages);
+  useChatsAtHand([...new Set(messages.map(chatOf))]);
   return (
     <div
       ref={scroller}

@@ -12,7 +12,7 @@ export function ChoiceFailure({ children }: { children: string | false | null | 
       ref={bringIntoView}
       role="alert"
       data-selectable
-      className="wrap-anywhere scroll-my-6 whitespace-pre-wrap text-bad text-small"
+      className="wrap-anywhere scroll-my-6 text-bad text-small"
     >
       {children}
     </p>

@@ -92,7 +92,7 @@ test.each([
   ["http://hq.relay.localhost:4712", false],
 ])("%s is called readable: %s", (address, isReadable) => {
   render(<ReadableAddressNote addresses={[undefined, address]} />);
-  expect(screen.queryByText(/cross the network readable/) !== null).toBe(isReadable);
+  expect(screen.queryByText(/can read your keys/) !== null).toBe(isReadable);
 });
 
 test("a form shows no failure of the other one", async () => {
@@ -174,7 +174,7 @@ test("a page that begins anew says what became of a deployment", async () => {
     gatewayDeployment: async () => ({ name: "vps-4", state: "interrupted" }),
   });
   await act(async () => render(<DeploymentBanner onUsed={async () => {}} />));
-  screen.getByText(/^The installation of vps-4 on your server was interrupted/);
+  screen.getByText(/^Installing vps-4 on your server was interrupted/);
   await press("OK");
   expect(screen.queryByText(/vps-4/)).toBeNull();
 });

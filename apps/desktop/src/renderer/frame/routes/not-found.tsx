@@ -14,7 +14,7 @@ export function NotFound() {
         </Link>
       }
     >
-      This address leads to no screen.
+      There is no screen at this address.
     </EmptyState>
   );
 }

@@ -31,24 +31,22 @@ export function AgentChats({
   onStart,
 }: AgentChatsProps) {
   const { showsAll, showsArchived } = useAgentView(agent.id);
-  const hasOlder = useChatStore((state) => state.nextConversationCursor !== null);
+  const goesOn = useChatStore(({ nextConversationCursor, agentCursors }) =>
+    nextConversationCursor === null ? null : agentCursors[agent.id],
+  );
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   // A chat that others overtake must not take along what is open at its row.
   const open = useChatRows(
     useShallow(({ renaming, deleting, menu }) => [renaming, deleting, menu]),
   );
-  const noChats = hasOlder ? "No recent chats." : "No chats yet.";
+  const isWhole = goesOn === null;
+  // Neither is said while the agent's chats are read.
+  const hasOlder = typeof goesOn === "string";
+  const noChats = isWhole ? "No chats yet." : hasOlder && "No recent chats.";
   const shortened = hasMoreThanRecent(active) && !showsAll;
-  const mayLack = hasOlder && !hasMoreThanRecent(active);
-  const generation = useChatStore((state) => state.conversationListGeneration);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new first page drops what it doesn't reach
-  useEffect(() => {
-    if (mayLack)
-      useChatStore
-        .getState()
-        .loadChatsOf(agent.id)
-        .catch(() => {});
-  }, [mayLack, generation, agent.id]);
+  const count = (chats: readonly ConversationSummary[]) => `(${chats.length}${isWhole ? "" : "+"})`;
+
+  useEffect(() => useChatStore.getState().followChatsOf(agent.id), [agent.id]);
 
   const rows = (chats: readonly ConversationSummary[]) =>
     chats.map((chat) => {
@@ -68,7 +66,7 @@ export function AgentChats({
       {active.length === 0 && (
         <p className="flex h-8 items-center gap-2 px-2 text-ink-faint text-small">
           {isListed ? noChats : "Chats have not loaded yet."}
-          {!hasOlder && onStart && (
+          {isWhole && onStart && (
             <button
               type="button"
               onClick={onStart}
@@ -84,10 +82,12 @@ export function AgentChats({
       </ul>
       {hasMoreThanRecent(active) && (
         <QuietRow onClick={() => toggleAgentView(agent.id, "showsAll")}>
-          {showsAll ? "Show fewer" : `Show all (${active.length}${hasOlder ? "+" : ""})`}
+          {showsAll ? "Show fewer" : `Show all ${count(active)}`}
         </QuietRow>
       )}
-      {hasOlder && !shortened && <QuietRow onClick={loadOlderChats}>Load older chats</QuietRow>}
+      {hasOlder && !shortened && (
+        <QuietRow onClick={() => loadOlderChats(agent.id)}>Load older chats</QuietRow>
+      )}
       {archived.length > 0 && (
         <>
           <QuietRow
@@ -95,8 +95,7 @@ export function AgentChats({
             onClick={() => toggleAgentView(agent.id, "showsArchived")}
           >
             <Chevron />
-            Archived ({archived.length}
-            {hasOlder && "+"})
+            Archived {count(archived)}
           </QuietRow>
           {showsArchived && (
             <ul aria-label={`Archived chats with ${agent.name}`}>{rows(archived)}</ul>
@@ -128,9 +127,9 @@ function QuietRow({
   );
 }
 
-function loadOlderChats(): void {
+function loadOlderChats(agentId: string): void {
   useChatStore
     .getState()
-    .loadMoreConversations()
+    .loadOlderChatsOf(agentId)
     .catch((error) => useUndoToastStore.getState().show(olderChatsFailure(error)));
 }

@@ -7,7 +7,7 @@ import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts"
 import { isAtWork, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { isActiveAgent } from "../../hq-state/agents-store.ts";
+import { agentStatusLabel, isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Chevron } from "../../ui/chevron.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -46,7 +46,7 @@ export const AgentItem = memo(function AgentItem({
   // Asked with every refresh of the work, so that the line follows the time as well. The HQ leaves
   // out the routines and goals of a disabled agent.
   const line = useWorkStore(({ byAgent }) =>
-    isOn ? agentWorkLine(active, byAgent[agent.id]) : null,
+    isOn ? agentWorkLine(chats, byAgent[agent.id]) : null,
   );
   // Its chats say it themselves where they can be seen.
   const hidesUnread = useHasUnread(active) && !open;
@@ -118,7 +118,7 @@ function AgentDot({ agent }: { agent: AgentRecord }) {
   const active = isActiveAgent(agent);
   return (
     <span className={cx("size-1.5 shrink-0 rounded-full", active ? "bg-good" : "bg-bad")}>
-      {!active && <span className="sr-only">(disabled)</span>}
+      {!active && <span className="sr-only">({agentStatusLabel(agent).toLowerCase()})</span>}
     </span>
   );
 }

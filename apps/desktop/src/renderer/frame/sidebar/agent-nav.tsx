@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from "react";
-import { shownChatKey } from "../../chat/coming-chat.ts";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
+import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import { keyOrNull } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";

@@ -1,7 +1,7 @@
 import { Target } from "lucide-react";
 import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { archivedLine, isAtWork, previewOf } from "../../chat-state/chats-by-agent.ts";
+import { archivedLine, isAtWork, isPutAway, previewOf } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -26,7 +26,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
   const archived = chat.status === "archived";
   const { open } = useOpenChat();
   const renaming = useChatRows((rows) => rows.renaming === key);
-  const unread = useChatStore((state) => !archived && state.unreadConversations.has(key));
+  const unread = useChatStore((state) => !isPutAway(chat) && state.unreadConversations.has(key));
   const row = useScrollIntoView<HTMLLIElement>(selected);
   const button = useFocusWhenAsked(key);
   // Hundreds of rows with buttons that nobody sees yet would make the list slow to open.
@@ -54,7 +54,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             )}
           >
             <ChatTitle chat={chat} unread={unread} />
-            {!archived && <ChatMarks chat={chat} unread={unread} />}
+            {(!archived || unread) && <ChatMarks chat={chat} unread={unread} />}
           </button>
           {visited && <ChatRowActions chat={chat} archiveSupported={archiveSupported} />}
         </div>

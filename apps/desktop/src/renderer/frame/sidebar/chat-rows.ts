@@ -1,8 +1,7 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { onceUntrue } from "../../asking/once-untrue.ts";
-import { isObstacleGone } from "../../chat-state/archive.ts";
-import { deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
+import { whileSeen } from "../../asking/while-seen.ts";
+import { type ChatRefusal, isObstacleGone } from "../../chat-state/archive.ts";
+import { deleteFailure, refusalFor, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import {
@@ -17,6 +16,9 @@ import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { createHqStore, holdHq } from "../../hq-state/hq-store.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 
+/** Also the time in which anybody can read a sentence whose reason is soon over. */
+const LOOK_EVERY_MS = 4000;
+
 interface ChatRows {
   /** The one row whose name field is open. */
   readonly renaming: ConversationKey | null;
@@ -28,8 +30,7 @@ interface ChatRows {
   readonly failures: Readonly<Record<ConversationKey, RowFailure | null>>;
 }
 
-interface RowFailure {
-  readonly sentence: string;
+interface RowFailure extends ChatRefusal {
   /** Whether the chat shows that the change was made after all. */
   readonly isMade: (chat: ConversationSummary) => boolean;
 }
@@ -66,7 +67,7 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
       (error) => {
         // For the next try: the field in which it was typed has closed.
         keepDraft(field, title);
-        return renameFailure(title, error);
+        return refusalFor(error, renameFailure(title, error));
       },
     );
   void attempt(chat, rename, (now) => now.title === title);
@@ -75,7 +76,10 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
 export function deleteChat(chat: ConversationSummary): void {
   keepChat();
   const remove = (store: ChatStore) =>
-    store.deleteConversation(refFor(chat)).then(() => null, deleteFailure);
+    store.deleteConversation(refFor(chat)).then(
+      () => null,
+      (error) => refusalFor(error, deleteFailure(error)),
+    );
   void attempt(chat, remove, () => false);
 }
 
@@ -93,20 +97,21 @@ export async function restoreChat(chat: ConversationSummary, source: RestoreSour
 
 async function attempt(
   chat: ConversationSummary,
-  run: (store: ChatStore) => Promise<string | null>,
+  run: (store: ChatStore) => Promise<ChatRefusal | null>,
   isMade: RowFailure["isMade"],
 ): Promise<boolean> {
-  const sentence = await run(useChatStore.getState()).catch(ipcErrorMessage);
-  const failure = sentence === null ? null : { sentence, isMade };
+  const refusal = await run(useChatStore.getState()).catch((error) => refusalFor(error));
+  const failure = refusal && { ...refusal, isMade };
   setFailure(chat, failure);
   if (!failure) return true;
   // The reason may be one that the page hasn't heard of.
   void useWorkStore.getState().refresh(chat.agentId);
   const isSaid = () => useChatRows.getState().failures[conversationKey(chat)] === failure;
-  onceUntrue(
-    () => isSaid() && !isReasonGone(chat, failure),
-    () => isSaid() && setFailure(chat, null),
-  );
+  const stop = whileSeen(() => {
+    if (isSaid() && !isReasonGone(chat, failure)) return;
+    stop();
+    if (isSaid()) setFailure(chat, null);
+  }, LOOK_EVERY_MS);
   return false;
 }
 
@@ -115,11 +120,11 @@ const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void
     failures: { ...failures, [conversationKey(chat)]: failure },
   }));
 
-function isReasonGone(chat: ConversationSummary, { sentence }: RowFailure): boolean {
+function isReasonGone(chat: ConversationSummary, refusal: ChatRefusal): boolean {
   const now = rowOf(useChatStore.getState(), chat) ?? chat;
   const work = useWorkStore.getState();
   const isUnread = !(chat.agentId in work.byAgent);
-  return isObstacleGone(sentence, now, {
+  return isObstacleGone(refusal, now, {
     hasPendingWakeUp: isUnread || hasPendingWakeUp(work, now),
   });
 }

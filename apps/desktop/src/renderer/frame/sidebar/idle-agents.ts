@@ -17,11 +17,7 @@ export function isLikelyIdle(agentId: string): boolean {
   if (since < new Date(Date.now() - TRUSTED_MS).toISOString()) return false;
   return !useChatStore
     .getState()
-    .conversations.some(
-      (chat) =>
-        chat.agentId === agentId &&
-        (chat.updatedAt > since || (chat.goal && isUnfinishedGoal(chat.goal))),
-    );
+    .conversations.some((chat) => chat.agentId === agentId && chat.updatedAt > since);
 }
 
 /** To be called when the agent's work has just been read. */
@@ -39,5 +35,7 @@ useWorkStore.subscribe(({ byAgent }, { byAgent: before }) => {
   }
 });
 
-const hasNoWork = ({ autonomy, routines }: AgentWork): boolean =>
-  !autonomy?.limitReached && routines.every(({ state }) => state !== "active");
+const hasNoWork = ({ autonomy, goals, routines }: AgentWork): boolean =>
+  !autonomy?.limitReached &&
+  !goals.some(isUnfinishedGoal) &&
+  routines.every(({ state }) => state !== "active");

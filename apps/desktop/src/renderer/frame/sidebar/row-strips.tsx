@@ -33,7 +33,6 @@ export function RowStrips({ chat, row }: RowStripsProps) {
       )}
       <FailureLine
         className="pb-1 pl-2"
-        forget={dismiss}
         action={
           <IconButton label={`Dismiss: ${error}`} tooltip="Dismiss" size="small" onClick={dismiss}>
             <X />

@@ -2,7 +2,7 @@ import { compareText } from "../../../shared/compare.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { reuse } from "../../lib/reuse.ts";
 import type { PetMood } from "../../pets/moods.ts";
-import { compareAgents } from "./kinds.ts";
+import { compareAgents, kindOf } from "./kinds.ts";
 import {
   type CharacterBubble,
   type CharacterModel,
@@ -47,7 +47,7 @@ export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): Off
   const needs = Map.groupBy(input.needsYou.items, ({ agentId }) => agentId);
   const characters = input.agents.toSorted(compareAgents).map((agent) => {
     const facts = { agent, chats: chats.get(agent.id) ?? [], needs: needs.get(agent.id) ?? [] };
-    return characterFor(agent, stateFor(facts, input), input);
+    return characterFor(agent, stateFor(facts, input));
   });
   const count = (kind: StateKind) => characters.filter(({ state }) => state.kind === kind).length;
   const counts = Object.fromEntries(STATE_PRECEDENCE.map((kind) => [kind, count(kind)]));
@@ -78,14 +78,10 @@ function connectionOf(input: OfficeInput): OfficeModel["connection"] {
   return input.gatewayStatus === "starting" ? "connecting" : "connected";
 }
 
-const characterFor = (
-  { id, name }: OfficeAgent,
-  state: CharacterState,
-  { kinds }: OfficeInput,
-): CharacterModel => ({
+const characterFor = ({ id, name }: OfficeAgent, state: CharacterState): CharacterModel => ({
   agentId: id,
   name,
-  kind: kinds[id] ?? "",
+  kind: kindOf(id),
   mood: STATE_MOOD[state.kind] ?? "idle",
   state,
   bubble: bubbleFor(state),

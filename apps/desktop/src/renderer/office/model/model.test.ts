@@ -8,7 +8,6 @@ import { accepted, bootstrap, event, summary, word } from "../../chat-state/test
 import { computeLayout } from "../room/layout.ts";
 import { pickBubbles, placeBadge, placeBubble } from "../scene/bubbles.ts";
 import { deriveOffice, shareCharacters } from "./derive.ts";
-import { stickyKinds } from "./kinds.ts";
 import { deriveLiveDetail } from "./live-detail.ts";
 import type { LiveDetail, OfficeAgent, OfficeInput, RunOutcome } from "./model.ts";
 import { truncateLine } from "./text.ts";
@@ -48,7 +47,6 @@ const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
       work: {},
       outcomes: {},
       live: {},
-      kinds: {},
       now: 0,
       ...changes,
     },
@@ -225,10 +223,15 @@ test("what hasn't changed stays the same object", () => {
   expect(characters.map((one, at) => one === before.characters[at])).toEqual([false, true]);
 });
 
-test("agents keep their looks, and a newcomer gets the one that came free", () => {
-  const kinds = ["x", "y", "z"];
-  const first = stickyKinds({}, [agent("c"), agent("b"), agent("d")], kinds);
-  expect(first).toEqual({ b: "x", c: "y", d: "z" });
-  const next = stickyKinds(first, [agent("a"), agent("b"), agent("d"), agent("e")], kinds);
-  expect(next).toEqual({ a: "y", b: "x", d: "z", e: "x" });
+test("an agent's look stays, whoever comes and goes", () => {
+  const looks = (...ids: string[]) =>
+    Object.fromEntries(
+      office({ agents: ids.map((id) => agent(id)) }).characters.map((one) => [
+        one.agentId,
+        one.kind,
+      ]),
+    );
+  const { a, ...others } = looks("a", "b", "c", "d");
+  expect(looks("b", "c", "d")).toEqual(others);
+  expect(new Set([a, ...Object.values(others)]).size).toBe(4);
 });

@@ -12,7 +12,7 @@ export type OfficeAgent = Pick<AgentRecord, "id" | "name" | "status" | "register
 export interface OfficeInput {
   readonly agents: readonly OfficeAgent[];
   readonly conversations: readonly ConversationSummary[];
-  /** No further page of the list will be read. */
+  /** Who has no chat there has none. */
   readonly conversationsComplete: boolean;
   readonly conversationAuthority: ConversationListResult["authority"];
   readonly gatewayOnline: boolean;
@@ -24,7 +24,6 @@ export interface OfficeInput {
   readonly outcomes: Outcomes;
   /** By conversation, for those that the office holds open. */
   readonly live: Readonly<Record<string, LiveDetail>>;
-  readonly kinds: Kinds;
   readonly now: number;
 }
 
@@ -32,9 +31,6 @@ export interface OfficeInput {
 export interface OfficeCaps {
   readonly bubbleCap: number;
 }
-
-/** The sprite kind of each agent. */
-export type Kinds = Readonly<Record<string, string>>;
 
 /** By conversation: how the runs ended that the user hasn't looked at yet. */
 export type Outcomes = Readonly<Record<string, RunOutcome>>;

@@ -3,6 +3,7 @@ import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
 import { isAtWork, isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
+import { agentStatusLabel, isActiveAgent } from "../../hq-state/agents-store.ts";
 import type {
   CharacterState,
   LiveDetail,
@@ -74,7 +75,9 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   if (isOffline(input)) return state("offline", "gateway");
   const working = active.find(isAtWork);
   // What it was at when it was disabled goes on to its end.
-  if (agent.status === "disabled" && !working) return state("disabled", "agent");
+  if (!isActiveAgent(agent) && !working) {
+    return state("disabled", "agent", { label: agentStatusLabel(agent) });
+  }
 
   const [need] = needs.toSorted((a, b) => compareText(a.createdAt, b.createdAt));
   if (need) {
@@ -99,7 +102,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
 
   const work = input.work[agent.id];
   // The office shows no clock time, so it needn't look up the user's zone.
-  const workLine = agentWorkLine(active, work, input.now, "UTC") ?? "";
+  const workLine = agentWorkLine(chats, work, input.now, "UTC") ?? "";
   const isPursuing = workLine.startsWith(GOAL_PROGRESS_PREFIX);
   if (running) {
     const live = input.live[picked.id];

@@ -5,7 +5,7 @@ export function countLine({ characters, counts }: OfficeModel): string {
   return [
     plural(characters.length, "agent"),
     counts.working > 0 && `${counts.working} working`,
-    counts.needs_you > 0 && `${counts.needs_you} needs you`,
+    counts.needs_you > 0 && `${counts.needs_you} ${counts.needs_you === 1 ? "needs" : "need"} you`,
   ]
     .filter(Boolean)
     .join(" · ");

@@ -1,13 +1,14 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
+import { useHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { deriveLiveDetail } from "../model/live-detail.ts";
 import type { OfficeInput } from "../model/model.ts";
-import { useGatewayStatusStore } from "./gateway-status-store.ts";
 import type { Holds } from "./holds.ts";
 
 /** The stores that the office lives from. */
@@ -16,26 +17,22 @@ export const OFFICE_SOURCES = [
   useChatStore,
   useNeedsYouStore,
   useWorkStore,
-  useGatewayStatusStore,
+  useHqStatus,
 ] as const;
 
-/** Pages of the list beyond the first that are read in search of an agent's chats. */
-const MAX_PAGES = 4;
+type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "now">;
 
-type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "kinds" | "now">;
-
-export function readOfficeInput(own: Own, pagesLoaded: number): OfficeInput {
-  const { nextConversationCursor, conversationAuthority, gatewayOnline } = useChatStore.getState();
+export function readOfficeInput(own: Own): OfficeInput {
+  const { conversationAuthority, gatewayOnline } = useChatStore.getState();
   const { items, snoozedUntil, loaded, error } = useNeedsYouStore.getState();
   return {
     ...own,
     agents: useAgentsStore.getState().agents,
     conversationsComplete:
-      conversationAuthority !== "unresolved" &&
-      (nextConversationCursor === null || pagesLoaded >= MAX_PAGES),
+      conversationAuthority !== "unresolved" && unreadAgents(own.conversations).length === 0,
     conversationAuthority,
     gatewayOnline,
-    gatewayStatus: useGatewayStatusStore.getState().status,
+    gatewayStatus: useHqStatus.getState().status,
     needsYou: {
       items: visibleNeedsYou(items, snoozedUntil, own.now),
       isRead: loaded && error === null,
@@ -44,10 +41,21 @@ export function readOfficeInput(own: Own, pagesLoaded: number): OfficeInput {
   };
 }
 
+/** The agents of whom the list holds no chat, until theirs were read for them. */
+export function unreadAgents(conversations: OfficeInput["conversations"]): readonly string[] {
+  const { nextConversationCursor, agentCursors } = useChatStore.getState();
+  if (nextConversationCursor === null) return [];
+  const chats = chatsByAgent(conversations, null);
+  return useAgentsStore
+    .getState()
+    .agents.filter((agent) => isActiveAgent(agent) && !chats.has(agent.id))
+    .flatMap(({ id }) => (agentCursors[id] || agentCursors[id] === null ? [] : id));
+}
+
 /** No list of chats has come, but neither has a reason why none would. */
 export const isFirstListPending = (): boolean =>
   useChatStore.getState().conversationAuthority === "unresolved" &&
-  useGatewayStatusStore.getState().status !== "unhealthy";
+  useHqStatus.getState().status !== "unhealthy";
 
 export const projectionOf = (conversationId: string): ConversationProjection | undefined =>
   useChatStore.getState().projections[conversationKey(hqConversation(conversationId))];

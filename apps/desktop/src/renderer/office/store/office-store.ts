@@ -9,7 +9,7 @@ const DEFAULT_CAPS: OfficeCaps = { bubbleCap: 12 };
 
 interface OfficeStore extends OfficeState {
   start(): void;
-  /** Lets go of every conversation. Outcomes and sprite kinds stay for the next visit. */
+  /** Lets go of every conversation. Outcomes stay for the next visit. */
   stop(): void;
   setCaps(caps: OfficeCaps): void;
   forgetOutcome(conversationId: string): void;
@@ -53,7 +53,6 @@ function createOfficeStore(
   return {
     model: null,
     outcomes: {},
-    kinds: {},
     caps: DEFAULT_CAPS,
     error: null,
 

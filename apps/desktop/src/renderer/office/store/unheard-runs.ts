@@ -7,7 +7,6 @@ import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.t
 import { isNews } from "../../chat-state/quiet-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
-import { projectionOf } from "./office-input.ts";
 import { outcomeOf } from "./outcomes.ts";
 
 const ASK_AGAIN_MS = 5000;
@@ -51,10 +50,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
       const { unreadConversations } = useChatStore.getState();
       start = newestChange(chats, null);
       for (const chat of chats) {
-        // A selected chat doesn't become unread, but the user may have left it before its run ended.
-        const seen = projectionOf(chat.id)?.lastAppliedSeq;
-        const wasLeft = seen !== undefined && seen < chat.lastSeq;
-        const isUnread = wasLeft || unreadConversations.has(conversationKey(chat));
+        const isUnread = unreadConversations.has(conversationKey(chat));
         known.set(chat.id, isUnread ? (outcomes[chat.id]?.updatedAt ?? "") : chat.updatedAt);
       }
     },

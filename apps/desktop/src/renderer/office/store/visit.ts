@@ -1,27 +1,14 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { areAgentsKnown, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { watchHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { isEqual } from "../../lib/reuse.ts";
-import { OFFICE_KINDS } from "../art/sheets.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
-import { stickyKinds } from "../model/kinds.ts";
-import type {
-  Kinds,
-  OfficeCaps,
-  OfficeInput,
-  OfficeModel,
-  Outcomes,
-  RunOutcome,
-} from "../model/model.ts";
-import { useGatewayStatusStore } from "./gateway-status-store.ts";
+import type { OfficeCaps, OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
 import {
   type Holds,
   type LiveApi,
@@ -36,6 +23,7 @@ import {
   projectionOf,
   readLiveDetails,
   readOfficeInput,
+  unreadAgents,
 } from "./office-input.ts";
 import { outcomeOf, withOutcomes } from "./outcomes.ts";
 import { createUnheardRuns } from "./unheard-runs.ts";
@@ -47,7 +35,6 @@ export interface OfficeState {
   /** Null while the office isn't on show. */
   readonly model: OfficeModel | null;
   readonly outcomes: Outcomes;
-  readonly kinds: Kinds;
   readonly caps: OfficeCaps;
   /** Why the list of chats could not be read. */
   readonly error: string | null;
@@ -67,18 +54,6 @@ const liveApi: LiveApi = {
 
 const quietly = (call: Promise<void>): void => void call.catch(() => {});
 
-/** An agent keeps its face also after a start, whoever has left meanwhile. */
-function keptKinds(): Kinds {
-  const kept = readDraft<readonly (readonly [id: string, kind: string])[]>(facesKey(), []);
-  const state = useAgentsStore.getState();
-  const kinds = stickyKinds(Object.fromEntries(kept), state.agents, OFFICE_KINDS);
-  const faces = Object.entries(kinds);
-  if (areAgentsKnown(state) && !isEqual(faces, kept)) keepDraft(facesKey(), faces);
-  return kinds;
-}
-
-const facesKey = () => draftKey("hq", "faces");
-
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
 export function beginVisit(
   get: () => OfficeState,
@@ -95,8 +70,8 @@ export function beginVisit(
   const needsYou = createNeedsYouNudge();
   const unheardRuns = createUnheardRuns(rememberEnd, scheduleCommit);
   let pagesGeneration = useChatStore.getState().conversationListGeneration;
-  let pagesLoaded = 0;
-  let pageInFlight = false;
+  /** By agent: what ends it. */
+  const follows = new Map<string, () => void>();
 
   function scheduleCommit(): void {
     if (isOver || commitTimer !== undefined || document.hidden) return;
@@ -113,11 +88,10 @@ export function beginVisit(
 
     const before = get();
     const outcomes = withOutcomes(before.outcomes, ended);
-    const kinds = keptKinds();
     const live = readLiveDetails(held);
-    const input = readOfficeInput({ conversations, live, outcomes, kinds, now }, pagesLoaded);
+    const input = readOfficeInput({ conversations, live, outcomes, now });
     const model = shareCharacters(before.model, deriveOffice(input, before.caps));
-    if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes, kinds });
+    if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes });
 
     const wanted = selectLiveWanted(model, conversations);
     held = syncLiveSubscriptions(wanted, held, performance.now(), liveApi);
@@ -126,7 +100,9 @@ export function beginVisit(
     unheardRuns.look(conversations, (id) => held.has(id));
     if (hasNewQuestion(live)) needsYou.nudge();
     requestMissingWork(input);
-    if (!pageInFlight && lacksChats(input)) void loadNextPage();
+    for (const id of unreadAgents(conversations)) {
+      if (!follows.has(id)) follows.set(id, useChatStore.getState().followChatsOf(id));
+    }
   }
 
   function rememberEnd(ended: RunOutcome): void {
@@ -139,7 +115,6 @@ export function beginVisit(
     const { conversationListGeneration, conversations } = useChatStore.getState();
     if (conversationListGeneration === pagesGeneration) return;
     pagesGeneration = conversationListGeneration;
-    pagesLoaded = 0;
     // With the HQ back, what it didn't answer is asked for again.
     workRequested.clear();
     unheardRuns.begin(conversations, get().outcomes);
@@ -188,18 +163,6 @@ export function beginVisit(
     }
   }
 
-  async function loadNextPage(): Promise<void> {
-    pageInFlight = true;
-    // A failure counts as well, or an HQ that fails would be asked for ever.
-    await useChatStore
-      .getState()
-      .loadMoreConversations()
-      .catch(() => {});
-    pageInFlight = false;
-    pagesLoaded += 1;
-    scheduleCommit();
-  }
-
   async function loadFirstPage(): Promise<void> {
     const { loadConversations } = useChatStore.getState();
     const error = await loadConversations().then(() => null, ipcErrorMessage);
@@ -208,8 +171,8 @@ export function beginVisit(
     scheduleCommit();
   }
 
-  useGatewayStatusStore.getState().start();
   const subscriptions = OFFICE_SOURCES.map((store) => store.subscribe(scheduleCommit));
+  subscriptions.push(watchHqStatus());
   document.addEventListener("visibilitychange", scheduleCommit);
   void useNeedsYouStore.getState().load();
   void loadFirstPage();
@@ -223,17 +186,9 @@ export function beginVisit(
       clearTimeout(commitTimer);
       clearTimeout(releaseTimer);
       needsYou.cancel();
-      for (const unsubscribe of subscriptions) unsubscribe();
+      for (const end of [...subscriptions, ...follows.values()]) end();
       document.removeEventListener("visibilitychange", scheduleCommit);
       for (const id of held.keys()) liveApi.close(id);
-      useGatewayStatusStore.getState().stop();
     },
   };
-}
-
-/** Whether a further page of the list could tell what some agent is doing. */
-function lacksChats({ agents, conversations, conversationsComplete }: OfficeInput): boolean {
-  if (conversationsComplete) return false;
-  const chats = chatsByAgent(conversations, null);
-  return agents.some(({ id, status }) => status !== "disabled" && !chats.has(id));
 }

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { settleState } from "../../hq-state/settle.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -30,7 +30,7 @@ const HEADING = "While a response is running";
 const readRouting = () => api().messageRoutingGetConfig();
 
 const setMode = (mode: "auto" | "ask") =>
-  settleState(
+  settle(
     () => api().messageRoutingSetMode(mode),
     async () => {
       const now = await readRouting();

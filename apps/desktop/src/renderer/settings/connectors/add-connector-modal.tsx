@@ -60,7 +60,6 @@ function Authorization(props: {
       </a>
       {failure && (
         <FailureNotice
-          forget={flows.checkAgain}
           action={
             <Button size="small" disabled={isCancelling} onClick={checkAgain}>
               Check again

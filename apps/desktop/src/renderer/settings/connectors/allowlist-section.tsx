@@ -74,7 +74,8 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
             </Button>
           </form>
           <p className="text-ink-faint text-small">
-            Use * for wildcards. When the list is empty, all URLs are allowed.
+            Use * for wildcards. When the list is empty, all URLs are allowed. Connectors that were
+            added before stay connected, whatever their URL.
           </p>
         </>
       )}
@@ -101,9 +102,9 @@ function Pattern({ pattern, onWrite }: { pattern: string; onWrite: () => void })
   );
 }
 
-/** Says also while the card is folded what holds. */
+/** Says also while the card is folded what holds, and for what. */
 const extent = ({ length }: readonly string[]): string =>
-  `${length === 0 ? "All URLs" : plural(length, "pattern")} allowed`;
+  length === 0 ? "All URLs allowed" : `${plural(length, "pattern")} allowed for new connectors`;
 
 /** A pattern may be listed twice. */
 function without(patterns: readonly string[], pattern: string): readonly string[] {

@@ -16,6 +16,7 @@ import { Card } from "../../ui/card.tsx";
 import { HealthDot, type HealthState } from "../../ui/health-dot.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
+import { listInWords } from "../../words/list-in-words.ts";
 import type { ConnectorFlows } from "./use-connector-flows.ts";
 
 interface ConnectorCardProps {
@@ -51,7 +52,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
         <p className="text-small text-warn">Waiting for authorization</p>
       )}
       {error && <p className="text-bad text-small">{error}</p>}
-      {status === "connected" && !plugin && <UnusedNote name={name} />}
+      {!plugin && <Users name={name} />}
       {tools.length > 0 && (
         <ul
           aria-label="Tools"
@@ -71,20 +72,24 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
 }
 
 /** Agents get the tools of a connector only when it is assigned to them. */
-function UnusedNote({ name }: { name: string }) {
-  const isUnused = useAgentsStore(
-    (state) =>
-      agentListStatus(state) === "ready" &&
-      !state.agents.some(({ config }) => config?.mcpServers?.includes(name)),
-  );
+function Users({ name }: { name: string }) {
+  const isKnown = useAgentsStore((state) => agentListStatus(state) === "ready");
+  const agents = useAgentsStore((state) => state.agents);
+  const users = agents.filter(({ config }) => config?.mcpServers?.includes(name));
   return (
-    isUnused && (
+    isKnown && (
       <p className="text-ink-muted text-small">
-        No agent uses this connector yet. Assign it in{" "}
-        <Link to="/agents" className="underline">
-          an agent's configuration
-        </Link>
-        .
+        {users.length > 0 ? (
+          `Used by ${listInWords(users.map((agent) => agent.name))}.`
+        ) : (
+          <>
+            No agent uses this connector yet. Assign it in{" "}
+            <Link to="/agents" className="underline">
+              an agent's configuration
+            </Link>
+            .
+          </>
+        )}
       </p>
     )
   );

@@ -42,7 +42,7 @@ export function draftFault(draft: ConnectorDraft): string | null {
   const { url, command, args } = draft;
   const pasted = draft.type === "stdio" ? [name, command, args] : [name, url];
   const unseen = pasted.find((text) => visibleText(text) !== text);
-  if (unseen) return `This can't be read as it is: ${visibleText(unseen)}`;
+  if (unseen) return `Remove the hidden characters: ${visibleText(unseen)}`;
   const issuer = draft.issuer.trim();
   const isFine = draft.type === "stdio" || issuer === "" || isHttpsUrl(issuer);
   return isFine ? null : "Authorization server must be an https address.";

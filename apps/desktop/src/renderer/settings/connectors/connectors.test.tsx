@@ -46,7 +46,7 @@ describe("the form", () => {
     [{ name: " .. " }, `".." can't be used as a name here.`],
     [
       { url: "https://a\u202e.test" },
-      "This can't be read as it is: https://a[hidden character].test",
+      "Remove the hidden characters: https://a[hidden character].test",
     ],
     [{ issuer: "http://a.test" }, "Authorization server must be an https address."],
     [{ issuer: "no address", type: "stdio" }, null],

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { useRetryWhenHealthy } from "../../asking/use-retry-when-healthy.ts";
+import { useHqReturn } from "../../asking/hq-return.ts";
 import { api } from "../../lib/bridge.ts";
 
 const CHECK_MS = 2000;
@@ -19,6 +19,8 @@ interface Attempt {
   readonly polling: boolean;
   /** Why it stopped checking. Its link stays on screen. */
   readonly error: string | null;
+  /** It could not ask the HQ. */
+  readonly isUnread?: boolean;
 }
 
 /** Asks the HQ about one connector until the user has signed in to it in the browser. */
@@ -30,9 +32,9 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
   useEffect(() => {
     if (!attempt?.polling) return;
     let isCurrent = true;
-    const halt = (error: string) => {
+    const halt = (error: string, isUnread = false) => {
       isCurrent = false;
-      setAttempt({ ...attempt, polling: false, error });
+      setAttempt({ ...attempt, polling: false, error, isUnread });
     };
 
     const check = async () => {
@@ -40,7 +42,7 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
         .mcpGetConnector(attempt.name)
         .catch(() => null);
       if (!isCurrent) return;
-      if (!record) halt(STOPPED.unchecked);
+      if (!record) halt(STOPPED.unchecked, true);
       else if (record.status === "connected") {
         setAttempt(null);
         connected();
@@ -65,7 +67,7 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
   const setPolling = (polling: boolean) =>
     setAttempt((current) => current && { ...current, polling, error: null });
   // The user may be signing in meanwhile, and reads nothing here.
-  useRetryWhenHealthy(attempt?.error === STOPPED.unchecked, () => setPolling(true));
+  useHqReturn(attempt?.error != null && attempt.isUnread === true, () => setPolling(true));
 
   return {
     attempt,

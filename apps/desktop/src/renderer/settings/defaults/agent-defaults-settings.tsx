@@ -1,10 +1,8 @@
 import { useRef, useState } from "react";
-import { useAccountText } from "../../account/use-account-text.ts";
-import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { SAVE_FAILED } from "../../asking/use-write.ts";
-import { firstModelWithKey } from "../../providers/model-chain.ts";
+import { firstModelWithKey, type ModelChain } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
 import { Button } from "../../ui/button.tsx";
@@ -59,7 +57,7 @@ function DefaultChain() {
         <ModelChainEditor
           {...chain}
           availableModels={models}
-          onChange={(model, fallbackModels) => save({ model, fallbackModels })}
+          onChange={save}
           onRefresh={refresh}
           refreshing={refreshing}
         />
@@ -80,19 +78,17 @@ function DefaultChain() {
 }
 
 interface ChainEdit {
-  readonly chain: ScopedDefaults;
+  readonly chain: ModelChain;
   readonly state: "saving" | "saved" | "failed";
 }
 
 /** The newest edit. Each holds the whole chain, so what became of an older one doesn't matter. */
 function useChainEdits() {
   const [edit, setEdit] = useState<ChainEdit | null>(null);
-  const account = useRef("");
-  account.current = useAccountText();
   const newest = useRef<ChainEdit | null>(null);
   const sayIfLeft = useToastIfLeft();
 
-  const save = (chain: ScopedDefaults) => {
+  const save = (chain: ModelChain) => {
     const own: ChainEdit = { chain, state: "saving" };
     const end = (state: ChainEdit["state"]) => () => {
       if (newest.current !== own) return;
@@ -101,7 +97,7 @@ function useChainEdits() {
     };
     newest.current = own;
     setEdit(own);
-    saveDefaultChain(chain, () => account.current).then(end("saved"), end("failed"));
+    saveDefaultChain(chain).then(end("saved"), end("failed"));
   };
   return { edit, save };
 }

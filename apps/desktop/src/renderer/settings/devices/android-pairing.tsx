@@ -1,6 +1,6 @@
 import { useStore } from "zustand";
 import type { RelayPairingInfo } from "../../../shared/account.ts";
-import { approvalCode, NOT_ENROLLED_MESSAGE } from "../../../shared/phones.ts";
+import { approvalCode } from "../../../shared/phones.ts";
 import { BesideCode } from "../../connection/beside-code.tsx";
 import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { useNow } from "../../lib/use-now.ts";
@@ -32,7 +32,7 @@ export function AndroidPairing({ enrolled, hqName, pairing }: AndroidPairingProp
   const message = phase.kind === "idle" ? phase.message : undefined;
   const isElsewhere = useIsRemoteHq();
 
-  if (enrolled === false || message?.text === NOT_ENROLLED_MESSAGE) {
+  if (enrolled === false || message?.kind === "notEnrolled") {
     return (
       <Platform name="Android" advice="scan the QR code that appears here after setup.">
         <SetUpRemoteAccess />

@@ -51,7 +51,7 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
         <p className="text-ink-muted">
           No devices paired yet.
           {trusted.state === "some" &&
-            " Your trusted phone finds this HQ through your account, and is listed here once it has opened it."}
+            " Your trusted phone appears here once it has opened this HQ."}
         </p>
       )}
       {devices.length > 0 && (

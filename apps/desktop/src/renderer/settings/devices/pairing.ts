@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from "zustand";
 import type { PairingStart, RelayPairingInfo } from "../../../shared/account.ts";
-import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
-import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import type { FailureKind } from "../../../shared/failure-kinds.ts";
+import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { tellLateChange } from "../../asking/late-changes.ts";
 import { endOnOurClock } from "../../connection/code-life.ts";
 import { api } from "../../lib/bridge.ts";
@@ -19,7 +19,11 @@ export type PendingPairing = Extract<PairingStart, { kind: "pending" }>;
 export type PairingPhase =
   | {
       readonly kind: "idle";
-      readonly message?: { readonly tone: "error" | "notice"; readonly text: string };
+      readonly message?: {
+        readonly tone: "error" | "notice";
+        readonly text: string;
+        readonly kind?: FailureKind | undefined;
+      };
     }
   | { readonly kind: "minting" }
   /** `failure` is that of the last check; the checks go on. */
@@ -89,8 +93,9 @@ export function createPairing(): Pairing {
         }
       } catch (error) {
         const text = ipcErrorMessage(error, "Failed to load pairing info");
-        const tone = text === FIRST_PHONE_PAUSED_MESSAGE ? "notice" : "error";
-        if (isCurrent()) enter({ kind: "idle", message: { tone, text } });
+        const kind = failureKind(error);
+        const tone = kind === "firstPhonePaused" ? "notice" : "error";
+        if (isCurrent()) enter({ kind: "idle", message: { tone, text, kind } });
       }
     },
     dropRevoked(pairingId) {

@@ -24,7 +24,7 @@ import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { tellLateChange } from "../../asking/late-changes.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
+import { answerLost, failure, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
 import { AccountHqList } from "./hq/account-hq-list.tsx";
 import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
@@ -192,12 +192,8 @@ test.each([
 
 const Restart = () => <HqRestartControls pulse={useHqPulse()} />;
 
-test.each([
-  ["there", null],
-  ["elsewhere", "The HQ could not be restarted: It is still running."],
-])("whoever comes back sees a restart run, and hears once, %s, of its end", async (place, told) => {
+test("whoever comes back sees a restart run, and is told why it failed", async () => {
   const restarted = Promise.withResolvers<void>();
-  useUndoToastStore.getState().dismiss();
   installFakeBridge({
     gatewayGetHqVersion: async () => ({ hqId: "attic", canRestart: true }) as HqVersionContext,
     gatewayRestart: () => restarted.promise,
@@ -208,10 +204,11 @@ test.each([
   cleanup();
   await show(<Restart />);
   expect(screen.getByRole("button", { name: "Restarting..." })).toHaveProperty("disabled", true);
-  if (place === "elsewhere") cleanup();
   await act(async () => restarted.reject(new Error("It is still running.")));
-  expect(useUndoToastStore.getState().toast?.message ?? null).toBe(told);
-  expect(screen.queryByText("It is still running.") === null).toBe(told !== null);
+  expect(screen.getByRole("button", { name: "Restart HQ" })).toHaveProperty("disabled", false);
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    "The HQ could not be restarted: It is still running.",
+  );
 });
 
 const ATTIC = {
@@ -255,37 +252,22 @@ test.each([{ hqId: "cellar" }, { canRestart: false }])(
   },
 );
 
-test("why a restart failed is said until the HQ has begun anew", async () => {
-  const { gatewayGetHqVersion, gatewayRestart, restart, read } = await showRestart();
-  gatewayRestart.mockRejectedValueOnce(new Error("The local HQ target changed."));
+test("why a restart failed is said until it is tried again, or the HQ is back", async () => {
+  const { gatewayRestart, restart, read } = await showRestart();
+  gatewayRestart.mockRejectedValueOnce(failure("The local HQ target changed."));
   await restart();
   expect(gatewayRestart.mock.calls).toEqual([["attic"]]);
-  for (const startedAt of [null, ATTIC.startedAt]) {
-    await read({ startedAt });
-    screen.getByText("The local HQ target changed.");
-  }
-  await read({ startedAt: "2026-01-02T00:00:00Z" });
-  expect(screen.queryByText("The local HQ target changed.")).toBeNull();
-  screen.getByText("HQ restarted.");
-
-  gatewayGetHqVersion.mockRejectedValue(new Error("No answer"));
-  await restart();
-  screen.getByText("HQ restarted.");
-  screen.getByText("Could not check HQ version. Try again.");
-});
-
-test.each([
-  ["before the restart", [{}, { startedAt: null }], true],
-  ["from the start", [{ startedAt: null }], false],
-])("an HQ that was silent %s and did not restart is not said to have", async (_, reads, isTold) => {
-  const { gatewayRestart, restart, read } = await showRestart(reads[0]);
-  for (const change of reads) await read(change);
-  gatewayRestart.mockRejectedValueOnce(new Error("It is still running."));
-  await restart();
-  screen.getByText("It is still running.");
   await read({});
-  expect(screen.queryByText("HQ restarted.")).toBeNull();
-  expect(screen.queryByText("It is still running.") !== null).toBe(isTold);
+  screen.getByText("The local HQ target changed.");
+
+  gatewayRestart.mockRejectedValueOnce(failure("The HQ does not answer yet.", "hqHangs"));
+  await restart();
+  screen.getByText("The HQ does not answer yet.");
+  await read({});
+  expect(screen.queryByRole("alert")).toBeNull();
+
+  await restart();
+  screen.getByText("HQ restarted.");
 });
 
 test("an HQ whose version could not be verified stays so while it tells none", async () => {

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { settleState } from "../../hq-state/settle.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -29,7 +29,7 @@ export function VoiceInputSettings() {
     const next = code === AUTO_DETECT ? null : code;
     setChosen(next);
     saving.run(async () => {
-      const { language } = await settleState(
+      const { language } = await settle(
         async () => ({ language: await api().speechSetLanguage(next) }),
         async () => (await readLanguage()) === next && { language: next },
       );

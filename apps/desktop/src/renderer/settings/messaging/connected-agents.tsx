@@ -1,19 +1,29 @@
+import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ChannelRecord } from "../../../shared/integrations.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Badge } from "../../ui/badge.tsx";
 
-/** How many agents a messaging app reaches, and whether a rule leads to one that is gone. */
+/** Why nobody answers whom a rule leads to this agent. */
+export function agentFault(agent: AgentRecord | undefined, areKnown: boolean): string | null {
+  if (agent) return isActiveAgent(agent) ? null : "Agent disabled";
+  return areKnown ? "Agent not found" : null;
+}
+
+/** How many agents a messaging app reaches, and what is wrong with the first that it doesn't. */
 export function useConnectedAgents({ routing }: ChannelRecord) {
   const agents = useAgentsStore((state) => state.agents);
   const areKnown = useAgentsStore(areAgentsKnown);
-  const routed = new Set(routing.map(({ agentId }) => agentId));
-  const found = agents.filter(({ id }) => routed.has(id));
-  const count = areKnown ? found.filter(isActiveAgent).length : routed.size;
-  return { count, isOneMissing: areKnown && found.length < routed.size };
+  const faults = [...new Set(routing.map(({ agentId }) => agentId))].map((agentId) =>
+    agentFault(
+      agents.find(({ id }) => id === agentId),
+      areKnown,
+    ),
+  );
+  const count = faults.filter((fault) => fault === null).length;
+  return { count, fault: faults.find(Boolean) ?? (count === 0 && "No agent") };
 }
 
 export function ConnectionBadge({ channel }: { channel: ChannelRecord }) {
-  const { count, isOneMissing } = useConnectedAgents(channel);
-  if (isOneMissing) return <Badge tone="warn">Agent not found</Badge>;
-  return count === 0 ? <Badge tone="warn">No agent</Badge> : <Badge tone="good">Connected</Badge>;
+  const { fault } = useConnectedAgents(channel);
+  return <Badge tone={fault ? "warn" : "good"}>{fault || "Connected"}</Badge>;
 }

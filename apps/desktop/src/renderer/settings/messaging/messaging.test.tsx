@@ -20,7 +20,6 @@ import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { ConnectionBadge } from "./connected-agents.tsx";
 import { Rules } from "./detail/rules.tsx";
-import { useAttempts } from "./detail/use-attempts.ts";
 import { firstRule } from "./routing-rules.ts";
 import { NewTelegramWizard } from "./wizards/new-telegram-wizard.tsx";
 import { NewWhatsAppWizard } from "./wizards/new-whatsapp-wizard.tsx";
@@ -86,8 +85,7 @@ test("a change that was saved shows also when the list can't be read again", asy
 
 function RulesOfBot() {
   const channel = useChannelsStore(({ channels }) => channels[0]);
-  const attempts = useAttempts("bot");
-  return channel && <Rules channel={channel} attempts={attempts} />;
+  return channel && <Rules channel={channel} />;
 }
 
 test("a rule with a condition that only a newer HQ knows leaves the screen whole", async () => {
@@ -104,7 +102,7 @@ test("a rule that was removed elsewhere doesn't take the next one with it", asyn
   render(<RulesOfBot />, { wrapper: TooltipProvider });
   hq.channel = { ...hq.channel, routing: [ruleFor("b")] };
   fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
-  await screen.findByText(/The rules have changed meanwhile/);
+  await screen.findByText(/The rules have changed since you opened this page/);
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
   // Now it stands there as it is, to be tried again.
   await expect.poll(() => screen.queryByRole("button", { name: "Remove rule 2" })).toBeNull();
@@ -163,11 +161,13 @@ test("a new rule keeps its agent, and when that is gone leads to no other by its
     return screen.getByLabelText<HTMLSelectElement>("Route to agent");
   };
   listAgents(ada, bob);
+  openPanel();
+  fireEvent.change(screen.getByLabelText(/^Sender IDs/), { target: { value: "7" } });
+  listAgents(bob);
+  expect(openPanel().value).toBe("");
+  listAgents(ada, bob);
   const first = openPanel();
   expect(first.value).toBe("Ada");
-  listAgents(bob);
-  expect(first.value).toBe("");
-  listAgents(ada, bob);
   const trigger = screen.getByLabelText("Who triggers this rule?");
   fireEvent.change(trigger, { target: { value: "default" } });
   fireEvent.click(screen.getByRole("button", { name: "I understand, allow everyone" }));
@@ -206,11 +206,15 @@ test.each([
 test.each([
   [["here"], "Connected"],
   [["here", "gone"], "Agent not found"],
+  [["here", "off"], "Agent disabled"],
   [[], "No agent"],
 ])("a messaging app with rules for %j reads %j", async (agentIds, text) => {
   const { channel } = await hqWithChannel();
-  const here = { id: "here" } as AgentRecord;
-  useAgentsStore.setState({ agents: [here], loading: false, error: null });
+  const agents = [
+    { id: "here", status: "active" },
+    { id: "off", status: "disabled" },
+  ] as AgentRecord[];
+  useAgentsStore.setState({ agents, loading: false, error: null });
   render(<ConnectionBadge channel={{ ...channel, routing: agentIds.map(ruleFor) }} />);
   screen.getByText(text);
 });
@@ -269,7 +273,7 @@ test("a Telegram sender is a number: a name would let nobody in", () => {
     />
   );
   const { rerender } = render(step("7, @mira"));
-  screen.getByText('"@mira" is no Telegram ID. An ID is a number, such as 123456789.');
+  screen.getByText('"@mira" is not a Telegram ID. An ID is a number, such as 123456789.');
   fireEvent.click(screen.getByRole("button", { name: "Connect bot" }));
   expect(onConnect).not.toHaveBeenCalled();
   rerender(step("7, -100123"));
@@ -357,7 +361,7 @@ describe("the Telegram wizard", () => {
     act(() => useAgentsStore.setState({ agents: [other] }));
     await press("Connect bot");
     screen.getByText("Choose your assistant");
-    screen.getByText("The agent you chose was stopped. Choose another one.");
+    screen.getByText("The agent you chose was disabled or removed. Choose another one.");
     expect(create).not.toHaveBeenCalled();
   });
 });

@@ -11,7 +11,7 @@ export const IDS_PLACEHOLDER = "123456789, 987654321";
 export function idFault(adapter: MessagingAdapter, ids: string): string | null {
   const odd = commaList(ids).find((id) => !/^-?\d+$/.test(id));
   return adapter === "telegram" && odd !== undefined
-    ? `"${odd}" is no Telegram ID. An ID is a number, such as 123456789.`
+    ? `"${odd}" is not a Telegram ID. An ID is a number, such as 123456789.`
     : null;
 }
 

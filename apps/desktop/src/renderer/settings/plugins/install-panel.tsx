@@ -4,7 +4,7 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { keepScan } from "../../hq-state/plugin-scans.ts";
+import { scanWarning } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -18,7 +18,7 @@ export function InstallPanel() {
   const { failure, run } = useWrite("The plugin could not be installed");
   const isInstalling = usePluginsStore(({ installing }) => installing);
   // About a plugin that was installed all the same.
-  const [warning, setWarning] = useRefusal("Installing a plugin");
+  const [warning, setWarning] = useRefusal("The new plugin");
   const [note, setNote] = useState<string | null>(null);
   const sourceField = useRef<HTMLInputElement>(null);
   const error = failure ?? warning;
@@ -26,7 +26,7 @@ export function InstallPanel() {
   async function install() {
     const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
     const answer = await untilKnown(usePluginsStore.getState().install(request), setWarning);
-    setWarning(keepScan("installed" in answer ? answer.installed : answer));
+    setWarning(scanWarning("installed" in answer ? answer.installed.name : answer.name));
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
 

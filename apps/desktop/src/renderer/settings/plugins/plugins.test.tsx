@@ -21,7 +21,7 @@ const plugin: PluginRecord = {
 };
 
 test.each([
-  ["Install", 'Installing a plugin: Warning: scan verdict is "dangerous". It reads keys.'],
+  ["Install", 'The new plugin: Warning: scan verdict is "dangerous". It reads keys.'],
   ["Revoke trust", "notes could not be changed: HQ not running"],
 ])("whoever leaves the page after %s still hears what went wrong", async (name, told) => {
   installFakeBridge({
@@ -43,6 +43,26 @@ test.each([
   await expect.poll(() => useUndoToastStore.getState().toast?.message).toBe(told);
 });
 
+test("what the scan of a plugin has found is said where the user is asked to trust it", async () => {
+  const installed = { ...plugin, trusted: false, activated: [], noop: ["hooks"] };
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [installed],
+      install: async (): Promise<PluginRecord> => ({
+        ...installed,
+        scanVerdict: "dangerous",
+        scanReasons: ["It reads keys."],
+      }),
+    },
+  });
+  await usePluginsStore.getState().install({ source: "git:a/notes" });
+  render(<PluginsScreen />);
+  fireEvent.click(await screen.findByRole("button", { name: "Trust" }));
+  const dialog = within(screen.getByRole("dialog"));
+  dialog.getByText('Warning: scan verdict is "dangerous". It reads keys.');
+});
+
 test("a plugin that was replaced since it was shown isn't trusted", async () => {
   const shown = { ...plugin, trusted: false, activated: [], noop: ["hooks"] };
   const setState = vi.fn(async () => plugin);
@@ -53,7 +73,9 @@ test("a plugin that was replaced since it was shown isn't trusted", async () => 
   render(<PluginsScreen />);
   fireEvent.click(await screen.findByRole("button", { name: "Trust" }));
   fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
-  await screen.findByText("The plugin has changed meanwhile. Check it and try again.");
+  await screen.findByText(
+    "The plugin has changed since you opened this page. Check it, then try again.",
+  );
   expect(setState).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
   await expect.poll(() => setState.mock.calls).toEqual([["notes", { trusted: true }]]);

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ProviderKeyCheck } from "../../../shared/models.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AiProviders } from "./ai-providers.tsx";
 
@@ -65,6 +67,23 @@ test("a check that ends after its page was left is shown to whoever is back", as
   credentialsKeyCheck.mockResolvedValue(ACCEPTED);
   await act(async () => check.resolve(ACCEPTED));
   screen.getByText(/^Accepted · checked/);
+});
+
+test("the removal of a provider's last key names who lives on it", async () => {
+  const agents = [
+    { name: "Robin", config: { model: "zeta/big" } },
+    { name: "Mira", config: { model: "other/x", fallbackModels: ["zeta/small"] } },
+    { name: "Otto", config: { model: "other/x" } },
+  ] as AgentRecord[];
+  useAgentsStore.setState({ agents });
+  await open();
+  await press(/^Remove key work/);
+  screen.getByText("Remove key? Robin and Mira will have no key for Zeta.");
+  cleanup();
+  credentialsList.mockResolvedValue(["zeta-api-key:work", "zeta-api-key:phone"]);
+  await open();
+  await press(/^Remove key work/);
+  screen.getByText("Remove key?");
 });
 
 test("a key that is saved while another one is removed stays", async () => {

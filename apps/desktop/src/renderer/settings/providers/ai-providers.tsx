@@ -66,6 +66,7 @@ export function AiProviders() {
                 key={key.name}
                 provider={provider}
                 entry={key}
+                isLast={own.length === 1}
                 isAsking={disconnectConfirm === checkSlot(id, key.name)}
                 isRemoving={removal.busy}
                 onCheck={() => keys.runCheck(id, key.name)}

@@ -1,11 +1,14 @@
 import { useRef } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
+import { providersOf } from "../../providers/model-chain.ts";
 import { oauthConfig } from "../../providers/provider-catalog.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Question } from "../../ui/question.tsx";
+import { listInWords } from "../../words/list-in-words.ts";
 import type { Connecting } from "./provider-card.tsx";
 import { keyCheckLine } from "./provider-keys.ts";
 import type { CheckedKey } from "./use-provider-keys.ts";
@@ -13,6 +16,8 @@ import type { CheckedKey } from "./use-provider-keys.ts";
 interface KeyRowProps {
   provider: RuntimeProvider;
   entry: CheckedKey;
+  /** The provider has no other. */
+  isLast: boolean;
   /** Whether it shall really be removed. */
   isAsking: boolean;
   /** This key or another. */
@@ -25,7 +30,7 @@ interface KeyRowProps {
 
 const ROW_BUTTON = { look: "quiet", size: "small" } as const;
 
-export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowProps) {
+export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }: KeyRowProps) {
   const { name, isOAuth, check } = entry;
   const signIn = isOAuth ? oauthConfig(provider.id) : undefined;
   const removeButton = useRef<HTMLButtonElement>(null);
@@ -53,7 +58,7 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
           onNo={() => on.onAsk(false)}
           className="ml-auto"
         >
-          Remove key?
+          Remove key? {isLast && !provider.keyless && <Left provider={provider} />}
         </Question>
       ) : (
         <div className="ml-auto flex flex-wrap items-center justify-end">
@@ -86,6 +91,14 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
       )}
     </li>
   );
+}
+
+/** What the removal of a provider's last key means for the agents that live on it. */
+function Left({ provider: { id, label } }: Pick<KeyRowProps, "provider">) {
+  const agents = useAgentsStore((store) => store.agents);
+  const users = agents.filter(({ config }) => config && providersOf(config).includes(id));
+  const names = listInWords(users.map(({ name }) => name));
+  return names && `${names} will have no key for ${label}.`;
 }
 
 function KeyCheckStatus({ check }: { check: KeyCheck | undefined }) {

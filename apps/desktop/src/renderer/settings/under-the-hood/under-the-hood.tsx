@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { whileSeen } from "../../asking/while-seen.ts";
+import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
@@ -12,11 +13,7 @@ import { Tabs } from "../../ui/tabs.tsx";
 import { fileAddress } from "./file-address.ts";
 import { ModelsDebugPanel } from "./models-debug-panel.tsx";
 
-const TABS = [
-  { key: "gateway", label: "HQ" },
-  { key: "km", label: "Desktop" },
-  { key: "models", label: "Models" },
-] as const;
+type Tab = "gateway" | "km" | "models";
 
 const TAIL_LINES = 1000;
 const REFRESH_MS = 3000;
@@ -28,7 +25,9 @@ const readSnapshot = () => api().modelsDebug();
 
 /** The ends of both logs, and where the HQ's list of models came from. */
 export function UnderTheHood() {
-  const [activeTab, setActiveTab] = useState<(typeof TABS)[number]["key"]>("gateway");
+  const [activeTab, setActiveTab] = useState<Tab>("gateway");
+  // The log of one elsewhere lies there.
+  const isElsewhere = useIsRemoteHq();
   const [autoRefresh, setAutoRefresh] = useState(true);
   const logs = { gateway: useRead(readHqLog), km: useRead(readDesktopLog) };
   const paths = useRead(readPaths).value;
@@ -71,7 +70,11 @@ export function UnderTheHood() {
       <FailureLine>{opening.failure}</FailureLine>
       <Tabs
         label="Diagnostics"
-        tabs={TABS}
+        tabs={[
+          { key: "gateway", label: isElsewhere ? "This computer's HQ" : "HQ" },
+          { key: "km", label: "Desktop" },
+          { key: "models", label: "Models" },
+        ]}
         active={activeTab}
         onChange={setActiveTab}
         className="min-h-0 flex-1"

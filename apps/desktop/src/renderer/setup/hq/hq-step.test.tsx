@@ -3,9 +3,10 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { CreationFailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
-import { type FakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
+import { type FakeBridge, failure, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { HqStep } from "./hq-step.tsx";
 
 let creation: PromiseWithResolvers<HqCreated>;
@@ -14,7 +15,8 @@ const onEvent = vi.fn();
 const called = (method: string) => bridge.calls.filter(([name]) => name === method);
 const press = (name: string) =>
   act(async () => fireEvent.click(screen.getByRole("button", { name })));
-const fail = (message: string) => act(async () => creation.reject(new Error(message)));
+const fail = (kind: CreationFailureKind) =>
+  act(async () => creation.reject(failure(HQ_CREATION_FAILURE[kind], kind)));
 
 async function open(answers: Partial<BridgeApi> = {}, otherAccount = false) {
   bridge = installFakeBridge({
@@ -100,22 +102,25 @@ test("a trusted phone gets a code to scan and a key to compare", async () => {
 test("a failure says what helps, and is counted once", async () => {
   await open({ hqReset: async () => false });
   act(() => bridge.emit("onHqCreateProgress", { stage: "register", state: "running" }));
-  await fail(HQ_CREATION_FAILURE.approvalDenied);
+  await fail("approvalDenied");
   expect(screen.getByText("Click Try again to ask your phone again.")).toBeTruthy();
   await press("Try again");
-  await fail(HQ_CREATION_FAILURE.approvalDenied);
+  await fail("approvalDenied");
   expect(called("analyticsTrack")).toHaveLength(1);
 
   await press("Try again");
-  await fail(HQ_CREATION_FAILURE.idTaken);
+  await fail("idTaken");
   expect(screen.getByRole("heading").textContent).toBe("We could not register your HQ");
+  // Both buttons that the sentence names.
+  screen.getByRole("button", { name: "Try again" });
   await press("Reset HQ…");
   expect(called("hqReset")).toHaveLength(1);
   cleanup();
 
   await open();
   act(() => bridge.emit("onHqCreateProgress", { stage: "start", state: "running" }));
-  await fail("Another program uses port 4760 on this Mac.");
+  const portTaken = failure("Another program uses port 4760 on this Mac.", "hqUnreachable");
+  await act(async () => creation.reject(portTaken));
   expect(screen.getByRole("heading").textContent).toBe("Your HQ did not start");
   expect(screen.getByText(/Nothing is lost/)).toBeTruthy();
 });
@@ -128,10 +133,10 @@ test("the HQ of another account is left alone, and whoever mistook the account c
   expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
   expect(called("hqCreate")).toEqual([]);
   await press("Set up a new HQ");
-  await press("Sign in with a different account");
+  await press("Sign out");
   expect(called("accountSignedOut")).toEqual([]);
   await act(async () => newHq.reject(new Error("No new folder.")));
-  await press("Sign in with a different account");
+  await press("Sign out");
   expect(called("accountSignedOut")).toHaveLength(1);
 });
 
@@ -143,7 +148,7 @@ test("whoever has an HQ on this computer already gets no other one", async () =>
 
 test("whose sign-in has ended signs in again", async () => {
   await open({ accountSignedOut: async () => {} });
-  await fail(HQ_CREATION_FAILURE.signedOut);
+  await fail("signedOut");
   await press("Sign in again");
   expect(called("accountSignedOut")).toHaveLength(1);
 });

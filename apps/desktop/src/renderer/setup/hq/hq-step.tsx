@@ -131,9 +131,9 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
 
 function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const { create } = props;
-  const error = create.error ?? "";
+  const failure = create.failure ?? { sentence: "" };
   const signOut = useSignOut();
-  const { signInLabel } = adviceFor(error);
+  const { signInLabel } = adviceFor(failure.kind);
   const signInAgain = signInLabel && {
     label: signInLabel,
     run: () =>
@@ -145,7 +145,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const isRegistration = !create.failedStage || create.failedStage === "register";
   return (
     <HqStartFailure
-      reason={error}
+      failure={failure}
       title={isRegistration ? "We could not register your HQ" : undefined}
       onRetry={create.start}
       onEditConnection={props.onEditConnection}

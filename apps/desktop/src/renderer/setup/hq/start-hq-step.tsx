@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { useOnceHqIsBack } from "../../asking/once-untrue.ts";
+import { isAbsence } from "../../../shared/failure-kinds.ts";
+import { useHqReturn } from "../../asking/hq-return.ts";
+import { type Failure, failureOf } from "../../asking/ipc-error.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
@@ -21,7 +22,7 @@ export function StartHqStep(props: { onStarted: () => void; onEditConnection: ()
   const { onStarted, onEditConnection } = props;
   const { value: itemExists } = useRead(readItemExists);
   const [isBegun, setBegun] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, setFailure] = useState<Failure | null>(null);
   const isShown = useIsShown();
   const start = async () => {
     setBegun(true);
@@ -30,11 +31,11 @@ export function StartHqStep(props: { onStarted: () => void; onEditConnection: ()
       await api().setupEnsureGateway();
       if (isShown()) onStarted();
     } catch (error) {
-      setFailure(ipcErrorMessage(error));
+      setFailure(failureOf(error));
     }
   };
   // An HQ that was slow to answer may be there by now.
-  useOnceHqIsBack(failure, start);
+  useHqReturn(isAbsence(failure?.kind), start);
   const startUnasked = useEffectEvent(start);
   useEffect(() => {
     if (itemExists === false) startUnasked();
@@ -43,7 +44,7 @@ export function StartHqStep(props: { onStarted: () => void; onEditConnection: ()
   if (failure !== null) {
     return (
       <HqStartFailure
-        reason={failure}
+        failure={failure}
         onRetry={start}
         onEditConnection={onEditConnection}
         showQuit={false}

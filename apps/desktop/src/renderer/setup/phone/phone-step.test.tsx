@@ -81,7 +81,7 @@ test.each([
     phoneApprovalsList: async () => ({ approvals: [approval], notices: [] }),
     phoneApprovalConfirm: async () => {
       throw new Error(
-        "Error invoking remote method 'phone:approvalConfirm': HqAnswerLostError: HQ did not answer.",
+        "Error invoking remote method 'phone:approvalConfirm': hqAnswerLostError: HQ did not answer.",
       );
     },
   });

@@ -26,10 +26,14 @@ interface Code {
   language?: string | undefined;
 }
 
-/** Code as it is, in colour where its language is known. */
-export const HighlightedCode = (code: Code) => (
-  <Bunches items={useCodeLines(code)} View={Line} Box={Lines} />
-);
+/** Code as it is, in colour where its language is known. A long log has none, and is a text like others. */
+export function HighlightedCode(code: Code) {
+  const isWritten = use(CodeIsGrowing);
+  const [isText] = useState(!isWritten && !code.language && code.code.length > PIECE_LENGTH);
+  return isText ? <LongText>{code.code}</LongText> : <CodeLines {...code} />;
+}
+
+const CodeLines = (code: Code) => <Bunches items={useCodeLines(code)} View={Line} Box={Lines} />;
 
 /** In characters: longer code comes in steps of this length, and is coloured as if it were being written. */
 const STEP_LENGTH = 8_000;

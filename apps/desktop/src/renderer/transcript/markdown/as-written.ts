@@ -1,55 +1,96 @@
 import type { MarkdownIt } from "markdown-it";
+import { type BlockRule, refineRule } from "./refine-rule.ts";
 
-/** In place of a bar that stands in a table's code, so that it parts no cells. As long as a bar. */
-const BAR = "\uE0F0";
-const CODE = /(`+)(?!`).*?[^`]\1(?!`)/g;
-const FORMULA = /\$\$[^$]+\$\$|\\\(.+?\\\)|\\\[.+?\\\]|\$(?![\s$])(?:[^$\n]*[^\s$])?\$(?!\d)/sy;
-/** What has a look of its own with these signs, and may be meant without it. */
-const MARKS = /[*_`~[\]<>#|$+\-\n]/;
+/** "$5 and $10" is none. */
+export const FORMULA =
+  /\$\$[^$]+\$\$|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
+const FORMULA_HERE = new RegExp(FORMULA, "sy");
+/** A backslash before them says that they are meant without their look. */
+const MARKS = /[*_`~[\]<>#|$+-]/;
+/** What only looks like the start of a link: a source in a list of them, and a call as "on[name](event)". */
+const PLAIN_BRACKET =
+  /(?<=(?:^|\n)[ \t]*)\[[^\]\n]{1,999}\]:|(?<=[\w)\]])\[[^\]\n]{0,999}\]\((?![a-z]+:)/y;
 
-/** What an agent wrote stays in its text: models mean fewer signs as marks than the grammar does. */
-export function asWritten({ core, inline }: MarkdownIt): void {
-  core.ruler.after("normalize", "hide_bars", (state) => {
-    state.src = state.src.replace(/^.*\|.*$/gm, (line) =>
-      line.replace(CODE, (code) => code.replace(/(?<!\\)\|/g, BAR)),
-    );
-  });
-  core.ruler.push("show_bars", ({ tokens }) => {
-    for (const token of tokens.flatMap((token) => [token, ...(token.children ?? [])])) {
-      token.content = token.content.replaceAll(BAR, "|");
+/** Models mean fewer signs as marks than the grammar does. All others stay in the text. */
+export function asWritten(parser: MarkdownIt): void {
+  const { block, inline } = parser;
+
+  // Nobody would see what a definition says: it is read, and stays a line of its paragraph.
+  refineRule(block, "reference", (define) => (state, startLine, endLine, silent) => {
+    for (let line = startLine; !silent && define(state, line, endLine, false); line = state.line) {
+      state.tokens.pop();
     }
+    state.line = startLine;
+    return false;
   });
-  // Sources stand in definitions, and words could be hidden there: they are read by nobody else.
-  core.ruler.after("block", "show_definitions", (state) => {
-    const lines = state.src.split("\n");
-    const { Token } = state;
-    state.tokens = state.tokens.flatMap((token) => {
-      const { type, map, level } = token;
-      if (type !== "reference_definition" || !map) return [token];
-      const content = lines
-        .slice(...map)
-        .join("\n")
-        .trim();
-      const words = Object.assign(new Token("inline", "", 0), { content, map, children: [] });
-      const open = Object.assign(new Token("paragraph_open", "p", 1), { map, level, block: true });
-      return [open, words, new Token("paragraph_close", "p", -1)];
-    });
+  // A line below a whole paragraph parts it from the next one, and ">= 5" is no quote.
+  refineRule(block, "lheading", (heading) => (state, line, endLine, silent) => {
+    const isUnderlined = /^\s*(?:-+|=+)\s*$/.test(textOfLine(state, line + 1));
+    return isUnderlined && heading(state, line, endLine, silent);
   });
+  refineRule(block, "blockquote", (quote) => (state, line, endLine, silent) => {
+    return /^>(?:\s|$)/.test(textOfLine(state, line)) && quote(state, line, endLine, silent);
+  });
+  refineRule(block, "footnote_def", (define) => (state, line, endLine, silent) => {
+    const first = state.tokens.length;
+    const isNote = define(state, line, endLine, silent);
+    const opener = state.tokens[first];
+    if (isNote && opener) opener.map = [line, state.line];
+    return isNote;
+  });
+  // Its lines may begin with signs that would make lists of them.
+  const formulaLines: BlockRule = (state, startLine, endLine, silent) => {
+    if (!/^(?:\$\$|\\\[)/.test(textOfLine(state, startLine))) return false;
+    let end = startLine;
+    while (end < endLine && !state.isEmpty(end)) end += 1;
+    const text = state.getLines(startLine, end, state.blkIndent, false);
+    const [formula = ""] = text.match(FORMULA) ?? [];
+    if (!text.startsWith(formula) || !formula.includes("\n")) return false;
+    if (silent) return true;
+    state.line = startLine + text.slice(0, formula.length).split("\n").length;
+    state.push("paragraph_open", "p", 1).map = [startLine, state.line];
+    const content = state.getLines(startLine, state.line, state.blkIndent, false);
+    Object.assign(state.push("inline", "", 0), { content, children: [] });
+    state.push("paragraph_close", "p", -1);
+    return true;
+  };
+  block.ruler.before("table", "formula_lines", formulaLines, { alt: ["paragraph", "list"] });
+
   inline.ruler.before("escape", "formulas", (state, silent) => {
-    FORMULA.lastIndex = state.pos;
-    const [formula] = FORMULA.exec(state.src) ?? [];
+    FORMULA_HERE.lastIndex = state.pos;
+    const [formula] = FORMULA_HERE.exec(state.src) ?? [];
     if (!formula) return false;
     if (!silent) state.push("code_inline", "code", 0).content = formula;
     state.pos += formula.length;
     return true;
   });
-  inline.ruler.before("escape", "backslashes", (state, silent) => {
+  inline.ruler.before("escape", "plain_signs", (state, silent) => {
     const { src, pos } = state;
-    const next = src[pos + 1] ?? "";
-    const isMark = MARKS.test(next) || (/[.)]/.test(next) && /\d/.test(src[pos - 1] ?? ""));
-    if (src[pos] !== "\\" || isMark) return false;
-    if (!silent) state.pending += "\\";
+    const sign = src[pos] ?? "";
+    PLAIN_BRACKET.lastIndex = pos;
+    const isPlain = sign === "\\" ? !isEscape(src, pos) : sign === "[" && PLAIN_BRACKET.test(src);
+    if (!isPlain) return false;
+    if (!silent) state.pending += sign;
     state.pos += 1;
     return true;
   });
 }
+
+function isEscape(text: string, at: number): boolean {
+  const next = text[at + 1] ?? "";
+  // "1\. May" is no list; "C:\_new" and "\\nas\_new" are paths.
+  if (/[.)]/.test(next)) return /\d/.test(text[at - 1] ?? "");
+  return (
+    MARKS.test(next) && !/(?:\b[a-z]:|\\)\\\S*$/i.test(text.slice(Math.max(0, at - 200), at + 1))
+  );
+}
+
+interface Lines {
+  src: string;
+  bMarks: number[];
+  tShift: number[];
+  eMarks: number[];
+}
+
+export const textOfLine = ({ src, bMarks, tShift, eMarks }: Lines, line: number): string =>
+  src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line] ?? 0);

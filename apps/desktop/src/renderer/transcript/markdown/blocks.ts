@@ -2,11 +2,11 @@ import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
 import { asWritten } from "./as-written.ts";
 import { bareLinks } from "./bare-links.ts";
-import { cellBreaks } from "./cell-breaks.ts";
 import { deepBlocks } from "./deep-blocks.ts";
+import { emphasis } from "./emphasis.ts";
 import { withLastLineClosed } from "./half-written.ts";
+import { tables } from "./tables.ts";
 import { taskLists } from "./task-lists.ts";
-import { unspacedEmphasis } from "./unspaced-emphasis.ts";
 
 /** What stands at the top level of a text: a paragraph, a heading, a whole list. */
 export interface MarkdownBlock {
@@ -30,18 +30,19 @@ export interface BlockPart {
 
 export interface Parsed {
   readonly blocks: readonly MarkdownBlock[];
-  /** It names links or footnotes, which any of its blocks may use. */
-  readonly hasDefinitions: boolean;
+  /** The links and footnotes that it names, which any of its blocks may use. */
+  readonly definitions: Env | null;
 }
 
 const parser = new MarkdownIt({ linkify: true })
   .use(footnotes)
-  .disable("footnote_inline")
+  // A note stays where it was written.
+  .disable(["footnote_inline", "footnote_tail"])
+  .use(asWritten)
+  .use(tables)
   .use(deepBlocks)
   .use(taskLists)
-  .use(cellBreaks)
-  .use(asWritten)
-  .use(unspacedEmphasis)
+  .use(emphasis)
   .use(bareLinks);
 
 /**
@@ -72,7 +73,15 @@ export function parseBlocks(written: string, offset: number, isGrowing: boolean)
     const opening = text.slice(starts[from], starts[from + openingLines]);
     return { tokens: frame, parts, opening, start: startOf(from), end: startOf(to) };
   });
-  return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
+  return { blocks, definitions: "references" in env || "footnotes" in env ? env : null };
+}
+
+/** What a table's row holds, which is read only where it is drawn. */
+export function readRow({ info, content }: Token, definitions: Env | null): Token[] {
+  const head = info.replace(/[^|]+/g, "a");
+  const env = { ...structuredClone(definitions), isOneRow: true };
+  const tokens = parser.parse(`${head}\n${info}\n${content}`, env);
+  return tokens.slice(tokens.findIndex(holdsParts) + 1, -2);
 }
 
 /** The element of a block in which its parts stand. */

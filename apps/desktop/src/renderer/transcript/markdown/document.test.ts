@@ -78,7 +78,7 @@ test.each([
 
 test("a footnote stands there once, also while a phrase is half written", () => {
   const { blocks } = readMarkdown("See[^1].\n\n[^1]: Note.\n\nA **half", undefined, true);
-  expect(JSON.stringify(blocks).match(/"footnote_open"/g)).toHaveLength(1);
+  expect(JSON.stringify(blocks).match(/"footnote_reference_open"/g)).toHaveLength(1);
 });
 
 test("only the end of a growing text is read anew", () => {

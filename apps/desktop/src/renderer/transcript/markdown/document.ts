@@ -7,7 +7,7 @@ export interface MarkdownDocument extends Parsed {
   readonly text: string;
 }
 
-const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
+const EMPTY: MarkdownDocument = { text: "", blocks: [], definitions: null };
 
 /**
  * A reply grows word by word, and only its end is read anew. A finished text is read as a whole,
@@ -18,13 +18,13 @@ export function readMarkdown(
   before: MarkdownDocument = EMPTY,
   isGrowing = false,
 ): MarkdownDocument {
-  const isContinued = isGrowing && !before.hasDefinitions && text.startsWith(before.text);
+  const isContinued = isGrowing && !before.definitions && text.startsWith(before.text);
   const continued = isContinued ? readOn(text, before.blocks) : null;
-  const { blocks, hasDefinitions } =
-    continued && !continued.hasDefinitions ? continued : parseBlocks(text, 0, isGrowing);
+  const { blocks, definitions } =
+    continued && !continued.definitions ? continued : parseBlocks(text, 0, isGrowing);
   return {
     text,
-    hasDefinitions,
+    definitions: reuse(before.definitions, definitions),
     blocks: blocks.map((block, index) => reuseBlock(before.blocks[index], block)),
   };
 }

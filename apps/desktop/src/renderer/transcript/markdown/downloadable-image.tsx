@@ -28,8 +28,8 @@ export function DownloadableImage({ src: written = "", alt = "" }: { src?: strin
         onClick={only(() => openWebAddress(src))}
         className="inline-flex items-center gap-1.5 text-ink-muted hover:text-ink"
       >
-        <ImageOff className="size-4 shrink-0" aria-label="Image not available" />
-        {name}
+        <ImageOff className="size-4 shrink-0" aria-hidden="true" />
+        Image not available {name}
       </button>
     );
   }
@@ -37,8 +37,8 @@ export function DownloadableImage({ src: written = "", alt = "" }: { src?: strin
     return (
       <PictureButton
         title={isDrawing ? undefined : src}
+        host={host}
         name={name}
-        detail={host}
         onClick={() => setWanted(src)}
       />
     );

@@ -1,14 +1,30 @@
 import { Square, SquareCheck } from "lucide-react";
-import type { Token } from "markdown-it";
-import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
+import type { Env, Token } from "markdown-it";
+import {
+  createContext,
+  createElement,
+  Fragment,
+  type MouseEvent,
+  type ReactNode,
+  use,
+} from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { holdsParts } from "./blocks.ts";
+import { holdsParts, readRow } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
+
+/**
+ * Where a text stands. In a reply the reader comes from below, and wide tables have room. The lines of a
+ * file were broken to a width: they flow on.
+ */
+export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefined);
+
+/** What rows may use, which are read by themselves. */
+export const Definitions = createContext<Env | null>(null);
 
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
@@ -54,11 +70,12 @@ const looks: Readonly<Record<string, string>> = {
   h6: "mt-4 mb-1.5 font-medium text-ink-muted text-small",
   p: "my-2.5",
   ul: "my-2.5 list-disc ps-5 marker:text-ink-faint",
+  "+": "my-2.5 list-['+_'] ps-5 marker:text-ink-faint",
   ol: "my-2.5 list-decimal ps-6 marker:text-ink-faint",
   li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui`,
+  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max data-long:wrap-anywhere data-long:block data-long:w-fit`,
   th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
   td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
@@ -78,20 +95,21 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
         ? createElement(Fragment, null, ...children)
         : createElement(tag, { dir, className: looks.p }, ...children);
     case "link_open":
-      return createElement(Link, { href: attribute(token, "href") }, ...children);
+      return link(token, children);
     case "ordered_list_open":
     case "bullet_list_open": {
       const start = attribute(token, "start") || undefined;
       // Its role is said outright, since the items of a long list stand in boxes.
-      return createElement(tag, { role: "list", dir, className: looks[tag], start }, ...children);
+      const className = looks[token.markup] ?? looks[tag];
+      return createElement(tag, { role: "list", dir, className, start }, ...children);
     }
     case "list_item_open":
-      return listItem(taskOf(token), children);
+      return listItem(token, children);
     case "table_open":
       return (
-        <div dir={dir} className="my-3 overflow-x-auto">
-          {createElement(tag, { className: looks.table }, ...children)}
-        </div>
+        <Table dir={dir} columns={Number(token.meta?.columns)}>
+          {children}
+        </Table>
       );
     case "tbody_open":
       // The parts of a table bring bodies of their own.
@@ -99,17 +117,12 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "th_open":
     case "td_open":
       return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
-    case "footnote_block_open":
-      return createElement(
-        "ol",
-        {
-          dir: "auto",
-          className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui"),
-        },
-        ...children,
+    case "footnote_reference_open":
+      return (
+        <div dir={dir} className="my-2.5 text-ink-muted text-ui [&>p:first-of-type]:inline">
+          {createElement(Fragment, null, noteMark(token), " ", ...children)}
+        </div>
       );
-    case "footnote_open":
-      return createElement("li", { className: looks.li }, ...children);
     default:
       return createElement(tag, { dir, className: looks[tag] }, ...children);
   }
@@ -120,21 +133,26 @@ function leaf(token: Token): ReactNode {
     case "inline":
       return elementsOf(token.children ?? []);
     case "softbreak":
+      return <SoftBreak />;
     case "hardbreak":
       return <br />;
+    case "row":
+      return <Row token={token} />;
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
-      return <code className={looks.code}>{visibleText(token.content)}</code>;
+      return (
+        <code className={cx(looks.code, token.content.includes("\n") && "inline-block")}>
+          {visibleText(token.content)}
+        </code>
+      );
     case "fence":
     case "code_block":
       return codeBlock(token, token.content);
     case "image":
       return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
     case "footnote_ref":
-      return <sup className="text-ink-muted">[{Number(token.meta?.id) + 1}]</sup>;
-    case "footnote_anchor":
-      return null;
+      return noteMark(token);
     default:
       return token.content.length > PIECE_LENGTH ? (
         <LongText>{token.content}</LongText>
@@ -144,8 +162,55 @@ function leaf(token: Token): ReactNode {
   }
 }
 
-function listItem(isDone: boolean | null, children: readonly ReactNode[]): ReactNode {
-  if (isDone === null) return createElement("li", { className: looks.li }, ...children);
+/**
+ * Each column may take some room before its words are broken. In a reply a table stands out of the text on
+ * both sides for that, and elsewhere, or where the window ends, it is scrolled.
+ */
+function Table({ dir, columns, children }: TableProps) {
+  const room = use(MarkdownPlace) === "reply" ? `min(100cqw - 2rem, ${columns * 10}rem)` : "0px";
+  const unbroken = { maxWidth: `max(100%, ${columns * 7}rem)` };
+  return (
+    <div dir={dir} className="my-3 flex flex-col items-center">
+      <div className="w-max min-w-full overflow-x-auto" style={{ maxWidth: `max(100%, ${room})` }}>
+        {createElement("table", { className: looks.table, style: unbroken }, ...children)}
+      </div>
+    </div>
+  );
+}
+
+const Row = ({ token }: { token: Token }) => elementsOf(readRow(token, use(Definitions)));
+
+interface TableProps {
+  dir: "auto" | undefined;
+  columns: number;
+  children: readonly ReactNode[];
+}
+
+const SoftBreak = () => (use(MarkdownPlace) === "file" ? " " : <br />);
+
+const noteMark = ({ meta }: Token) => <sup className="text-ink-muted">[{String(meta?.label)}]</sup>;
+
+/** "5 % [1]" keeps its brackets, and a link without words shows where it leads. */
+function link(token: Token, words: readonly ReactNode[]): ReactNode {
+  const [href, title] = [attribute(token, "href"), attribute(token, "title")];
+  const isNumber = words.length === 1 && /^\d+$/.test(String(words[0]));
+  return (
+    <Link href={href}>
+      {isNumber
+        ? `[${words[0]}]`
+        : createElement(Fragment, null, ...(words.length ? words : [href]))}
+      {title && !token.meta?.label && ` (${title})`}
+    </Link>
+  );
+}
+
+function listItem(token: Token, children: readonly ReactNode[]): ReactNode {
+  const isDone = taskOf(token);
+  if (isDone === null) {
+    // Many lists have a "1." before each item, and mean that they are counted.
+    const value = token.info === "1" ? undefined : token.info || undefined;
+    return createElement("li", { className: looks.li, value }, ...children);
+  }
   const Box = isDone ? SquareCheck : Square;
   const box = (
     <Box

@@ -38,7 +38,7 @@ test("whose computer has no browser is told so", async () => {
 
 test("a long text is there from its end, and soon as a whole", async () => {
   const paragraphs = Array.from({ length: 200 }, (_, n) => `${n} ${"word ".repeat(40)}`.trim());
-  const { container } = render(<Markdown isEndFirst>{paragraphs.join("\n\n")}</Markdown>);
+  const { container } = render(<Markdown place="reply">{paragraphs.join("\n\n")}</Markdown>);
   const shown = () => [...container.querySelectorAll("p")].map(({ textContent }) => textContent);
   expect(shown()).toEqual(paragraphs.slice(-shown().length));
   expect(shown().length).toBeLessThan(50);
@@ -103,12 +103,17 @@ test("a line break can stand in a table's cell, and nowhere else", () => {
   expect(container.querySelector("td")?.innerHTML).toBe("one<br>two<br>three");
 });
 
-test("lines that list something stay lines, whatever they begin with", () => {
-  const text = "To do:\n• one\n✅ two\n**`x` due:** now\n**By**: me\nand\n**more** of it:";
-  const { container } = render(<Markdown>{text}</Markdown>);
-  expect(container.querySelector("p")?.innerHTML).toMatch(
-    /^To do:<br>• one<br>✅ two<br><strong .*> due:<\/strong> now<br><strong .*>By<\/strong>: me\nand\n<strong/,
-  );
+test("the lines of a file flow on, and all others end where they were ended", () => {
+  const { container, rerender } = render(<Markdown>{"one\ntwo"}</Markdown>);
+  expect(container.querySelector("p")?.innerHTML).toBe("one<br>two");
+  rerender(<Markdown place="file">{"one\ntwo"}</Markdown>);
+  expect(container.querySelector("p")?.innerHTML).toBe("one two");
+});
+
+test("an item keeps its number, unless all are called the first", () => {
+  const { container } = render(<Markdown>{"2. a\n5. b\n\n---\n1. c\n1. d"}</Markdown>);
+  const numbers = [...container.querySelectorAll("li")].map((item) => item.getAttribute("value"));
+  expect(numbers).toEqual(["2", "5", null, null]);
 });
 
 test("a copy tells how it went only while the code is still the one copied", async () => {
@@ -149,7 +154,7 @@ const PIECES = [
   `${lines(5, (n) => `* Tight ${n}`)}\n\n* and spaced out\n* again`,
   "- # a\n- b\n- # c\n- # d\n\n- # e",
   "1. Run it:\n   ```bash\n   echo 'a'\n   ```\n2. Done\n\n3.5 is a number.",
-  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} |`)}`,
+  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} [1] |`)}`,
   `\`\`\`ts\n${lines(30, (n) => `const a${n} = \`\n\${b} ${n}\`; /* c */`)}\n\`\`\``,
   // Until its last line has come, nothing tells that this is one string.
   `\`\`\`ruby\ntext = <<~END\n${"if so\n\n".repeat(20)}END\nputs text\n\`\`\``,
@@ -159,6 +164,8 @@ const PIECES = [
   "[1]: Smith and others",
   "[1]: https://example.com/1",
   "[^n]: The note.",
+  "So:\n$$\na \\\\\n- b*c*d\n$$\nand $x_{1}*y*z$, C:\\Users\\.ada, __init__ and src/**/*.ts",
+  "| a | b |\n|-|-|\n| `x | y` | $P(A|B)$ |\n| 1 | 2 | 3 |",
   "An **open end",
 ];
 

@@ -1,12 +1,20 @@
-import { memo, type Ref, useMemo, useState } from "react";
+import {
+  createContext,
+  memo,
+  type Ref,
+  use,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
 import { KeptSelection } from "../kept-selection.ts";
-import { useSteps } from "../use-steps.ts";
 import type { BlockPart, MarkdownBlock } from "./blocks.ts";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
-import { codeBlock, elementsOf } from "./elements.tsx";
+import { codeBlock, Definitions, elementsOf, MarkdownPlace } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
@@ -14,8 +22,7 @@ interface MarkdownProps {
   children: string;
   /** Its last words are still being written. */
   isGrowing?: boolean;
-  /** The reader comes from below. */
-  isEndFirst?: boolean;
+  place?: "reply" | "file";
   className?: string;
 }
 
@@ -24,14 +31,14 @@ export const Markdown = memo(function Markdown({
   ref,
   children: text,
   isGrowing = false,
-  isEndFirst = false,
+  place,
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
-  const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
-  const start = useEndFirst(blocks, isEndFirst);
+  const { blocks, definitions } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  const start = useEndFirst(blocks, place === "reply");
   const [Box] = useState(() => {
-    if (!isEndFirst) return Blocks;
+    if (place !== "reply") return Blocks;
     return isGrowing ? NewBlocksInSight : BlocksInSight;
   });
   return (
@@ -50,7 +57,11 @@ export const Markdown = memo(function Markdown({
       )}
     >
       <KeptSelection>
-        <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
+        <MarkdownPlace value={place}>
+          <Definitions value={definitions}>
+            <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
+          </Definitions>
+        </MarkdownPlace>
       </KeptSelection>
     </div>
   );
@@ -58,7 +69,43 @@ export const Markdown = memo(function Markdown({
 
 /** What is isolated is painted by itself, and left alone while the text grows below it. */
 const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
-const Rows = ({ children }: BoxProps) => <tbody className="isolate">{children}</tbody>;
+/** Laid out as one, more rows would hold the page up. */
+const MANY_ROWS = 200;
+const IsLong = createContext(false);
+
+/** In a long table the columns stay as they are by then, and rows out of sight aren't laid out. */
+function Rows({ children }: BoxProps) {
+  const isLong = use(IsLong);
+  const rows = useRef<HTMLTableSectionElement>(null);
+  useLayoutEffect(() => {
+    if (isLong && rows.current) keepColumns(rows.current);
+  }, [isLong]);
+  return (
+    <tbody
+      ref={rows}
+      className="isolate in-data-long:block in-data-long:not-last:[contain-intrinsic-height:auto_50rem] in-data-long:not-last:[content-visibility:auto]"
+    >
+      {children}
+    </tbody>
+  );
+}
+
+/** Each bunch is then a table to the browser, which would give it columns of its own. */
+function keepColumns({ parentElement: table, rows }: HTMLTableSectionElement): void {
+  const heads = [...(table?.querySelectorAll("th") ?? [])];
+  if (table && !table.hasAttribute("data-long")) {
+    const widths = heads.map((head) => `${head.getBoundingClientRect().width}px`);
+    heads.forEach((head, column) => {
+      head.style.minWidth = widths[column] ?? "";
+    });
+    table.setAttribute("data-long", "");
+  }
+  heads.forEach((head, column) => {
+    const cell = rows[0]?.cells[column];
+    if (cell) cell.style.minWidth = head.style.minWidth;
+  });
+}
+
 const Items = ({ from, children }: BoxProps) =>
   from === 0 ? (
     children
@@ -73,7 +120,7 @@ const Items = ({ from, children }: BoxProps) =>
  * a box may be hidden, and how high it counts until it is seen, is settled as it is made: a later change
  * would cost a reader in it the place.
  */
-const IN_SIGHT = "isolate flow-root [overflow-clip-margin:1.5rem]";
+const IN_SIGHT = "isolate flow-root [overflow-clip-margin:60rem]";
 /** Each begins with a line. */
 const NewBlocksInSight = ({ children }: BoxProps) => (
   <div className={`${IN_SIGHT} [contain-intrinsic-height:auto_1lh] [content-visibility:auto]`}>
@@ -89,52 +136,27 @@ const BlocksInSight = ({ children }: BoxProps) => (
   </div>
 );
 
-/** In rows: laid out as one, a longer table would hold the page up. */
-const PIECE_OF_TABLE = 240;
-const PIECE_LOOK =
-  "[contain-intrinsic-height:auto_480rem] [content-visibility:auto] [&>div]:my-0 [&_table]:w-full [&_table]:table-fixed";
-
-/** A long table in pieces of equal columns, of which only those in sight are laid out. */
-function LongTable({ item: { tokens, parts }, isGrowing }: BunchedProps<MarkdownBlock>) {
-  const count = Math.ceil(parts.length / PIECE_OF_TABLE);
-  const shown = useSteps(count, 1);
-  const [head, body] = [0, tokens.findIndex(({ type }) => type === "thead_close") + 1];
-  return Array.from({ length: count }, (_, piece) => piece)
-    .slice(isGrowing ? 0 : -shown)
-    .map((piece) => (
-      <div key={piece} className={PIECE_LOOK}>
-        {elementsOf(
-          piece === 0 ? tokens : [...tokens.slice(head, 1), ...tokens.slice(body)],
-          <Bunches
-            items={parts.slice(piece * PIECE_OF_TABLE, (piece + 1) * PIECE_OF_TABLE)}
-            isGrowing={isGrowing && piece === count - 1}
-            View={Part}
-            Box={Rows}
-          />,
-        )}
-      </div>
-    ));
-}
-
 const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
   const { tokens, parts } = item;
   const [first] = tokens;
-  if (first?.tag === "table" && parts.length > 2 * PIECE_OF_TABLE) {
-    return <LongTable item={item} isGrowing={isGrowing} />;
-  }
+  const isCode = first?.type === "fence";
+  const start = useEndFirst(parts, use(MarkdownPlace) === "reply" && !isCode);
   return (
     <CodeIsGrowing value={isGrowing}>
-      {first?.type === "fence"
-        ? codeBlock(first, parts.map(({ code }) => code).join(""))
-        : elementsOf(
-            tokens,
-            <Bunches
-              items={parts}
-              isGrowing={isGrowing}
-              View={Part}
-              Box={first?.tag === "table" ? Rows : Items}
-            />,
-          )}
+      <IsLong value={parts.length > MANY_ROWS}>
+        {isCode
+          ? codeBlock(first, parts.map(({ code }) => code).join(""))
+          : elementsOf(
+              tokens,
+              <Bunches
+                items={parts}
+                from={start}
+                isGrowing={isGrowing}
+                View={Part}
+                Box={first?.tag === "table" ? Rows : Items}
+              />,
+            )}
+      </IsLong>
     </CodeIsGrowing>
   );
 });

@@ -38,10 +38,7 @@ export function MessageBubble({
     case "parent":
       return (
         <MutedRow icon={ArrowRightToLine}>
-          from orchestrator{" "}
-          <em dir="auto" className="whitespace-pre-wrap">
-            {text}
-          </em>
+          from orchestrator <em dir="auto">{text}</em>
         </MutedRow>
       );
     case "handoff":

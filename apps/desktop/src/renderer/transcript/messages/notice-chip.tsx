@@ -33,7 +33,7 @@ export function NoticeChip({ kind, text, conversationId }: NoticeContent) {
       className="mx-auto flex w-fit max-w-full items-start gap-2 rounded-sheet bg-raised px-3 py-1 text-ink-muted text-small"
     >
       <Icon className="mt-0.5 size-3.5 shrink-0" aria-hidden="true" />
-      <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>
+      <span className="wrap-anywhere">{text}</span>
       {kind === "chat_started" && conversationId && (
         <ChatLink conversationId={conversationId}>Open chat</ChatLink>
       )}

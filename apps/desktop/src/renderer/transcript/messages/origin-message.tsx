@@ -25,11 +25,7 @@ export function OriginMessage({ origin, detail, text, isQuiet }: OriginMessagePr
   return (
     <MutedRow icon={icons[kind]}>
       {isQuiet ? `${label} · No update` : label}
-      {!textOnDemand && text && (
-        <p dir="auto" className="whitespace-pre-wrap">
-          {text}
-        </p>
-      )}
+      {!textOnDemand && text && <p dir="auto">{text}</p>}
       {textOnDemand && !isQuiet && <Disclosure what="instruction">{text}</Disclosure>}
     </MutedRow>
   );

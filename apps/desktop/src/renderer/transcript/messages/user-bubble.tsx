@@ -39,7 +39,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
           </p>
         )}
         {text && (
-          <p dir="auto" className="wrap-anywhere whitespace-pre-wrap text-body">
+          <p dir="auto" className="wrap-anywhere text-body">
             <LongText>{text}</LongText>
           </p>
         )}

@@ -69,23 +69,29 @@ function mayMove(src: string): boolean {
 const asItIs = (picture: ReactNode) => picture;
 
 interface PictureButtonProps {
+  /** Its address, where it lies elsewhere. */
   title?: string | undefined;
+  host?: string;
   name: string | undefined;
-  detail: string | undefined;
+  detail?: string;
   onClick: () => void;
 }
 
-/** In place of a picture that nobody has asked for yet. */
-export const PictureButton = ({ title, name, detail, onClick }: PictureButtonProps) => (
+/**
+ * In place of a picture that nobody has asked for yet. Its name may be any words, so what it is stands
+ * before them.
+ */
+export const PictureButton = ({ title, host, name, detail, onClick }: PictureButtonProps) => (
   <button
     type="button"
     title={title}
     onClick={only(onClick)}
     className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel px-2.5 py-1 text-start align-middle text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
   >
-    <Image className="size-4 shrink-0 text-ink-muted" aria-label="Show picture" />
+    <Image className="size-4 shrink-0 text-ink-muted" aria-hidden="true" />
     <span className="min-w-0">
-      {name} <span className="text-ink-muted">{detail}</span>
+      <span className="text-ink-muted">Show picture{host && ` from ${host}`}</span> {name}
+      {detail && <span className="text-ink-muted"> {detail}</span>}
     </span>
   </button>
 );

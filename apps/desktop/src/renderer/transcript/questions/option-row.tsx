@@ -42,9 +42,7 @@ export function OptionRow({
           )}
         </span>
         {description && (
-          <bdi className="block whitespace-pre-line text-ink-muted text-small">
-            {visibleText(description)}
-          </bdi>
+          <bdi className="block text-ink-muted text-small">{visibleText(description)}</bdi>
         )}
       </span>
     </button>

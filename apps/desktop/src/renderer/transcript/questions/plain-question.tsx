@@ -43,12 +43,10 @@ export function QuestionBlock({
     return (
       <div className={CARD}>
         <p className={LABEL_CLASS}>Question</p>
-        <p dir="auto" className="whitespace-pre-wrap text-ink-muted text-small">
+        <p dir="auto" className="text-ink-muted text-small">
           {visibleText(question)}
         </p>
-        <p dir="auto" className="whitespace-pre-wrap">
-          {attempt.answer}
-        </p>
+        <p dir="auto">{attempt.answer}</p>
         {(attempt.state === "ended" || isOpen) && (
           <p className="text-ink-faint text-small">
             {attempt.state === "ended" ? "Interaction ended" : "Answer sent — waiting for response"}
@@ -63,9 +61,7 @@ export function QuestionBlock({
     return (
       <div className={CARD}>
         <p className={LABEL_CLASS}>Question</p>
-        <p dir="auto" className="whitespace-pre-wrap">
-          {visibleText(question)}
-        </p>
+        <p dir="auto">{visibleText(question)}</p>
         {text && (
           <p className="text-ink-faint text-small">Your own answer was not sent: “{text}”</p>
         )}
@@ -80,7 +76,7 @@ export function QuestionBlock({
 
   return (
     <fieldset aria-labelledby={questionId} dir="auto" className={cx(CARD, "min-w-0")}>
-      <p id={questionId} className="flex gap-2 whitespace-pre-wrap font-medium text-body">
+      <p id={questionId} className="flex gap-2 font-medium text-body">
         <MessageCircleQuestionMark
           className="mt-1 size-4 shrink-0 text-accent"
           aria-hidden="true"

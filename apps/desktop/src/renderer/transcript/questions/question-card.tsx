@@ -203,7 +203,7 @@ const Answers = ({ answers }: { answers: readonly QuestionAnswer[] }) => (
     {answers.map((answer, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: two questions may read the same
       <div key={index} dir="auto">
-        <dt className="whitespace-pre-line text-ink-muted text-small">{answer.question}</dt>
+        <dt className="text-ink-muted text-small">{answer.question}</dt>
         <dd>
           <span aria-hidden="true" className="inline-block text-accent rtl:-scale-x-100">
             →

@@ -40,7 +40,7 @@ function BlockContent({ block }: { block: ReplyBlock }) {
   switch (block.kind) {
     case "text":
       return (
-        <Markdown isGrowing={block.isGrowing ?? false} isEndFirst>
+        <Markdown isGrowing={block.isGrowing ?? false} place="reply">
           {block.text}
         </Markdown>
       );

@@ -103,7 +103,7 @@ function Blocks({ items, className, children }: BlocksProps) {
       style={{ containIntrinsicHeight: `auto ${height}px` }}
       className={cx(
         className,
-        "contain-content [overflow-clip-margin:1.5rem]",
+        "contain-content [overflow-clip-margin:60rem]",
         "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5 [&>[data-tool]]:isolate",
         // Without the attribute, the browser would ask it of everything, and style the whole page anew for a word.
         "[&:has(>[data-tool]:last-child)+[data-blocks]:has(>[data-tool]:first-child)]:mt-0.5",

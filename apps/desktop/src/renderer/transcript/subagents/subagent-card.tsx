@@ -106,11 +106,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
       <div className="space-y-3 px-3 pt-1 pb-3 empty:hidden">
         {asks && (
           <div className="space-y-2">
-            <p
-              data-selectable
-              dir="auto"
-              className="wrap-anywhere whitespace-pre-wrap text-body text-warn"
-            >
+            <p data-selectable dir="auto" className="wrap-anywhere text-body text-warn">
               {visibleText(question ?? subagentStatusLabel("waiting"))}
             </p>
             {isInteractive && (

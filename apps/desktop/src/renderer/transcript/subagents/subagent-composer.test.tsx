@@ -5,28 +5,24 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { SubagentComposer } from "./subagent-composer.tsx";
 
-test("a message whose page ended before the answer goes out again as itself, unless it is written anew", async () => {
+test("a message that is sent while the one before is on its way goes out after it", async () => {
   const { calls } = installFakeBridge({
     draftsWrite: () => undefined,
-    subagentResume: () => new Promise(() => {}),
+    subagentResume: async () => ({ ok: true }),
+    subagentsList: async () => [],
   });
-  const onSend = (text: string) => void useChatStore.getState().resumeSubagent("s1", text);
-  render(<SubagentComposer subagentId="s1" placeholder="Answer…" onSend={onSend} />);
-  const write = (value: string) =>
-    fireEvent.change(screen.getByRole("textbox"), { target: { value } });
-  const sendInNewPage = async () => {
-    await act(() => useChatStore.setState({ subagentUi: {} }));
-    await act(() => fireEvent.click(screen.getByRole("button")));
+  const onSend = (text: string) => void useChatStore.getState().resumeSubagent("s2", text);
+  render(<SubagentComposer subagentId="s2" placeholder="Answer…" onSend={onSend} />);
+  const field = screen.getByRole("textbox");
+  const say = (value: string) => {
+    fireEvent.change(field, { target: { value } });
+    fireEvent.keyDown(field, { key: "Enter", ctrlKey: true });
   };
-
-  write("Yes");
-  await sendInNewPage();
-  await sendInNewPage();
-  write("");
-  write("Yes");
-  await sendInNewPage();
+  await act(async () => {
+    say("Yes");
+    say("Yes\n\nand hurry");
+  });
+  await act(async () => {});
   const sent = calls.filter(([method]) => method === "subagentResume");
-  const [first, again, anew] = sent.map((call) => call.at(-1));
-  expect(again).toBe(first);
-  expect(anew).not.toBe(first);
+  expect(sent.map(([, , text]) => text)).toEqual(["Yes", "and hurry"]);
 });

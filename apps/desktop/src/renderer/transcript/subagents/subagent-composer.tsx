@@ -1,10 +1,10 @@
 import { Send } from "lucide-react";
-import { useEffect, useRef } from "react";
-import { subagentDraft, subagentSent } from "../../chat-state/subagent-rows.ts";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { caretToEnd } from "../../hands/caret-to-end.ts";
 import { isComposing } from "../../hands/is-composing.ts";
-import { keepDraft, useDraft } from "../../hq-state/drafts.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 
@@ -28,19 +28,25 @@ export function SubagentComposer({
   const selected = useChatStore((state) => state.selectedConversationRef);
   const { value: draft, write } = useDraft(...subagentDraft(selected, subagentId), "");
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
+  const isRefused = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice != null);
   const canSend = !disabled && !sending && draft.trim() !== "";
+  /** Was sent while the one before it was still on its way. */
+  const [isNext, setNext] = useState(false);
   useEffect(() => caretToEnd(field.current), []);
-  const change = (text: string) => {
-    write(text);
-    // The same words, written again, are another message.
-    keepDraft(subagentSent(selected, subagentId), undefined);
-  };
   const send = () => {
+    if (sending) setNext(true);
     if (!canSend) return;
     // The button is disabled from here on, and would take the keyboard with it.
     field.current?.focus();
     onSend(draft.trim());
   };
+  const sendNext = useEffectEvent(() => {
+    setNext(false);
+    if (!isRefused) send();
+  });
+  useEffect(() => {
+    if (isNext && !sending) sendNext();
+  }, [isNext, sending]);
   return (
     <div className="flex flex-wrap items-end justify-end gap-2">
       <TextArea
@@ -54,7 +60,7 @@ export function SubagentComposer({
         value={draft}
         disabled={disabled}
         autoFocus={autoFocus}
-        onChange={({ target }) => change(target.value)}
+        onChange={({ target }) => write(target.value)}
         onKeyDown={(event) => {
           const isSend = event.key === "Enter" && (event.metaKey || event.ctrlKey);
           if (!isSend || isComposing(event.nativeEvent)) return;

@@ -6,14 +6,18 @@ import { IconButton } from "../../ui/icon-button.tsx";
 /** Why the last thing that was asked of a sub-agent didn't happen. */
 export function SubagentNotice({ subagentId }: { subagentId: string }) {
   const notice = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice);
-  const forget = () => useChatStore.getState().dismissSubagentNotice(subagentId);
   const dismiss = (
-    <IconButton label="Dismiss" size="small" className="-my-1 -mr-1.5" onClick={forget}>
+    <IconButton
+      label="Dismiss"
+      size="small"
+      className="-my-1 -mr-1.5"
+      onClick={() => useChatStore.getState().dismissSubagentNotice(subagentId)}
+    >
       <X />
     </IconButton>
   );
   return (
-    <FailureNotice role="status" forget={forget} action={dismiss}>
+    <FailureNotice role="status" action={dismiss}>
       {notice}
     </FailureNotice>
   );

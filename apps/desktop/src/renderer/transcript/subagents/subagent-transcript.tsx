@@ -44,7 +44,7 @@ const Row = memo(function Row({ row: { content, status, origin } }: { row: Shown
       data-selectable
       dir="auto"
       className={cx(
-        "wrap-anywhere whitespace-pre-wrap",
+        "wrap-anywhere",
         isOrder ? "text-ink-muted italic" : "w-fit rounded-control bg-raised px-2.5 py-1.5",
       )}
     >

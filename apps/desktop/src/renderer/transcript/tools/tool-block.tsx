@@ -146,7 +146,7 @@ function Details({ name, input, hasDiff }: { name: string; input: string; hasDif
       {details.slice(0, shown).map(({ key, value }) => (
         <div key={key} className="contents">
           <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
-          <dd className="whitespace-pre-wrap font-mono text-ink-muted">
+          <dd className="font-mono text-ink-muted">
             <HighlightedCode code={visibleText(value)} />
           </dd>
         </div>

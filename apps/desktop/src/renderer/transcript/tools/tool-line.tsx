@@ -64,7 +64,7 @@ export function ToolLine({
           "min-w-0 grow text-ink-muted",
           isCommand && "font-mono text-small",
           isOpen && "basis-48",
-          isOpen && !summary.includes("…") ? "whitespace-pre-wrap" : cut,
+          (!isOpen || summary.includes("…")) && cut,
         )}
       >
         {command ? <CodeTokens tokens={command} /> : shown}

@@ -48,9 +48,7 @@ export function ToolResult({ name, input, result, isError, diff }: ToolResultPro
   }
   if (isNumbered) return <SourceCode content={content} language={language} />;
   if (fitsInline(content)) {
-    return (
-      <p className="wrap-anywhere whitespace-pre-wrap font-mono text-good text-small">{content}</p>
-    );
+    return <p className="wrap-anywhere font-mono text-good text-small">{content}</p>;
   }
   return (
     <>

@@ -21,7 +21,11 @@ export function writtenFile(name: string, input: string, isError: boolean): Reac
   switch (path.split(".").at(-1)?.toLowerCase()) {
     case "md":
     case "mdx":
-      return <Markdown className="max-h-64 overflow-y-auto">{content}</Markdown>;
+      return (
+        <Markdown place="file" className="max-h-64 overflow-y-auto">
+          {content}
+        </Markdown>
+      );
     case "svg": {
       const src = isError ? null : svgPreview(content);
       if (!src) return <CodeArea code={content} />;

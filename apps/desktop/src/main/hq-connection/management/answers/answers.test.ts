@@ -57,7 +57,7 @@ test.each<[string, unknown, Reader<unknown>]>([
   ["a blocked sender that saving would let in", { ...bot, globalDenyList: [7, "+1"] }, channel],
 ])("%s fails with one sentence", (_case, answer, reader) => {
   expect(() => fromHq(answer, "odd", reader)).toThrow(
-    /^HQ sent an answer that this version of orvanta can't read\.$/,
+    /^HQ sent an answer that this version of orvanta can't read\. Update orvanta, then try again\.$/,
   );
 });
 

@@ -24,8 +24,7 @@ export const health = record<HqHealth>({
   capabilities: optional(list(text)),
 });
 
-export const identity = record<HqIdentity>({ gatewayId: text, publicKey: text });
-export const relayIdentity = record<Pick<HqIdentity, "publicKey">>({ publicKey: text });
+export const identity = record<HqIdentity>({ gatewayId: optional(text), publicKey: text });
 
 /** Without the counts an update would end the work that they stand for. */
 export const runtimeStatus = record<RuntimeStatus>({

@@ -85,7 +85,7 @@ export const plugin = record<PluginRecord>({
   activated: wholeList(text),
   noop: wholeList(text),
   scanVerdict: optional(text),
-  scanReasons: optional(list(text)),
+  scanReasons: optional(list(shownText)),
 });
 
 export const plugins = record<{ readonly records: PluginRecord[] }>({

@@ -119,7 +119,7 @@ async function renewKeys(
     await startOnNewStore(deps);
   } catch (error) {
     const reason = secretStoreLockReason(error);
-    if (!reason) throw new StepFailure("start", describeHqStartError(error), error);
+    if (!reason) throw new StepFailure("start", describeHqStartError(error).message, error);
     if (!isSecondPass && (reason === "key_missing" || reason === "store_missing")) {
       console.warn(`${LOG} the new store locked, so it stops again:`, error);
       const again = await record(deps, { ...journal, phase: "stop" });

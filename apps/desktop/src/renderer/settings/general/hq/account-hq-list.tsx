@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../../../shared/account.ts";
+import type { AccountHqSummary } from "../../../../shared/account.ts";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../../account/account-recovery.ts";
 import { useAccountAuth } from "../../../account/use-account-auth.ts";
 import { useRead } from "../../../asking/use-read.ts";
@@ -20,12 +20,12 @@ async function readOtherHqs(): Promise<AccountHqSummary[]> {
 }
 
 export function AccountHqList() {
-  const { value: hqs, failure, reload } = useRead(readOtherHqs);
+  const { value: hqs, failure, failureKind, reload } = useRead(readOtherHqs);
   const [note, setNote] = useState<string | null>(null);
   const { isSignedIn } = useAccountAuth();
   const isAway = useIsAccountAway();
   // Said to someone who is signed in it is a failure, and another try may work.
-  const isSignedOut = failure === SIGN_IN_FOR_HQS_MESSAGE && !isSignedIn;
+  const isSignedOut = failureKind === "signedOut" && !isSignedIn;
 
   const remove = async (gatewayId: string) => {
     setNote(null);

@@ -72,7 +72,7 @@ export function GatewayRuntimeSettings() {
       </div>
       {remote && (
         <p className="text-ink-muted text-small">
-          This HQ works on when you use another one. “Change HQ” leads back to it.
+          This HQ keeps running when you change to another one. “Change HQ” brings you back.
           {remote.server && (
             <>
               {" "}

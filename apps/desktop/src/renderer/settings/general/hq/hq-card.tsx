@@ -57,8 +57,8 @@ export function HqCard() {
     >
       {isRemote && (
         <Notice>
-          You are connected to a remote HQ. The name, the id, the data folder and Reset HQ here are
-          those of the HQ on this computer.
+          You are connected to a remote HQ. The name, id, data folder and Reset HQ below belong to
+          the HQ on this computer.
         </Notice>
       )}
       <HqName
@@ -85,7 +85,7 @@ export function HqCard() {
               <p>This Mac's HQ is not set up for remote access yet.</p>
               {!settingUp && (
                 <p className="text-ink-muted">
-                  The set-up restarts the HQ, which interrupts agents at work.
+                  Setup restarts the HQ and interrupts agents at work.
                 </p>
               )}
             </div>

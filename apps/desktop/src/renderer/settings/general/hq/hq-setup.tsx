@@ -1,6 +1,5 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
-import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
 import { tellLateChange } from "../../../asking/late-changes.ts";
 import { HqApprovalCard } from "../../../connection/approval-card.tsx";
 import { CreationStages } from "../../../connection/creation-progress.tsx";
@@ -22,7 +21,7 @@ function sayUnseenFailure(error: string): void {
 /** Registers an HQ that was set up without the account. */
 export function HqSetup() {
   const create = useHqCreate(false, sayUnseenFailure);
-  const { phase, progress, approval, error, start } = create;
+  const { phase, progress, approval, failure, start } = create;
 
   const isJoining = phase === "creating" || phase === "failed";
   useEffect(() => {
@@ -51,12 +50,12 @@ export function HqSetup() {
       const retry = <Button onClick={start}>Try again</Button>;
       return (
         <>
-          <FailureNotice>{error || "Unknown reason."}</FailureNotice>
-          {error === HQ_CREATION_FAILURE.idTaken ? (
+          <FailureNotice>{failure?.sentence || "Unknown reason."}</FailureNotice>
+          {failure?.kind === "idTaken" ? (
             <ResetHq>{retry}</ResetHq>
           ) : (
             <div className="flex gap-2">
-              {error === HQ_CREATION_FAILURE.signedOut && (
+              {failure?.kind === "signedOut" && (
                 <Link to="/account" className={buttonClass("primary")}>
                   Sign in
                 </Link>

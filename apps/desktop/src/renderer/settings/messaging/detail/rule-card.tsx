@@ -3,6 +3,7 @@ import type { AgentRecord } from "../../../../shared/agents.ts";
 import type { RoutingRule } from "../../../../shared/integrations.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { IconButton } from "../../../ui/icon-button.tsx";
+import { agentFault } from "../connected-agents.tsx";
 import { conditionLine } from "../routing-rules.ts";
 
 interface RuleCardProps {
@@ -21,25 +22,20 @@ export function RuleCard(props: RuleCardProps) {
   const { rule, index, total, saving } = props;
   const number = index + 1;
   const agent = props.agents.find(({ id }) => id === rule.agentId);
-  const isMissing = props.areAgentsKnown && !agent;
+  const fault = agentFault(agent, props.areAgentsKnown);
   return (
     <li className="flex flex-wrap items-center gap-x-3 gap-y-1 rounded-control bg-raised py-2.5 pr-2 pl-3">
       <div data-selectable className="wrap-anywhere min-w-0 flex-1 basis-36">
         <p className="text-ink-faint text-small">Rule {number}</p>
         <p className="font-medium">{conditionLine(rule.condition)}</p>
         <p className="text-ink-muted text-small">
-          <span className={isMissing ? "text-warn" : undefined}>
-            → {agent?.name ?? rule.agentId}
-          </span>
-          {isMissing && (
+          <span className={fault ? "text-warn" : undefined}>→ {agent?.name ?? rule.agentId}</span>
+          {fault && (
             <>
               {" "}
-              <Badge
-                tone="warn"
-                title="Agent not found — messages matching this rule will be dropped"
-              >
+              <Badge tone="warn" title={`${fault} — messages matching this rule will be dropped`}>
                 <TriangleAlert />
-                Agent not found
+                {fault}
               </Badge>
             </>
           )}

@@ -28,7 +28,7 @@ export function AgentChoice({ chosen, hasLost, onChoose }: AgentChoiceProps) {
       <AgentsReadFailure text="Could not load the agents." />
       {hasLost && (
         <Notice tone="warn" role="alert">
-          The agent you chose was stopped. Choose another one.
+          The agent you chose was disabled or removed. Choose another one.
         </Notice>
       )}
       {offered.map(({ id, name }) => (

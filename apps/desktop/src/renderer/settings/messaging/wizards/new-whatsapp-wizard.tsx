@@ -112,8 +112,8 @@ export function NewWhatsAppWizard() {
             >
               <p className="font-semibold">Everyone who writes to you will reach this agent</p>
               <p>
-                Anyone who has your number will be able to message it, and it uses all its tools to
-                answer, also a shell if it has one.
+                Anyone who has your number will be able to message it, and it can use all its tools
+                to answer, even a shell if it has one.
               </p>
             </EveryoneWarning>
           )}

@@ -1,4 +1,4 @@
-import { withCauses } from "../../lib/error-message.ts";
+import { withCauses } from "./error-message.ts";
 
 export class KeychainTimeoutError extends Error {
   override readonly name: string = "KeychainTimeoutError";

@@ -1,4 +1,4 @@
-import { createHqStore, holdHq } from "../hq-state/hq-store.ts";
+import { createHqStore, holdHq } from "./hq-store.ts";
 
 const useRunning = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 

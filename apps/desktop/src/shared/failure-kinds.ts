@@ -1,0 +1,43 @@
+import { HQ_CREATION_FAILURE } from "./hq-creation-failure.ts";
+
+/** Why an HQ can't be used, whatever was asked of it. */
+const OF_AN_ABSENCE = [
+  /** Nothing reached it, so nothing can have changed there. */
+  "hqUnreachable",
+  /** It runs, and doesn't answer or take its key. */
+  "hqHangs",
+  "hqDataUnreadable",
+  "hqFolderGone",
+] as const;
+
+const KINDS = [
+  ...OF_AN_ABSENCE,
+  /** An HQ may have done what was asked. */
+  "hqAnswerLost",
+  /** What was asked for is sound, but doesn't fit what the HQ holds: a name may be taken. */
+  "conflict",
+  "fromPlugin",
+  "urlNotAllowed",
+  /** It isn't the HQ, or not the account, for which something was meant. */
+  "targetChanged",
+  "hqUnidentified",
+  "hqKeyRefused",
+  "notEnrolled",
+  "firstPhonePaused",
+] as const;
+
+export type AbsenceKind = (typeof OF_AN_ABSENCE)[number];
+export type CreationFailureKind = keyof typeof HQ_CREATION_FAILURE;
+
+/**
+ * Why something failed, where a page does more about it than say so. Over the bridge an error brings
+ * only its sentence and its class's name, which tells the kind.
+ */
+export type FailureKind = (typeof KINDS)[number] | CreationFailureKind;
+
+export const isFailureKind = (value: unknown): value is FailureKind =>
+  KINDS.some((kind) => kind === value) ||
+  (typeof value === "string" && Object.hasOwn(HQ_CREATION_FAILURE, value));
+
+export const isAbsence = (kind: FailureKind | undefined): kind is AbsenceKind =>
+  OF_AN_ABSENCE.some((one) => one === kind);
