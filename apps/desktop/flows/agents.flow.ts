@@ -83,12 +83,15 @@ test("each card saves its own fields, and what was typed survives refusals and r
   await page.getByLabel("Primary model").waitFor({ state: "detached" });
   await mainButton(page, /^Providers/).click();
   await page.getByLabel("Add provider...").selectOption("openai");
-  await mainButton(page, "Remove openai").click();
+  for (const provider of ["openai", "anthropic"]) {
+    await mainButton(page, `Remove ${provider}`).click();
+  }
   await expect
     .poll(() => patches().slice(3))
     .toEqual([
       { model: "anthropic/claude-sonnet-4.5", fallbackModels: ["anthropic/claude-opus-4.5"] },
-      { providers: ["openai"] },
+      { providers: ["anthropic", "openai"] },
+      { providers: ["anthropic"] },
       { providers: null },
     ]);
 

@@ -139,7 +139,7 @@ test.each([
   const tries = () => hqFrames(home.data, type).filter(({ text }) => text === "then once");
   if (type === "enqueue_input") {
     await send(app, "/wait 400");
-    await conversation(app).getByText("I think about it").waitFor();
+    await conversation(app).getByText("Let me think about it").waitFor();
   }
   play(app, { commands: [{ type, hold: true }] });
   await page.locator("input[type=file]").setInputFiles(files);
@@ -175,7 +175,7 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   await page.getByText("Could not start a new chat. Robin rests today.").waitFor();
   await page.getByRole("tab").last().click();
   await send(app, "/wait 3600");
-  await conversation(app).getByText("I think about it").waitFor();
+  await conversation(app).getByText("Let me think about it").waitFor();
   await choose("Notes", "Rename");
   await page.getByRole("textbox", { name: "Chat name" }).fill("Ideas");
   await page.keyboard.press("Enter");

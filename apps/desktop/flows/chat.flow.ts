@@ -72,7 +72,7 @@ test("a second message steers the reply, waits for its end, or the user is asked
   await endOfReply(app);
   playTrial(app.home.data, { speed: 1 });
   await send(app, "/wait 3600");
-  await conversation(app).getByText("I think about it").waitFor();
+  await conversation(app).getByText("Let me think about it").waitFor();
   await conversation(app).evaluate((area) => area.scrollTo(0, -300));
   await send(app, "use the blue one");
   await conversation(app).getByText("Auto-steered").waitFor();

@@ -48,7 +48,7 @@ test("a lost HQ comes back by itself, and the reply that ended with it says so",
   const app = await openChat();
   const { api, home } = app;
   await send(app, "/wait 3600");
-  await conversation(app).getByText("I think about it").waitFor();
+  await conversation(app).getByText("Let me think about it").waitFor();
   const [lost = 0] = runningHqs(home.data);
   process.kill(lost, "SIGKILL");
   const others = () => runningHqs(home.data).filter((pid) => pid !== lost);

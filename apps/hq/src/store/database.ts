@@ -80,10 +80,13 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     data.note();
     log.note();
   };
-  const { free, pages } = countPages(sql);
+  const count = (what: "page_count" | "freelist_count") =>
+    Number(sql.prepare(`PRAGMA ${what}`).get()?.[what]);
+  const free = count("freelist_count");
+  const used = count("page_count") - free;
   // Such a version has overwritten nothing of what was deleted.
   const isOlder = nameInFile(data.file) === 0;
-  if ((isOlder || free > pages / 2) && pages - free < MOST_PAGES_WRITTEN_ANEW) {
+  if ((isOlder || free > used) && used < MOST_PAGES_WRITTEN_ANEW) {
     whereItFits(() => sql.exec("VACUUM"));
   }
   merge();
@@ -91,7 +94,7 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
   // An HQ that was killed, or an older one, may have left words in any page.
   let searched = 0;
   const searchFurther = () => {
-    const left = countPages(sql).pages - searched;
+    const left = count("page_count") - searched;
     const next = Array.from({ length: Math.min(left, PAGES_SEARCHED_AT_ONCE) }, () => ++searched);
     emptyGaps(data.file, next);
   };
@@ -144,14 +147,6 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     },
   };
 }
-
-const countPages = (sql: DatabaseSync) => {
-  const counted = sql.prepare(
-    "SELECT page_count, freelist_count FROM pragma_page_count, pragma_freelist_count",
-  );
-  const { page_count, freelist_count } = counted.get() ?? {};
-  return { pages: Number(page_count), free: Number(freelist_count) };
-};
 
 /** On a full disk the log keeps what can't go into the database yet. */
 function whereItFits(work: () => void): void {

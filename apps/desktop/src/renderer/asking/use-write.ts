@@ -13,9 +13,13 @@ interface Write {
   /**
    * Does nothing while another one runs. `onDone` follows a success unless the component is gone:
    * a form that was left must not close its successor. Answers whether the change was made, also
-   * where that was known only later, which ends `work` early.
+   * where that was known only later, which ends `work` early. `undone` says what this one was to do.
    */
-  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<boolean>;
+  readonly run: (
+    work: () => Promise<unknown>,
+    onDone?: () => void,
+    undone?: string,
+  ) => Promise<boolean>;
   /** The failure has been seen, or is beside the point by now. */
   readonly clear: () => void;
 }
@@ -35,7 +39,7 @@ export function useWrite(
 
   const textOf = typeof failureText === "string" ? () => failureText : failureText;
 
-  const run: Write["run"] = async (work, onDone) => {
+  const run: Write["run"] = async (work, onDone, undone) => {
     if (isRunning.current) return false;
     isRunning.current = true;
     setBusy(true);
@@ -44,7 +48,9 @@ export function useWrite(
       isWorkOver = true;
     });
     // Until it is known what became of the change, nobody can ask for it twice.
-    const isDone = await follow(working, textOf, ipcErrorMessage);
+    const isDone = await (undone === undefined
+      ? follow(working, textOf, ipcErrorMessage)
+      : follow(working, (error) => `${undone} ${ipcErrorMessage(error)}`));
     const isHere = isShown();
     if (isDone && isHere) onDone?.();
     // Work that ended early has shown nothing of it.

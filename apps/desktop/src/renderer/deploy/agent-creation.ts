@@ -10,7 +10,6 @@ import {
 } from "../agent-parts/creation/creation-draft.ts";
 import {
   isAnotherPerson,
-  isSameHq,
   personOf,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
@@ -64,7 +63,6 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     view.setState({ focus: { place }, ...(place === "fallbacks" && { advanced: true }) });
 
   const page: CreationPage = {
-    account: () => account,
     isShown: () => isShown,
     showSetup: (setup) => view.setState({ setup }),
     showChat: (agentId, conversationId) =>
@@ -72,17 +70,17 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
   };
 
   async function isStillTarget(scope: string | null): Promise<boolean> {
-    const target = await readCreationTarget(account).catch(() => null);
-    return isShown && target !== null && isSameHq(target.scope, scope);
+    const target = await readCreationTarget().catch(() => null);
+    return isShown && target?.scope === scope;
   }
 
   async function load(refresh = false) {
     const { isLast } = loads.begin();
     view.setState({ checking: true, setupError: null });
     try {
-      const { scope } = await readCreationTarget(account);
+      const { scope } = await readCreationTarget();
       if (isLast()) adoptScope(scope);
-      const setup = await readCreationSetup(account, refresh);
+      const setup = await readCreationSetup(refresh);
       if (isLast()) adopt(setup);
     } catch (failure) {
       if (!isLast()) return;
@@ -92,16 +90,15 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
 
   /** Brings back what was typed for this HQ, before the HQ has answered anything. */
   function adoptScope(scope: string) {
-    if (stored().scope === null) useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
+    if (stored().scope === null)
+      useCreationDraft.setState({ scope, ...keptCreationDraft(account) });
   }
 
   function adopt(setup: CreationSetup) {
     const { scope, models, defaults, status } = setup;
     adoptScope(scope);
-    if (isSameHq(stored().scope, scope)) {
-      useCreationDraft.setState({ scope });
-    } else {
-      resetCreationDraft(scope);
+    if (stored().scope !== scope) {
+      resetCreationDraft(scope, account);
       view.setState({ fallbackText: null, showBrowserConsent: false });
     }
     if (status === "ready" && !stored().draft.model) {
@@ -110,7 +107,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
     }
-    const isNewTarget = !isSameHq(view.getState().setup?.scope ?? null, scope);
+    const isNewTarget = view.getState().setup?.scope !== scope;
     view.setState({ setup, checking: false });
     if (isNewTarget && stored().phase === "draft") offerBrowserConsent();
   }
@@ -183,7 +180,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     async checkCrewlet() {
       const { scope } = stored();
       await navigate({ to: "/agents" });
-      if (isSameHq(stored().scope, scope) && stored().phase === "uncertain") {
+      if (stored().scope === scope && stored().phase === "uncertain") {
         useCreationDraft.setState({ crewletChecked: true });
       }
     },
@@ -228,7 +225,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const workspace = await api()
         .dialogOpenDirectory()
         .catch(() => null);
-      if (workspace && isShown && isSameHq(stored().scope, scope)) {
+      if (workspace && isShown && stored().scope === scope) {
         updateCreationDraft({ workspace });
       }
     },

@@ -16,7 +16,7 @@ import {
   resetCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { isSameHq, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { forgetOnReturn } from "../asking/hq-return.ts";
 import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
@@ -34,8 +34,6 @@ import {
 
 /** What the steps need of the page that started them. */
 export interface CreationPage {
-  /** Who is signed in now. */
-  account(): string;
   /** False for good once it was left. */
   isShown(): boolean;
   showSetup(setup: CreationSetup): void;
@@ -57,7 +55,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
   const name = getState().draft.name.trim();
   try {
     await operation.fence();
-    const setup = await readCreationSetup(page.account());
+    const setup = await readCreationSetup();
     await operation.fence();
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
@@ -224,8 +222,8 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   };
   /** Passes only while the draft's HQ is the active one, and well. */
   const fence = async () => {
-    const target = await readCreationTarget(page.account());
-    if (!owns() || !isSameHq(target.scope, scope)) throw targetChanged();
+    const target = await readCreationTarget();
+    if (!owns() || target.scope !== scope) throw targetChanged();
     if (target.health !== "healthy") throw new KnownFailure(HQ_AWAY, "hqUnreachable");
   };
   const stopIfLeft = () => {

@@ -41,8 +41,8 @@ export const creationSetupMessage = (status: CreationSetup["status"], selectedKe
   status === "ready" && selectedKeyless ? "No key needed" : STATUS[status];
 
 /** Whether an agent can be made now, and with which models. No answer spans a change of HQ. */
-export async function readCreationSetup(account: string, refresh = false): Promise<CreationSetup> {
-  const before = await readCreationTarget(account);
+export async function readCreationSetup(refresh = false): Promise<CreationSetup> {
+  const before = await readCreationTarget();
   const [catalog, keys, runtime, settings] = await Promise.all([
     (refresh ? api().modelsRefresh() : api().modelsList()).catch(() => null),
     api()
@@ -55,7 +55,7 @@ export async function readCreationSetup(account: string, refresh = false): Promi
       .settingsGet()
       .catch(() => null),
   ]);
-  const target = await readCreationTarget(account);
+  const target = await readCreationTarget();
   if (target.scope !== before.scope) throw targetChanged();
 
   const providers = runtime?.providers ?? [];

@@ -15,7 +15,7 @@ export function useAgentCreation(form: RefObject<HTMLElement | null>): AgentCrea
   // Before the first paint: another person never sees this one's draft.
   useLayoutEffect(() => creation.meet(account), [creation, account]);
   useLayoutEffect(() => creation.show(), [creation]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has defaults of its own
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another person begins with a check of their own
   useEffect(() => creation.watchSetup(), [creation, account]);
 
   const wish = useStore(creation.view, (view) => view.focus);

@@ -82,23 +82,20 @@ const refused = (id: string) => ({
 const issues = () => page.on<CommandIssue>("chat:commandError");
 
 describe("a message", () => {
-  it("goes out again when the HQ is reached anew, and is superseded when that is left", async () => {
+  it("is superseded when the HQ is reached anew or left: it may have come", async () => {
     const first = await subscribe();
-    const sent = chat.sendMessage(ref, "new turn", "hi");
-    const frame = await first.next();
+    const sent = expect(chat.sendMessage(ref, "new turn", "hi")).rejects.toThrow(SUPERSEDED);
+    await first.next();
     connect();
-    const second = await subscribe();
-    expect(await second.next()).toEqual(frame);
-    second.send(accepted("new turn"));
-    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+    await sent;
 
-    const again = chat.sendMessage(ref, "new turn", "hi");
-    await second.next();
+    const second = await subscribe();
+    const again = expect(chat.sendMessage(ref, "another turn", "hi")).rejects.toThrow(SUPERSEDED);
+    expect(await second.next()).toMatchObject({ id: "another turn" });
     find = () => new Promise(() => {});
-    const unanswered = chat.sendMessage(ref, "next turn", "hi");
+    const unanswered = expect(chat.sendMessage(ref, "next turn", "hi")).rejects.toThrow(SUPERSEDED);
     chat.leaveHq();
-    await expect(again).rejects.toThrow(SUPERSEDED);
-    await expect(unanswered).rejects.toThrow(SUPERSEDED);
+    await Promise.all([again, unanswered]);
   });
 
   it.each([

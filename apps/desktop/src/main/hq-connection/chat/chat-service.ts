@@ -7,7 +7,6 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { ConversationChatCommandError } from "../../../shared/wire/chat-errors.ts";
 import { bounded } from "../../lib/bounded.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";
@@ -114,29 +113,17 @@ export function createChatService(deps: {
     }
   }
 
-  /** Sends a command again that was cut off as the HQ was reached anew: that runs it only once. */
+  /** Once it has begun to go out it isn't sent again: its page looks first whether it has come. */
   const acknowledged = <Frame>(
     ref: ConversationRef,
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> =>
     holding(ref, async () => {
-      let first: Line | undefined;
-      const send = async () => {
-        const { line, conversation } = await stableConversation(ref);
-        first ??= line;
-        try {
-          return await command(line, conversation);
-        } finally {
-          assertCurrent(ref, line);
-        }
-      };
+      const { line, conversation } = await eventually(ref, () => stableConversation(ref));
       try {
-        return await eventually(ref, send);
-      } catch (error) {
-        const isCutOff = first !== undefined && first !== lines.watchOf(ref)?.line;
-        // Unless the HQ refused it, nobody knows what became of the first one.
-        if (!isCutOff || error instanceof ConversationChatCommandError) throw error;
-        throw new ConversationChatSupersededError();
+        return await command(line, conversation);
+      } finally {
+        assertCurrent(ref, line);
       }
     });
 

@@ -258,26 +258,6 @@ describe("a dropped socket", () => {
     await expect(queued).rejects.toThrow();
   });
 
-  it.each(["hello", "subscribe_conversation"])(
-    "is replaced when the HQ overlooks its %s",
-    async (overlooked) => {
-      const opened = transport.open(chat, 4);
-      const socket = await hq.socket();
-      let frame = await socket.next();
-      if (frame.type !== overlooked) {
-        socket.send({ type: "hello_ack", contractVersion: 1 });
-        frame = await socket.next();
-      }
-      expect(frame.type).toBe(overlooked);
-      await elapse(20_000);
-      await socket.closed;
-      await elapse(1000);
-      await (await hq.socket()).subscribe();
-      await opened;
-      expect([heard, pendingWaits()]).toEqual([[], []]);
-    },
-  );
-
   it("is replaced without end while every new one subscribes", async () => {
     let { socket } = await open(0);
     for (const seq of [1, 2, 3, 4, 5]) {
@@ -463,7 +443,7 @@ describe("commands", () => {
     transport.cancelStep(other.id, "probe");
     expect(await second.next()).toEqual({ type: "cancel_step", id: "probe" });
 
-    socket.close(4401);
+    socket.close(4429);
     await vi.waitFor(() => expect(heard).toHaveLength(1), patience);
     transport.closeConversation(chat.id);
     const { socket: third } = await open(0);
@@ -494,34 +474,37 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
   expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });
 });
 
-it("asks again for a message that the HQ has overlooked, but not with its pictures", async () => {
+it("writes once what a slow HQ hasn't acknowledged yet", async () => {
   const { socket } = await open(0);
-  const text = transport.send(chat, { turnId: "turn", text: "Hello?" });
-  const images = [{ mediaType: "image/png", data: "AAAA" }] as const;
-  transport.send(chat, { turnId: uuid(7), text: "Look", images }).catch(() => {});
-  const asked = await socket.next();
-  await socket.next();
-  runChores();
-  expect(await socket.next()).toEqual(asked);
-  socket.send(accepted(1));
-  await text;
+  const sent = transport.send(chat, { turnId: "next turn", text: "Hello?" });
+  transport.cancel(chat.id, "turn");
+  expect([await socket.next(), await socket.next()]).toMatchObject([
+    { id: "next turn" },
+    { id: "turn" },
+  ]);
   runChores();
   transport.cancelStep(chat.id, "probe");
   expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });
+  socket.send({ ...accepted(1), ...runKeys(1, "next turn") });
+  await sent;
 });
 
-it("stops a run again that the HQ has not stopped", async () => {
-  const { socket } = await open(0);
-  transport.cancel(chat.id, "turn");
-  const stop = await socket.next();
-  runChores();
-  expect(await socket.next()).toEqual(stop);
-  socket.send(done(1));
-  await heardNext(1);
-  runChores();
-  transport.cancelStep(chat.id, "probe");
-  expect(await socket.next()).toEqual({ type: "cancel_step", id: "probe" });
-});
+it.each([
+  [4429, '{"retryAfterMs":60000}', { kind: "rate_limited", retryAfterMs: expect.any(Number) }],
+  [4401, "", { kind: "repair_required", retryable: false }],
+])(
+  "asks an HQ that turns one chat away (%i) for no other one either",
+  async (code, reason, why) => {
+    const { socket } = await open(0);
+    socket.close(code, reason);
+    await vi.waitFor(() => expect(heard).toHaveLength(1), patience);
+    for (const conversation of [chat, other]) {
+      await expect(transport.open(conversation, 0)).rejects.toMatchObject(why);
+    }
+    transport = newTransport();
+    await open(0, other);
+  },
+);
 
 it("doesn't send a message again that was too large for the last socket", async () => {
   const { socket } = await open(0);

@@ -1,3 +1,4 @@
+import type { WebSocket } from "ws";
 import {
   type AcceptedFrame,
   CHAT_CHANNEL_ID,
@@ -10,10 +11,10 @@ import {
 } from "../../../shared/chat-frames.ts";
 import type { EditFollowUpRequest, EnqueueInputRequest } from "../../../shared/conversations.ts";
 import { isUuid } from "../../../shared/records.ts";
-import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { isMobileLegacyRunId, isNonnegativeSafeInteger } from "../../../shared/wire/checks.ts";
 import { isValidPromiseCommandFrame } from "../../../shared/wire/client-frames.ts";
-import type { GatewayChatConnection } from "./chat-socket.ts";
+import { defaultSocketFactory, type GatewayChatConnection } from "./chat-socket.ts";
 import {
   type ChatTarget,
   type ConversationListeners,
@@ -86,6 +87,21 @@ export function createConversationChatTransport(
   const sockets = new Map<string, ConversationSocket>();
   const undelivered = new Map(carried);
   let closed = false;
+  let turnedAway: { readonly error: ChatTransportError; readonly at: number } | undefined;
+
+  /**
+   * What an HQ says to one conversation about the next time holds for all. A key that it refuses stays
+   * wrong until another transport brings another one.
+   */
+  function dial(): WebSocket {
+    const { error, at = 0 } = turnedAway ?? {};
+    if (error?.kind === "repair_required") throw error;
+    const retryAfterMs = at + (error?.retryAfterMs ?? 0) - Date.now();
+    if (error && retryAfterMs > 0) {
+      throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
+    }
+    return defaultSocketFactory(connection);
+  }
 
   function keep(conversationId: string, commands: UndeliveredCommands): void {
     if (commands.cancels.size + commands.answers.length > 0) {
@@ -95,12 +111,14 @@ export function createConversationChatTransport(
 
   function newSocket(conversationId: string): ConversationSocket {
     const socket = createConversationSocket({
-      connection,
+      dial,
       listeners,
       carried: undelivered.get(conversationId),
       onGivenUp(error, commands) {
         sockets.delete(conversationId);
         keep(conversationId, commands);
+        const isTurnedAway = error.kind === "repair_required" || error.kind === "rate_limited";
+        if (isTurnedAway) turnedAway = { error, at: Date.now() };
         listeners.onConnectionError(conversationId, error);
       },
       onSubscriptionRefused: () => sockets.delete(conversationId),

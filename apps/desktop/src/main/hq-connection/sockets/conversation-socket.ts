@@ -20,20 +20,14 @@ import {
   protocolError,
 } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietInterval, quietTimeout } from "../../lib/timers.ts";
-import {
-  defaultSocketFactory,
-  type GatewayChatConnection,
-  readServerFrame,
-} from "./chat-socket.ts";
-import { type Acknowledgements, createPendingCommands, REPEAT_MS } from "./pending-commands.ts";
+import { quietTimeout } from "../../lib/timers.ts";
+import { readServerFrame } from "./chat-socket.ts";
+import { type Acknowledgements, createPendingCommands } from "./pending-commands.ts";
 import { connectionLost, lostAnswer, tooLarge } from "./socket-errors.ts";
 import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-answers.ts";
 
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
-/** A slow HQ has answered the hello and the subscription by then. */
-const SUBSCRIPTION_MS = 20_000;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** By then the frames that were missed have come, and show whether a run went on. */
 const CATCH_UP_MS = 2000;
@@ -60,7 +54,7 @@ export interface ConversationSocket {
   ): Promise<Acknowledgements[Frame["type"]]>;
   /** The command isn't written any more. */
   withdraw(commandId: string): void;
-  /** Written again and again, also after every reconnect, until the run ends. */
+  /** Written now, and again after every reconnect until the run ends. */
   cancel(runId: string): void;
   /** Written now or never. */
   cancelStep(runId: string): void;
@@ -87,7 +81,8 @@ interface Link {
 
 /** Keeps one conversation's ordered stream over sockets that may drop at any moment. */
 export function createConversationSocket(deps: {
-  connection: GatewayChatConnection;
+  /** Opens a socket, unless the HQ wants none now. */
+  dial(): WebSocket;
   listeners: ConversationListeners;
   carried: UndeliveredCommands | undefined;
   onGivenUp(error: ChatTransportError, undelivered: UndeliveredCommands): void;
@@ -107,14 +102,9 @@ export function createConversationSocket(deps: {
   const commands = createPendingCommands((frame) => isSubscribed() && write(frame));
   const stopsAndAnswers = createStopsAndAnswers(deps.carried);
   let written = Promise.withResolvers<boolean>();
-  // The HQ acknowledges no stop. Where it has overlooked one, what was written after it would wait on.
-  const stopRepeating = quietInterval(
-    () => isSubscribed() && stopsAndAnswers.writeAll(write),
-    REPEAT_MS,
-  );
 
   let reconnects = 0;
-  /** For the subscription of a link, or for the next link. */
+  /** For the next link. */
   let stopWaiting: (() => void) | undefined;
 
   const isSubscribed = () => link?.subscribed === true && link.socket.readyState === WebSocket.OPEN;
@@ -135,7 +125,7 @@ export function createConversationSocket(deps: {
 
   function connect(): void {
     try {
-      listen(defaultSocketFactory(deps.connection));
+      listen(deps.dial());
     } catch (error) {
       giveUp(error);
     }
@@ -144,8 +134,6 @@ export function createConversationSocket(deps: {
   function listen(socket: WebSocket): void {
     const opened: Link = { socket, subscribed: false };
     link = opened;
-    // An HQ that overlooks the hello or the subscription would keep all messages waiting.
-    stopWaiting = quietTimeout(restart, SUBSCRIPTION_MS);
     socket.addEventListener("message", ({ data }) => {
       if (link !== opened) return;
       try {
@@ -208,7 +196,6 @@ export function createConversationSocket(deps: {
     if (current.subscribed || frame.id !== current.subscriptionId) return;
     if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
     current.subscribed = true;
-    stopWaiting?.();
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
@@ -325,7 +312,6 @@ export function createConversationSocket(deps: {
 
   function end(error: Error): UndeliveredCommands {
     ended = true;
-    stopRepeating();
     written.resolve(false);
     opening?.reject(error);
     opening = undefined;

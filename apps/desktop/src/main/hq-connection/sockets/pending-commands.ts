@@ -6,11 +6,7 @@ import type {
   QueueTransitionFrame,
 } from "../../../shared/chat-frames.ts";
 import { hasWaitedLong } from "../../../shared/message-patience.ts";
-import { quietInterval } from "../../lib/timers.ts";
 import { connectionLost } from "./socket-errors.ts";
-
-/** When a command is written again. A slow HQ has answered most by then. */
-export const REPEAT_MS = 20_000;
 
 /** The frame that acknowledges each command. */
 export interface Acknowledgements {
@@ -44,13 +40,6 @@ export function createPendingCommands(write: (frame: PromiseCommandFrame) => boo
     pending.delete(id);
   }
 
-  /** An HQ may overlook a command. Pictures aren't sent again: they hold up a slow connection. */
-  function repeatUntilAnswered({ frame, reply }: PendingCommand): void {
-    if ("images" in frame && frame.images) return;
-    const stop = quietInterval(() => write(frame), REPEAT_MS);
-    reply.promise.then(stop, stop);
-  }
-
   return {
     send<Frame extends PromiseCommandFrame>(frame: Frame) {
       const waiting = pending.get(frame.id);
@@ -62,7 +51,6 @@ export function createPendingCommands(write: (frame: PromiseCommandFrame) => boo
         reply: Promise.withResolvers<MobileSequencedFrame>(),
         since: Date.now(),
       };
-      if (!waiting) repeatUntilAnswered(command);
       pending.set(frame.id, command);
       write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;

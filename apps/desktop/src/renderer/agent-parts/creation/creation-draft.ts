@@ -1,7 +1,7 @@
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
-import { accountOfScope, isAnotherPerson, isSameHq } from "./creation-target.ts";
+import { isAnotherPerson } from "./creation-target.ts";
 
 export interface CreationDraft {
   readonly name: string;
@@ -81,24 +81,22 @@ export function updateCreationDraft(patch: Partial<CreationDraft>): void {
 
 export function resetCreationDraft(
   scope: string | null = null,
-  account = accountOfScope(scope),
+  account: string | null = null,
 ): void {
   useCreationDraft.setState({ ...useCreationDraft.getInitialState(), scope, account });
 }
 
-/** What was typed for this target before the HQ changed or the page began anew. */
-export function keptCreationDraft(scope: string): Partial<CreationState> {
+/** What this person typed for this HQ before it changed or the page began anew. */
+export function keptCreationDraft(account: string): Partial<CreationState> {
   const kept = readDraft(keptKey(), NOTHING_KEPT);
-  const isOurs =
-    isSameHq(kept.scope, scope) && !isAnotherPerson(kept.account, accountOfScope(scope));
-  if (!isOurs) return {};
+  if (kept === NOTHING_KEPT || isAnotherPerson(kept.account, account)) return {};
   // A draft that was sent may have become an agent, so it is only shown.
   if (kept.wasSent) return { previousUncertainDraft: kept.draft };
   const typedSince = Object.entries(textsOf(useCreationDraft.getState().draft));
   return { draft: { ...kept.draft, ...Object.fromEntries(typedSince.filter(([, text]) => text)) } };
 }
 
-const NOTHING_KEPT = { scope: "", account: "", wasSent: false, draft: emptyDraft };
+const NOTHING_KEPT = { account: "", wasSent: false, draft: emptyDraft };
 
 const keptKey = () => draftKey("hq", "new agent");
 
@@ -113,6 +111,6 @@ useCreationDraft.subscribe(({ scope, account, phase, createdId, draft }) => {
   const isKept = createdId === null && Object.values(textsOf(draft)).some(Boolean);
   keepDraft(
     keptKey(),
-    isKept ? { scope, account: account ?? "", wasSent: phase !== "draft", draft } : undefined,
+    isKept ? { account: account ?? "", wasSent: phase !== "draft", draft } : undefined,
   );
 });

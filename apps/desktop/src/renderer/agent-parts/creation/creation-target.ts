@@ -5,38 +5,28 @@ import { api } from "../../lib/bridge.ts";
 
 /** The HQ in which a new agent would land. */
 export interface CreationTarget {
-  /** The same text only for the same sign-in, HQ and way to it. */
+  /** The same text only for the same HQ and way to it. */
   readonly scope: string;
   readonly label: string;
   readonly health: GatewayConnectionStatus["health"];
 }
 
-export async function readCreationTarget(account: string): Promise<CreationTarget> {
+export async function readCreationTarget(): Promise<CreationTarget> {
   const { profile, health } = await api().gatewayConnectionGet();
   const { mode, name, managementBaseUrl = "", chatBaseUrl = "" } = profile;
   const isLocal = mode === "local";
   const hqId = isLocal ? await api().hqId() : profile.gatewayId;
   if (!hqId) throw new KnownFailure("Reconnect this HQ to confirm its identity", "hqUnidentified");
   return {
-    scope: JSON.stringify([account, hqId, mode, managementBaseUrl, chatBaseUrl]),
+    scope: JSON.stringify([hqId, mode, managementBaseUrl, chatBaseUrl]),
     label: name || (isLocal ? "This HQ" : hqId),
     health,
   };
 }
 
-/** The account text that a scope begins with. */
-export function accountOfScope(scope: string | null): string | null {
-  const [account] = partsOf(scope);
-  return typeof account === "string" ? account : null;
-}
-
-/** Compares all but the account: the user may have signed in meanwhile. */
-export const isSameHq = (scope: string | null, other: string | null): boolean =>
-  JSON.stringify(partsOf(scope).slice(1)) === JSON.stringify(partsOf(other).slice(1));
-
 /** Whose account text it is, or nobody's. */
 export function personOf(account: string | null): string | null {
-  const [userId] = partsOf(account);
+  const [userId] = [parseJson(account)].flat();
   return typeof userId === "string" ? userId : null;
 }
 
@@ -44,9 +34,4 @@ export function personOf(account: string | null): string | null {
 export function isAnotherPerson(account: string | null, other: string | null): boolean {
   const [person, otherPerson] = [personOf(account), personOf(other)];
   return person !== null && otherPerson !== null && person !== otherPerson;
-}
-
-function partsOf(text: string | null): readonly unknown[] {
-  const parts = parseJson(text);
-  return Array.isArray(parts) ? parts : [];
 }

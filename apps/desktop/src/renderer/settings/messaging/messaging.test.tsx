@@ -20,7 +20,6 @@ import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { ConnectionBadge } from "./connected-agents.tsx";
 import { Rules } from "./detail/rules.tsx";
-import { useAttempts } from "./detail/use-attempts.ts";
 import { firstRule } from "./routing-rules.ts";
 import { NewTelegramWizard } from "./wizards/new-telegram-wizard.tsx";
 import { NewWhatsAppWizard } from "./wizards/new-whatsapp-wizard.tsx";
@@ -86,8 +85,7 @@ test("a change that was saved shows also when the list can't be read again", asy
 
 function RulesOfBot() {
   const channel = useChannelsStore(({ channels }) => channels[0]);
-  const attempts = useAttempts("bot");
-  return channel && <Rules channel={channel} attempts={attempts} />;
+  return channel && <Rules channel={channel} />;
 }
 
 test("a rule with a condition that only a newer HQ knows leaves the screen whole", async () => {

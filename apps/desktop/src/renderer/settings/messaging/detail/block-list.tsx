@@ -1,5 +1,6 @@
 import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
+import { useWrite } from "../../../asking/use-write.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { useDraft } from "../../../hq-state/drafts.ts";
 import { Chip } from "../../../ui/badge.tsx";
@@ -10,18 +11,19 @@ import { TextField } from "../../../ui/field.tsx";
 import { commaList } from "../../../words/comma-list.ts";
 import { entryKeys } from "../../entry-keys.ts";
 import { idFault } from "../routing-rules.ts";
-import type { Attempts } from "./use-attempts.ts";
 
-export function BlockList({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
+export function BlockList({ channel }: { channel: ChannelRecord }) {
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const draft = useDraft("hq", `sender to block in ${channel.name}`, "");
-  const isPending = attempts.isPending("block-list");
+  const { busy: isPending, failure, run } = useWrite(channel.name);
   const fault = idFault(channel.adapter, draft.value);
   const keys = entryKeys(channel.globalDenyList);
 
-  const save = (failure: string, change: (list: readonly string[]) => readonly string[]) =>
-    attempts.attempt("block-list", failure, () =>
-      updateChannel(channel.name, (now) => ({ globalDenyList: change(now.globalDenyList) })),
+  const save = (undone: string, change: (list: readonly string[]) => readonly string[]) =>
+    run(
+      () => updateChannel(channel.name, (now) => ({ globalDenyList: change(now.globalDenyList) })),
+      undefined,
+      undone,
     );
 
   async function addGlobalDeny(event: SyntheticEvent) {
@@ -29,8 +31,7 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
     // Several, as in the page's other fields: as one entry they would block nobody.
     const ids = commaList(draft.value);
     if (ids.length === 0 || fault) return;
-    const isSaved = await save("Could not block the sender.", (list) => [...list, ...ids]);
-    if (isSaved) draft.letGo();
+    if (await save("Could not block the sender.", (list) => [...list, ...ids])) draft.letGo();
   }
 
   const removeGlobalDeny = (entry: string) =>
@@ -74,7 +75,7 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
           Block
         </Button>
       </form>
-      <FailureLine>{attempts.failureOf("block-list")}</FailureLine>
+      <FailureLine>{failure}</FailureLine>
     </TitledCard>
   );
 }

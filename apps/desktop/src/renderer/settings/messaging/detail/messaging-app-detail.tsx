@@ -23,7 +23,6 @@ import { Fact, Facts } from "../../card-parts.tsx";
 import { ConnectionBadge } from "../connected-agents.tsx";
 import { BlockList } from "./block-list.tsx";
 import { Rules } from "./rules.tsx";
-import { useAttempts } from "./use-attempts.ts";
 
 export function MessagingAppDetail() {
   const { id } = useParams({ from: "/settings/messaging-apps/$id" });
@@ -35,7 +34,6 @@ function ChannelPage({ name }: { name: string }) {
     useChannelsStore();
   const loadAgents = useAgentsStore((store) => store.loadAgents);
   const navigate = useNavigate();
-  const attempts = useAttempts(name);
   // The dialog outlives its channel: the list is read again before the deletion ends.
   const [doomed, setDoomed] = useState<ChannelRecord | null>(null);
   const isShown = useIsShown();
@@ -47,7 +45,6 @@ function ChannelPage({ name }: { name: string }) {
   useKeptFresh(refreshChannels);
 
   async function remove() {
-    attempts.clearFailure();
     const removing = removeChannel(name);
     // When the answer is lost, the outcome is known only after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
@@ -113,8 +110,8 @@ function ChannelPage({ name }: { name: string }) {
           <Fact term="Routing rules">{channel.routing.length}</Fact>
         </Facts>
       </TitledCard>
-      <BlockList channel={channel} attempts={attempts} />
-      <Rules channel={channel} attempts={attempts} />
+      <BlockList channel={channel} />
+      <Rules channel={channel} />
       {doomed && (
         <ConfirmDialog
           what={`${name} could not be deleted`}

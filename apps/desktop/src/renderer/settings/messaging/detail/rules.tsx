@@ -2,6 +2,7 @@ import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
 import { AgentsReadFailure } from "../../../agent-parts/agents-read-failure.tsx";
+import { useWrite } from "../../../asking/use-write.ts";
 import { focusIfLost, useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
@@ -12,9 +13,8 @@ import { FailureLine } from "../../../ui/failure-line.tsx";
 import { entryKeys } from "../../entry-keys.ts";
 import { AddRulePanel } from "./add-rule-panel.tsx";
 import { RuleCard } from "./rule-card.tsx";
-import type { Attempts } from "./use-attempts.ts";
 
-export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
+export function Rules({ channel }: { channel: ChannelRecord }) {
   const { name, routing } = channel;
   const keys = entryKeys(routing);
   const agents = useAgentsStore((store) => store.agents);
@@ -25,19 +25,21 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   useFocusAfter(isAdding, addButton);
   const [list, setMovedTo] = useFocusOnMovedRule();
   // A rule that is being added changes the list under a move, which would then be refused.
-  const isSaving = attempts.isPending("rules") || attempts.isPending("add-rule");
+  const changing = useWrite(name);
+  const adding = useWrite(name);
+  const isSaving = changing.busy || adding.busy;
 
   /** The user pointed at a place in the list they saw; in another list it is another rule. */
-  const rearrange = (failure: string, next: readonly RoutingRule[]) =>
-    attempts.attempt("rules", failure, () =>
-      updateChannel(name, (now) => {
-        if (reuse(routing, now.routing) === routing) return { routing: next };
-        useChannelsStore.getState().loadChannels();
-        throw new Error(
-          "The rules have changed since you opened this page. Check them, then try again.",
-        );
-      }),
-    );
+  const rearrange = (undone: string, next: readonly RoutingRule[]) => {
+    const change = (now: ChannelRecord) => {
+      if (reuse(routing, now.routing) === routing) return { routing: next };
+      useChannelsStore.getState().loadChannels();
+      throw new Error(
+        "The rules have changed since you opened this page. Check them, then try again.",
+      );
+    };
+    return changing.run(() => updateChannel(name, change), undefined, undone);
+  };
 
   async function moveRule(index: number, other: number) {
     const [moved, displaced] = [routing[index], routing[other]];
@@ -49,12 +51,9 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   const removeRule = (index: number) =>
     void rearrange("Could not remove the rule.", routing.toSpliced(index, 1));
 
-  async function addRule(rule: RoutingRule) {
-    const isSaved = await attempts.attempt("add-rule", "Could not add the rule.", () =>
-      updateChannel(name, (now) => ({ routing: [...now.routing, rule] })),
-    );
-    if (isSaved) setAdding(false);
-    return isSaved;
+  function addRule(rule: RoutingRule) {
+    const add = () => updateChannel(name, (now) => ({ routing: [...now.routing, rule] }));
+    return adding.run(add, () => setAdding(false), "Could not add the rule.");
   }
 
   return (
@@ -80,7 +79,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
           ))}
         </ol>
       )}
-      <FailureLine>{attempts.failureOf("rules")}</FailureLine>
+      <FailureLine>{changing.failure}</FailureLine>
       <Button
         ref={addButton}
         look="quiet"
@@ -95,11 +94,11 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
         <AddRulePanel
           channel={channel}
           availableAgents={agents.filter(isActiveAgent)}
-          error={attempts.failureOf("add-rule")}
-          saving={attempts.isPending("add-rule")}
+          error={adding.failure}
+          saving={adding.busy}
           onAdd={addRule}
           onCancel={() => {
-            attempts.clearFailure();
+            adding.clear();
             setAdding(false);
           }}
         />

@@ -1,8 +1,8 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
 import type { RoutingCondition, TelegramBot } from "../../../../shared/integrations.ts";
-import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
 import { useIsShown } from "../../../asking/use-is-shown.ts";
+import { useWrite } from "../../../asking/use-write.ts";
 import { api } from "../../../lib/bridge.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -22,22 +22,15 @@ interface PasteTokenProps {
 }
 
 export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenProps) {
-  const [verifying, setVerifying] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: verifying, failure: error, run, clear } = useWrite("The token was not verified");
   const isShown = useIsShown();
 
-  async function handleVerifyToken() {
-    setVerifying(true);
-    setError(null);
-    try {
+  const handleVerifyToken = () =>
+    run(async () => {
       const bot = await api().channelsVerifyTelegramToken(token.trim());
       // After "Back" a late answer would move the wizard on from another step.
       if (isShown()) onVerified(bot);
-    } catch (failure) {
-      setError(ipcErrorMessage(failure));
-    }
-    setVerifying(false);
-  }
+    });
 
   const verify = (
     <Button
@@ -67,7 +60,7 @@ export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenPr
         value={token}
         onChange={(event) => {
           onChange(event.target.value);
-          setError(null);
+          clear();
         }}
       />
     </WizardStep>
