@@ -1,6 +1,5 @@
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord, ConnectorStatus } from "../../shared/integrations.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { isActiveAgent } from "../hq-state/agents-store.ts";
 
 const TROUBLES: Partial<Record<ConnectorStatus, string>> = {
@@ -24,6 +23,3 @@ export function mcpIssueText(
 }
 
 export type AgentAction = "enable" | "disable" | "remove" | "rename";
-
-export const actionFailure = (verb: AgentAction, failure: unknown): string =>
-  `Could not ${verb} the agent. ${ipcErrorMessage(failure, "Try again.")}`;

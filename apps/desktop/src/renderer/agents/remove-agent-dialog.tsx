@@ -1,9 +1,9 @@
 import { useEffect } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
+import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { channelsTo, useChannelsStore } from "../hq-state/channels-store.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { listInWords } from "../words/list-in-words.ts";
-import { actionFailure } from "./agent-status.ts";
 
 interface RemoveAgentDialogProps {
   agent: AgentRecord;
@@ -23,7 +23,7 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
       title={`Remove ${name}?`}
       description="This removes the agent from the HQ."
       confirmLabel="Remove"
-      failureText={(failure) => actionFailure("remove", failure)}
+      failureText={(failure) => `Could not remove the agent. ${ipcErrorMessage(failure)}`}
       onConfirm={onRemove}
       onClose={onClose}
     >

@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { useRefusal } from "../../asking/use-refusal.ts";
-import { type AgentAction, actionFailure } from "../agent-status.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import type { AgentAction } from "../agent-status.ts";
 
 export interface HeaderAction {
   readonly running: AgentAction | null;
@@ -13,16 +13,14 @@ export interface HeaderAction {
 /** The header of an agent's page runs one action at a time, and has one line for its failure. */
 export function useAgentAction(agent: string): HeaderAction {
   const [running, setRunning] = useState<AgentAction | null>(null);
-  const [error, setError, follow] = useRefusal(agent);
+  const { busy, failure, run, clear } = useWrite(agent);
   return {
-    running,
-    error,
-    clearError: () => setError(null),
-    async run(verb, work) {
+    running: busy ? running : null,
+    error: failure,
+    clearError: clear,
+    run(verb, work) {
       setRunning(verb);
-      const isDone = await follow(work(), (failure) => actionFailure(verb, failure));
-      setRunning(null);
-      return isDone;
+      return run(work, undefined, `Could not ${verb} the agent.`);
     },
   };
 }

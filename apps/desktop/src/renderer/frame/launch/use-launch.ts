@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
-import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { api } from "../../lib/bridge.ts";
 import { readSetupStatus } from "./early-status.ts";
 
@@ -33,11 +33,7 @@ export function useLaunch(): Launch {
     async (pushed: boolean) => {
       const reading = latest.begin();
       const answer = await readSetupStatus().catch(
-        (error): SetupStatus => ({
-          state: "gateway-failed",
-          error: ipcErrorMessage(error),
-          kind: failureKind(error),
-        }),
+        (error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }),
       );
       // The answer may have waited long for an HQ in whose place there is another one by now.
       if (!reading.isNews()) return;

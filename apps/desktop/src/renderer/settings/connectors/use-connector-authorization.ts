@@ -19,8 +19,6 @@ interface Attempt {
   readonly polling: boolean;
   /** Why it stopped checking. Its link stays on screen. */
   readonly error: string | null;
-  /** It could not ask the HQ. */
-  readonly isUnread?: boolean;
 }
 
 /** Asks the HQ about one connector until the user has signed in to it in the browser. */
@@ -32,9 +30,9 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
   useEffect(() => {
     if (!attempt?.polling) return;
     let isCurrent = true;
-    const halt = (error: string, isUnread = false) => {
+    const halt = (error: string) => {
       isCurrent = false;
-      setAttempt({ ...attempt, polling: false, error, isUnread });
+      setAttempt({ ...attempt, polling: false, error });
     };
 
     const check = async () => {
@@ -42,7 +40,7 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
         .mcpGetConnector(attempt.name)
         .catch(() => null);
       if (!isCurrent) return;
-      if (!record) halt(STOPPED.unchecked, true);
+      if (!record) halt(STOPPED.unchecked);
       else if (record.status === "connected") {
         setAttempt(null);
         connected();
@@ -67,7 +65,7 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
   const setPolling = (polling: boolean) =>
     setAttempt((current) => current && { ...current, polling, error: null });
   // The user may be signing in meanwhile, and reads nothing here.
-  useHqReturn(attempt?.error != null && attempt.isUnread === true, () => setPolling(true));
+  useHqReturn(Boolean(attempt?.error), () => setPolling(true));
 
   return {
     attempt,

@@ -147,15 +147,6 @@ test("how the set-up of remote access ended is told to whoever has left its card
   created = Promise.withResolvers();
   await setUpAndLeave();
   await show(<HqCard />);
-  await click(screen.getByRole("button", { name: "Set up remote access" }));
-  await act(async () => created.reject(new Error("No network")));
-  screen.getByText("No network");
-  expect(useUndoToastStore.getState().toast).toBeNull();
-  cleanup();
-
-  created = Promise.withResolvers();
-  await setUpAndLeave();
-  await show(<HqCard />);
   screen.getByText(/not set up for remote access yet/);
   enrolled = true;
   await act(async () => created.resolve({} as HqCreated));

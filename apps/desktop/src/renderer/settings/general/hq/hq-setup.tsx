@@ -11,25 +11,14 @@ import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
-/** The page was opened again and follows the set-up: it says itself why that failed. */
-let hasJoined = false;
-
-function sayUnseenFailure(error: string): void {
-  if (!hasJoined) useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
-}
+const sayUnseenFailure = (error: string): void =>
+  useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
 
 /** Registers an HQ that was set up without the account. */
 export function HqSetup() {
   const create = useHqCreate(false, sayUnseenFailure);
   const { phase, progress, approval, failure, start } = create;
 
-  const isJoining = phase === "creating" || phase === "failed";
-  useEffect(() => {
-    hasJoined = isJoining;
-    return () => {
-      hasJoined = false;
-    };
-  }, [isJoining]);
   useEffect(() => {
     if (phase === "ready") tellLateChange();
   }, [phase]);
