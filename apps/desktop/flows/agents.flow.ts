@@ -43,17 +43,17 @@ test("a refused creation can be mended; one that nobody can judge yet goes on by
   await page.getByText("What can Scout do for you?").waitFor();
   expect(posts()).toEqual([409, "broken off"]);
 
-  // The same loss at the first chat is mended by asking again with the same id: the application does
-  // so once by itself.
-  playTrial(home.data, { http: [{ route: "POST /conversations", loseAnswer: true, times: 2 }] });
+  // Every attempt at the first chat sends the same, so that the HQ makes only one.
+  playTrial(home.data, { http: [{ route: "POST /conversations", status: 503 }] });
   await page.getByRole("link", { name: "Create agent" }).click();
   await name.fill("Pilot");
   await create.click();
   await page.getByText("Agent created. The chat could not open. Retry the chat.").waitFor();
+  playTrial(home.data, {});
   await mainButton(page, "Open chat").click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
-  const [lost, again, last] = hqRequests(home.data, "POST /conversations").slice(-3);
-  expect([again?.body, last?.body]).toEqual([lost?.body, lost?.body]);
+  const [refused, opened] = hqRequests(home.data, "POST /conversations").slice(-2);
+  expect(opened?.body).toEqual(refused?.body);
   expect(posts()).toHaveLength(3);
 });
 

@@ -160,7 +160,7 @@ test("the keyboard keeps a place when the control that had it goes", async () =>
   await row.focus();
   await button(page, "Archive chat").press("Enter");
   await row.waitFor({ state: "detached" });
-  await focusOn(sidebar.getByRole("button")).toBe(1);
+  await focusOn(sidebar.getByRole("listitem")).toBe(1);
 });
 
 test("one area knows what another has done, and the keyboard reaches what stands for a moment", async () => {
@@ -197,6 +197,7 @@ async function touch(control: Locator, acrossIt = 0.5): Promise<void> {
   if (!box) throw new Error(`${control} isn't there`);
   const page = control.page();
   const input = await page.context().newCDPSession(page);
+  await input.send("Emulation.setTouchEmulationEnabled", { enabled: true });
   const finger = { x: box.x + box.width * acrossIt, y: box.y + box.height / 2 };
   await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [finger] });
   await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });

@@ -50,7 +50,7 @@ test("a result of 2 MB in one line is soon there, whole and in one piece", async
   const text = conversation(app).locator("[data-tool] pre");
   await expect
     .poll(() => text.evaluate(({ textContent }) => textContent?.length))
-    .toBe(result.length + 1);
+    .toBe(result.length);
   const copied = await text.evaluate((box) => {
     getSelection()?.selectAllChildren(box);
     return getSelection()?.toString().trim().split("\n").length;

@@ -11,12 +11,12 @@ import { button, card, mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
+import { PACE_MS } from "./support/presses.ts";
 import { openSettings } from "./support/settings.ts";
 
 /** Whoever presses something later than this after a change has seen it. */
-const NOTICED_MS = 600;
+const NOTICED_MS = 550;
 
-/** Presses where the control is, or was, at the pace of a hand: it is seen, then reached, then pressed. */
 type Spot = readonly [x: number, y: number];
 
 async function spotOf(control: Locator): Promise<Spot> {
@@ -24,6 +24,19 @@ async function spotOf(control: Locator): Promise<Spot> {
   return [x + width / 2, y + height / 2];
 }
 
+/** The same once it has stood there for long enough to be seen. */
+async function seenSpotOf(control: Locator): Promise<Spot> {
+  let seen: Spot = [0, 0];
+  const hasMoved = async () => {
+    const before = seen;
+    seen = await spotOf(control);
+    return before.join() !== seen.join();
+  };
+  await expect.poll(hasMoved, { interval: NOTICED_MS }).toBe(false);
+  return seen;
+}
+
+/** As a hand does it: it moves there, and presses. */
 async function pressAt({ mouse }: Page, [x, y]: Spot): Promise<void> {
   await mouse.move(x, y, { steps: 3 });
   await mouse.down();
@@ -32,10 +45,7 @@ async function pressAt({ mouse }: Page, [x, y]: Spot): Promise<void> {
 
 /** As fast as a slip, while `keyboard.press` is always meant. */
 async function slip({ keyboard }: Page, ...keys: string[]): Promise<void> {
-  for (const key of keys) {
-    await keyboard.down(key);
-    await keyboard.up(key);
-  }
+  await Promise.all(keys.flatMap((key) => [keyboard.down(key), keyboard.up(key)]));
 }
 
 const mails = async ({ api }: RunningApp): Promise<HeldAction[]> =>
@@ -103,8 +113,8 @@ test.each<[place: string, isNewestFirst: boolean, open: (app: RunningApp) => Pro
     await expect.poll(async () => (await pending()).length).toBe(before - 1);
     const after = await states();
     for (const key of ["Space", "Enter", "Space"]) {
-      await sleep(NOTICED_MS);
       await slip(page, key);
+      await sleep(PACE_MS);
     }
     expect(await states()).toEqual(after);
   }
@@ -248,6 +258,8 @@ const routines = async (app: RunningApp, purpose: string) => {
   return active.map(({ id }) => id);
 };
 
+const sidebarChat = (page: Page) => button(page, "Wake");
+
 const WAKE_UPS: List = {
   fill: async (app) => {
     for (const _ of NAMES) {
@@ -278,14 +290,21 @@ const ROUTINES: List = {
   held: (app) => routines(app, "routine"),
 };
 
-async function followUps({ api }: RunningApp) {
-  const [chat] = (await api.chatListConversations()).items;
-  if (!chat) return [];
-  return (await api.chatGetInitialState({ id: chat.id, origin: "gateway" })).pendingInputs;
+const chatOnShow = ({ page }: RunningApp) =>
+  new URLSearchParams(page.url().split("?")[1]).get("conversationId") ?? "";
+
+const followUps = async (app: RunningApp) =>
+  (await app.api.chatGetInitialState({ id: chatOnShow(app), origin: "gateway" })).pendingInputs;
+
+/** For a new chat, while the one on show may go on for an hour. */
+async function leaveReply({ page }: RunningApp): Promise<void> {
+  await button(page, "New conversation").click();
+  await button(page, "Cancel response").waitFor({ state: "detached" });
 }
 
 const FOLLOW_UPS: List = {
   fill: async (app) => {
+    await leaveReply(app);
     playTrial(app.home.data, { speed: 1 });
     await send(app, "/wait 3600");
     await button(app.page, "Cancel response").waitFor();
@@ -305,11 +324,18 @@ async function writeChats(app: RunningApp): Promise<void> {
   }
 }
 
-/** Those of one place are walked over in one application. */
+/** Those of one place are filled and walked over one after the other. */
 const LISTS: Record<string, Record<string, List>> = {
-  "the sidebar": {
-    "the sidebar's chats": {
+  "the tabs and the sidebar": {
+    "open tabs": {
       fill: writeChats,
+      open: async () => {},
+      controls: (page) => button(page, /^Close a\d/i),
+      closesUp: true,
+      held: ({ page }) => page.getByRole("tab", { name: /^a\d/i }).allInnerTexts(),
+    },
+    "the sidebar's chats": {
+      fill: async () => {},
       open: async () => {},
       folds: (page) => button(page, /^a\d/i),
       controls: (page) => button(page, "Archive chat"),
@@ -318,13 +344,10 @@ const LISTS: Record<string, Record<string, List>> = {
           .filter(({ archivedAt, lastSeq }) => !archivedAt && lastSeq > 0)
           .map(({ id }) => id),
     },
-  },
-  "the archive": {
     "archived chats": {
-      fill: async (app) => {
-        await writeChats(app);
-        for (const { id } of (await app.api.chatListConversations()).items) {
-          await app.api.chatArchiveConversation({ id, origin: "gateway" });
+      fill: async ({ api }) => {
+        for (const { id, archivedAt } of (await api.chatListConversations()).items) {
+          if (!archivedAt) await api.chatArchiveConversation({ id, origin: "gateway" });
         }
       },
       open: ({ page }) => button(page, /^Archived /).click(),
@@ -340,6 +363,7 @@ const LISTS: Record<string, Record<string, List>> = {
     "wake-ups": WAKE_UPS,
     "browser profiles": {
       fill: async (app) => {
+        await sidebarChat(app.page).click();
         await send(app, "/profiles");
         await endOfReply(app);
         await send(app, "/browser");
@@ -355,7 +379,7 @@ const LISTS: Record<string, Record<string, List>> = {
     },
     lessons: {
       fill: async (app) => {
-        await newChat(app);
+        await sidebarChat(app.page).click();
         await send(app, "/learn");
         await endOfReply(app);
       },
@@ -534,10 +558,7 @@ const LISTS: Record<string, Record<string, List>> = {
       held: async ({ api }) => (await api.agentsList()).map(({ name }) => name).filter(isOurs),
     },
   },
-  "the follow-ups": {
-    "a chat's follow-ups": FOLLOW_UPS,
-  },
-  "the message box": {
+  "a chat": {
     "pictures of a message": {
       fill: async (app) => choosePictures(app, "Choose image attachments", 5),
       open: async () => {},
@@ -545,10 +566,10 @@ const LISTS: Record<string, Record<string, List>> = {
       isInMessageBox: true,
       held: ({ page }) => sources(page.getByRole("img", { name: /^Attachment / })),
     },
-  },
-  "a follow-up": {
+    "a chat's follow-ups": FOLLOW_UPS,
     "pictures of a follow-up": {
       fill: async (app) => {
+        await leaveReply(app);
         playTrial(app.home.data, { speed: 1 });
         await send(app, "/wait 3600");
         await button(app.page, "Cancel response").waitFor();
@@ -561,10 +582,9 @@ const LISTS: Record<string, Record<string, List>> = {
       controls: (page) => button(page, /^Remove editor attachment/),
       held: ({ page }) => sources(page.getByRole("img", { name: /^Editor attachment / })),
     },
-  },
-  "the unsent messages": {
     "unsent messages": {
       fill: async (app) => {
+        await leaveReply(app);
         playTrial(app.home.data, { speed: 1 });
         await send(app, "/wait 3600");
         await button(app.page, "Cancel response").waitFor();
@@ -582,8 +602,6 @@ const LISTS: Record<string, Record<string, List>> = {
       controls: (page) => button(page, "Discard message"),
       held: (app) => unsent(app).getByText(/^a\d$/).allInnerTexts(),
     },
-  },
-  "the sub-agents": {
     "sub-agents": {
       fill: async (app) => {
         const subagents = NAMES.map((name) => ({
@@ -593,6 +611,7 @@ const LISTS: Record<string, Record<string, List>> = {
           steps: [{ waitMs: 3_600_000 }],
           report: "",
         }));
+        await leaveReply(app);
         playTrial(app.home.data, { speed: 1, scenarios: { Delegate: [{ subagents }] } });
         await send(app, "Delegate");
         await button(app.page, "Toggle sub-agent panel").click();
@@ -600,21 +619,10 @@ const LISTS: Record<string, Record<string, List>> = {
       },
       open: async () => {},
       controls: (page) => button(page, "Stop"),
-      held: async ({ api }) => {
-        const [chat] = (await api.chatListConversations()).items;
-        return (await api.subagentsList(chat?.id ?? ""))
+      held: async (app) =>
+        (await app.api.subagentsList(chatOnShow(app)))
           .filter(({ status }) => status === "running")
-          .map(({ name }) => name);
-      },
-    },
-  },
-  "the tabs": {
-    "open tabs": {
-      fill: writeChats,
-      open: async () => {},
-      controls: (page) => button(page, /^Close a\d/i),
-      closesUp: true,
-      held: ({ page }) => page.getByRole("tab", { name: /^a\d/i }).allInnerTexts(),
+          .map(({ name }) => name),
     },
   },
 };
@@ -623,8 +631,10 @@ test.each(Object.entries(LISTS))(
   "in %s a second press takes no other entry with it",
   async (_, lists) => {
     const app = await openChat(50);
-    for (const { fill } of Object.values(lists)) await fill(app);
-    for (const [name, list] of Object.entries(lists)) await walkOver(app, name, list);
+    for (const [name, list] of Object.entries(lists)) {
+      await list.fill(app);
+      await walkOver(app, name, list);
+    }
   },
 );
 
@@ -683,14 +693,11 @@ test("among the account's other HQs a second press takes no other entry with it"
 async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">): Promise<void> {
   const { open, controls, folds, yes, switches, closesUp, held, close } = list;
   const { page } = app;
-  // What has come or gone finds its place a moment later.
-  await sleep(2 * NOTICED_MS);
   await open(app);
   await controls(page)
     .or(folds?.(page) ?? controls(page))
     .first()
     .waitFor();
-  await sleep(2 * NOTICED_MS);
   const left = [...(await held(app))];
   const all = left.length;
   expect(all, name).toBeGreaterThan(2);
@@ -704,11 +711,10 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   };
   await folds?.(page).first().click();
   await next().evaluate((control) => control.scrollIntoView({ block: "center" }));
-  await atRest(page);
 
   // The next is pressed where it was seen, before the list could be looked at anew.
-  const spots = [await spotOf(next())];
-  if (!folds && !closesUp && all > 3) spots.push(await spotOf(controls(page).nth(1)));
+  const spots = [await seenSpotOf(next())];
+  if (!folds && !closesUp && !list.box && all > 3) spots.push(await spotOf(controls(page).nth(1)));
   for (const spot of spots) {
     await pressAt(page, spot);
     if (yes) await pressAt(page, await spotOf(yes(page)));
@@ -718,19 +724,19 @@ async function walkOver(app: RunningApp, name: string, list: Omit<List, "fill">)
   }
   if (list.isInMessageBox) return;
   for (const key of ["Space", "Enter"]) {
-    await sleep(NOTICED_MS);
     await slip(page, key);
+    await sleep(PACE_MS);
   }
   await isLeft("after a press with the mouse");
 
   await folds?.(page).first().press("Enter");
-  await next().press("Enter");
-  await yes?.(page).press("Enter");
+  if (yes) await next().press("Enter");
+  await (yes?.(page) ?? next()).focus();
+  await sleep(PACE_MS);
+  await slip(page, "Enter", "Enter", "Space");
   await answerBox();
   left.shift();
   await isLeft("by keyboard");
-  await slip(page, "Enter", "Space");
-  await isLeft("by two presses");
   await close?.(app);
 }
 

@@ -15,7 +15,7 @@ import type { DesktopSettings } from "../../src/shared/settings.ts";
 import { endHqs } from "./hq-processes.ts";
 import { whenDone } from "./ownership.ts";
 import { bridgeOf, type PageBridge } from "./page-bridge.ts";
-import { notePresses, pressDeliberately, readPresses } from "./presses.ts";
+import { keepPace, notePresses, readPresses } from "./presses.ts";
 
 const repository = join(import.meta.dirname, "../../../..");
 const shell = join(repository, "packages/chromium-shell/bin/electron");
@@ -114,7 +114,7 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
   await notePresses(page);
-  pressDeliberately(page);
+  keepPace(page);
   const app = { ...started, control, page, api: bridgeOf(page) };
   describeIfTestFails(app);
   return app;

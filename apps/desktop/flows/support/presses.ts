@@ -1,6 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 
+/** Between the presses of somebody quick. */
+export const PACE_MS = 300;
+
 /** Has the page note what it hears of the pointer and the focus, also after it is loaded anew. */
 export async function notePresses(page: Page): Promise<void> {
   await page.addInitScript(listen);
@@ -9,49 +12,47 @@ export async function notePresses(page: Page): Promise<void> {
 }
 
 /**
- * A test presses faster than anybody sees where the focus has gone, and the application takes a second
- * Enter or Space within half a second for a slip. So another key is touched before each, as by somebody
- * who goes there. What `keyboard.down` presses comes as it is.
+ * A test presses before anybody could have seen what it presses. So a key waits for the pace of a hand,
+ * and a click until the page has held still for a moment. Each presses once. What `keyboard.down` and
+ * `page.mouse` press comes as it is.
  */
-export function pressDeliberately(page: Page): void {
-  makeDeliberate(page.keyboard, () => page);
-  // Locators have their own way to the keyboard.
+export function keepPace(page: Page): void {
   const locators: Locator = Object.getPrototypeOf(page.locator("body"));
-  if (!areDeliberate) {
-    makeDeliberate(locators, (locator) => locator.page());
-    clickUntilHeard(locators);
-  }
-  areDeliberate = true;
-}
-
-let areDeliberate = false;
-
-function makeDeliberate<Presser extends Pick<Locator, "press">>(
-  presser: Presser,
-  pageOf: (presser: Presser) => Page,
-): void {
-  const { press } = presser;
-  presser.press = async function (this: Presser, key, options) {
-    if (["Enter", "Space", " "].includes(key)) await pageOf(this).keyboard.press("ScrollLock");
-    await press.call(this, key, options);
-  };
-}
-
-/**
- * A test also clicks on what has only just come to its place, where the application takes no click yet.
- * As people do, it then clicks again. What `page.mouse` presses comes as it is.
- */
-function clickUntilHeard(locators: Locator): void {
+  keepKeysApart(page.keyboard);
+  if (arePaced) return;
+  arePaced = true;
+  // Locators have their own way to the keyboard.
+  keepKeysApart(locators);
   const { click } = locators;
   locators.click = async function (this: Locator, options) {
-    await click.call(this, options);
-    // The page may have gone with the click.
-    const isIgnored = this.page().evaluate(() => Reflect.get(window, "isClickIgnored") === true);
-    if (!(await isIgnored.catch(() => false))) return;
-    await sleep(600);
+    await this.waitFor(options);
+    // The page may just be loading anew.
+    await sleep(
+      await this.page()
+        .evaluate(stillIn)
+        .catch(() => 0),
+    );
     await click.call(this, options);
   };
 }
+
+let arePaced = false;
+let lastKeyAt = 0;
+
+function keepKeysApart<Presser extends Pick<Locator, "press">>(presser: Presser): void {
+  const { press } = presser;
+  presser.press = async function (this: Presser, key, options) {
+    if (["Enter", "Space", " "].includes(key)) {
+      await sleep(lastKeyAt + PACE_MS - Date.now());
+    }
+    await press.call(this, key, options);
+    lastKeyAt = Date.now();
+  };
+}
+
+/** Runs in the page: the milliseconds until what has moved by itself has been seen. */
+const stillIn = (): number =>
+  Math.max(0, Reflect.get(window, "lastMove")() + 510 - new Event("now").timeStamp);
 
 /** The latest of it, which tells what became of a click without effect. */
 export const readPresses = (page: Page): Promise<string> =>
@@ -93,10 +94,14 @@ function listen(): void {
     presses.push(text);
     if (presses.length > 20) presses.shift();
   };
-  // The application stops what it ignores at the window.
-  const setIgnored = (isIgnored: boolean) => () => Reflect.set(window, "isClickIgnored", isIgnored);
-  addEventListener("click", setIgnored(true), true);
-  document.addEventListener("click", setIgnored(false), true);
+  let movedAt = Number.NEGATIVE_INFINITY;
+  const noteMoves = (moves: PerformanceEntryList) => {
+    for (const move of moves) if (!Reflect.get(move, "hadRecentInput")) movedAt = move.startTime;
+    return movedAt;
+  };
+  const moves = new PerformanceObserver((list) => noteMoves(list.getEntries()));
+  moves.observe({ type: "layout-shift" });
+  Reflect.set(window, "lastMove", () => noteMoves(moves.takeRecords()));
   const heard =
     "pointerdown mousedown pointerup mouseup click pointercancel dragstart focusin blur";
   for (const type of heard.split(" ")) addEventListener(type, note, true);

@@ -51,7 +51,8 @@ it("sends once when the conversation is renamed before the HQ acknowledges", asy
 
 it("finds an agent's chats though another's fill the list", async () => {
   const { client } = live.hq;
-  const { id } = await client.createAgent({ name: "Sam", model: "", systemPrompt: "", tools: [] });
+  const sam = { name: "Sam", model: "", systemPrompt: "", tools: [] };
+  const { id } = await client.createAgent(sam);
   const chat = await client.createConversation(id, "first");
   const { agentId } = live.conversation;
   for (let run = 0; run < 50; run += 1) await client.createConversation(agentId, `run ${run}`);

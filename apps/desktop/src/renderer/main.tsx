@@ -1,8 +1,8 @@
 import { accountServiceAddress } from "./account/service-address.ts";
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
 import { focusOnceEnabled } from "./hands/focus-once-enabled.ts";
-import { leavePlacesFree } from "./hands/free-places.ts";
 import { ignoreStrayPresses } from "./hands/stray-presses.ts";
+import { mindWhatGoes } from "./hands/what-goes.ts";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
 import { copyWithoutColours } from "./lib/plain-copies.ts";
@@ -11,7 +11,7 @@ import "./ui/tokens.css";
 const { accountKey, draftsRead, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
-leavePlacesFree(document);
+mindWhatGoes(document);
 focusOnceEnabled(document);
 copyWithoutColours(document);
 askSetupStatusEarly();

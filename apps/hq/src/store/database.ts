@@ -23,7 +23,7 @@ export interface Database {
 /** More would hold up a start for too long. */
 const MOST_PAGES_WRITTEN_ANEW = 50_000;
 /** So many take some hundredths of a second. */
-const PAGES_SEARCHED_AT_ONCE = 5000;
+const PAGES_SEARCHED_AT_ONCE = 2500;
 
 /** Another live HQ holds the folder. */
 export class FolderInUse extends Error {
@@ -66,24 +66,25 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     if (!isOwn()) onLost(path);
   };
 
+  const ask = (what: "page_size" | "page_count" | "freelist_count") =>
+    Number(sql.prepare(`PRAGMA ${what}`).get()?.[what]);
+  const pageBytes = ask("page_size");
   let isMerged = false;
   const giveName = () => sql.exec(`PRAGMA application_id = ${nextName(nameInFile(data.file))}`);
   const merge = () => {
     whereItFits(() => {
       giveName();
-      const written = pagesInLog(log.file);
+      const written = pagesInLog(log.file, pageBytes);
       sql.exec("PRAGMA wal_checkpoint(TRUNCATE)");
-      emptyGaps(data.file, written);
+      emptyGaps(data.file, pageBytes, written);
       giveName();
       isMerged = true;
     });
     data.note();
     log.note();
   };
-  const count = (what: "page_count" | "freelist_count") =>
-    Number(sql.prepare(`PRAGMA ${what}`).get()?.[what]);
-  const free = count("freelist_count");
-  const used = count("page_count") - free;
+  const free = ask("freelist_count");
+  const used = ask("page_count") - free;
   // Such a version has overwritten nothing of what was deleted.
   const isOlder = nameInFile(data.file) === 0;
   if ((isOlder || free > used) && used < MOST_PAGES_WRITTEN_ANEW) {
@@ -94,9 +95,9 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
   // An HQ that was killed, or an older one, may have left words in any page.
   let searched = 0;
   const searchFurther = () => {
-    const left = count("page_count") - searched;
+    const left = ask("page_count") - searched;
     const next = Array.from({ length: Math.min(left, PAGES_SEARCHED_AT_ONCE) }, () => ++searched);
-    emptyGaps(data.file, next);
+    emptyGaps(data.file, pageBytes, next);
   };
 
   const transaction = <T>(work: () => T): T => {

@@ -1,5 +1,9 @@
+import { summaryOf } from "../chat-state/chat-store/summaries.ts";
+import { hqConversation } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 
 /** Undefined for a chat that the page hasn't listed. */
 export const useChatTitle = (conversationId: string | null | undefined): string | undefined =>
-  useChatStore(({ conversations }) => conversations.find(({ id }) => id === conversationId)?.title);
+  useChatStore((state) =>
+    conversationId ? summaryOf(state, hqConversation(conversationId))?.title : undefined,
+  );

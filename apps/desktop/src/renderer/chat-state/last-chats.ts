@@ -31,7 +31,7 @@ export function bringBackChats(): void {
     openTabKeys: tabs,
     leftChats: chats,
     selectedConversationRef: selected ? conversationRefFromKey(selected) : null,
-    unreadConversations: new Set(unread),
+    unreadConversations: new Set(unread.filter((key) => key !== selected)),
     heardUntil: heardUntil || null,
   });
 }

@@ -2,8 +2,9 @@ import { createRef } from "react";
 import { letter } from "../../shared/shortcuts.ts";
 import { isChord } from "../hands/is-chord.ts";
 import { screenTitle } from "../hands/screen-title.ts";
+import { isTyping } from "../hands/typing.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
-import { watchTyping } from "../hands/watch-typing.ts";
+import { isResting } from "../hands/what-goes.ts";
 
 /** Where the user writes to the chat on show. */
 export const messageBox = createRef<HTMLTextAreaElement>();
@@ -39,10 +40,9 @@ export function returnHome(screen: HTMLElement | null): (() => void) | undefined
   if (!screen) return;
   goHome();
   const ending = new AbortController();
-  const isTyping = watchTyping(screen, ending.signal);
   let focused: EventTarget | null = screen.querySelector(":focus");
   const note = ({ target }: FocusEvent) => {
-    focused = target;
+    if (!isResting(target)) focused = target;
   };
   const changes = new MutationObserver(() => {
     if (!(focused instanceof Node) || focused.isConnected) return;

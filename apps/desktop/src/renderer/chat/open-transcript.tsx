@@ -13,7 +13,7 @@ import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { NewChat } from "./new-chat.tsx";
 import { useHeldMessages } from "./outbox/held-messages.ts";
 import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
-import { outgoing, useOutgoing } from "./outbox/outbox.ts";
+import { isBack, outgoing, useOutgoing } from "./outbox/outbox.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
@@ -33,7 +33,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
   const canStopStep = useCanStopStep(chat);
-  const lastSent = useOutgoing(key).at(-1)?.sentAt ?? 0;
+  const lastSent = useOutgoing(key).findLast((message) => !isBack(message))?.sentAt ?? 0;
   const followed = useRef(0);
   const withoutHeld = useHeldMessages(key).reduce(
     (shown, { command }) => (command ? withoutOptimisticMessage(shown, command.inputId) : shown),

@@ -44,7 +44,10 @@ test("the sub-agent panel tells an unread list from an empty one, and follows it
   expect(screen.getByText("2.5M tokens")).toBeTruthy();
   expect(screen.getByRole("button", { name: "Resume" })).toHaveProperty("disabled", true);
   // The HQ would refuse the second click, as what it is to stop has ended.
-  for (const detail of [1, 2]) fireEvent.click(screen.getByText("Stop"), { detail });
+  for (const detail of [1, 2]) {
+    fireEvent.pointerDown(screen.getByText("Stop"));
+    fireEvent.click(screen.getByText("Stop"), { detail });
+  }
   expect(chat.calls.filter(([name]) => name === "subagentStop")).toHaveLength(1);
 });
 

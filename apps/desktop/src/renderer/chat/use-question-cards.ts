@@ -8,6 +8,7 @@ import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { tellIfLeft } from "../chat-state/tell-if-left.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { when } from "../chat-state/when.ts";
 import {
   type QuestionCardControls,
   questionCardSendErrorMessage,
@@ -64,11 +65,5 @@ export function useQuestionCards(
 function nextReading(key: ConversationKey): Promise<void> {
   const readings = () => useChatStore.getState().projectionEpochByConversation[key];
   const last = readings();
-  return new Promise((resolve) => {
-    const stop = useChatStore.subscribe(() => {
-      if (readings() === last) return;
-      stop();
-      resolve();
-    });
-  });
+  return when(() => readings() !== last, useChatStore);
 }

@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect, useMemo } from "react";
 import { useStore } from "zustand";
 import { useAccountText } from "../account/use-account-text.ts";
 import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
-import { isFocusLost } from "../hands/inherit-focus.ts";
+import { isFocusLost } from "../hands/what-goes.ts";
 import { type AgentCreation, createAgentCreation, type FocusPlace } from "./agent-creation.ts";
 
 /** Ties the creation to the life of its page, and keeps the focus where the user has to act next. */

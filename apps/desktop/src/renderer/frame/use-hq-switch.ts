@@ -2,7 +2,7 @@ import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
-import { ignoreTyping, watchTyping } from "../hands/watch-typing.ts";
+import { ignoreTyping, isTyping } from "../hands/typing.ts";
 import { openNextDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
@@ -18,9 +18,7 @@ export function useHqSwitch(): number {
   const [switches, setSwitches] = useState(0);
 
   useEffect(() => {
-    const ending = new AbortController();
-    const isTyping = watchTyping(document, ending.signal);
-    const stop = api().onHqSwitched(async () => {
+    return api().onHqSwitched(async () => {
       // Half a message for an agent of the last HQ would go to one of the new.
       if (isTyping()) ignoreTyping();
       resetHqStores();
@@ -38,10 +36,6 @@ export function useHqSwitch(): number {
       }
       setSwitches((count) => count + 1);
     });
-    return () => {
-      ending.abort();
-      stop();
-    };
   }, [router]);
 
   return switches;

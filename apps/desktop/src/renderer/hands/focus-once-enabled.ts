@@ -1,5 +1,4 @@
-import { isFocusLost } from "./inherit-focus.ts";
-import { continuesClick } from "./stray-presses.ts";
+import { isFocusLost } from "./what-goes.ts";
 
 /** What has lost the focus because it was switched off. */
 let off: HTMLElement | null = null;
@@ -12,10 +11,7 @@ export function focusOnceEnabled(page: Document): void {
   page.addEventListener("focusout", ({ target }) => {
     if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
   });
-  const goOn = (press: PointerEvent) => {
-    if (!continuesClick(press)) off = null;
-  };
-  page.addEventListener("pointerdown", goOn, true);
+  page.addEventListener("pointerdown", () => (off = null), true);
   new MutationObserver(() => {
     if (!off || off.matches(":disabled")) return;
     if (isFocusLost()) off.focus({ preventScroll: true });

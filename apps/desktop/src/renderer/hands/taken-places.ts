@@ -2,6 +2,8 @@
 export const UNNOTICED_MS = 500;
 
 interface Shift extends PerformanceEntry {
+  /** It follows from what the user has just pressed or typed. */
+  readonly hadRecentInput: boolean;
   readonly sources: readonly {
     readonly node: Node | null;
     readonly previousRect: DOMRectReadOnly;
@@ -9,36 +11,29 @@ interface Shift extends PerformanceEntry {
   }[];
 }
 
-/** What the browser has seen move in the last half second, without a scroll. */
-let shifts: readonly { readonly at: number; readonly sources: Shift["sources"] }[] = [];
+/** What the browser has seen move lately, without a scroll. */
+const shifts: Shift[] = [];
 const note = (entries: PerformanceEntryList) => {
-  const now = performance.now();
-  const fresh = (entries as Shift[]).map(({ sources }) => ({ at: now, sources }));
-  shifts = [...shifts, ...fresh].filter(({ at }) => now - at < UNNOTICED_MS);
+  shifts.push(...(entries as Shift[]));
+  shifts.splice(0, shifts.length - 50);
 };
 const browser = new PerformanceObserver((list) => note(list.getEntries()));
 browser.observe({ type: "layout-shift" });
 
-/**
- * Whether the press was meant for something else, which has moved away by itself since, or for something
- * that has gone: then the whole row of the control has come to another place.
- */
-export function hasTakenPlace(control: Element, press: MouseEvent): boolean {
+/** Whether something else was to be seen there half a second ago, since the control has slid there. */
+export function hasTakenPlace(control: Element, { clientY, timeStamp }: MouseEvent): boolean {
   note(browser.takeRecords());
   let way = 0;
-  for (const { sources } of shifts) {
+  for (const { hadRecentInput, startTime, sources } of shifts) {
+    if (hadRecentInput || timeStamp - startTime > UNNOTICED_MS) continue;
     // Of a list the browser names only the first five rows that have moved.
-    const source = sources.findLast(
+    const moved = sources.findLast(
       ({ node }) =>
         node?.parentElement?.contains(control) &&
         node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING,
     );
-    if (source) way += source.currentRect.top - source.previousRect.top;
+    if (moved) way += moved.currentRect.top - moved.previousRect.top;
   }
-  if (way === 0) return false;
-  const aim = document
-    .elementFromPoint(press.clientX, press.clientY + way)
-    ?.closest("button, [role=option]");
-  const row = control.closest("li, tr, article, section") ?? control;
-  return aim ? aim !== control : Math.abs(way) >= row.clientHeight;
+  const { top, bottom } = control.getBoundingClientRect();
+  return way !== 0 && (clientY + way < top || clientY + way > bottom);
 }

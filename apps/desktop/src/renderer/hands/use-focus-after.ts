@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
-import { isFocusLost } from "./inherit-focus.ts";
+import { isFocusLost } from "./what-goes.ts";
 
 /**
  * A control that is disabled or taken away drops the keyboard's focus. Once that is over, the focus

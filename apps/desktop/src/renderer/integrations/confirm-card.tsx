@@ -2,7 +2,7 @@ import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-r
 import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
 import { focusUnlessWriting } from "../hands/focus-unless-writing.ts";
-import { keepHeight } from "../hands/free-places.ts";
+import { keepHeight } from "../hands/what-goes.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { useNow } from "../lib/use-now.ts";
 import { cx } from "../ui/cx.ts";

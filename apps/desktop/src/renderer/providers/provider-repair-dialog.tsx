@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import { isTrialKeyName } from "../../shared/provider-credentials.ts";
 import { useRead } from "../asking/use-read.ts";
-import { isFocusLost } from "../hands/inherit-focus.ts";
+import { isFocusLost } from "../hands/what-goes.ts";
 import { api } from "../lib/bridge.ts";
 import { Dialog } from "../ui/dialog.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";

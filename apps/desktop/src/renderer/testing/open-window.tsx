@@ -4,6 +4,7 @@ import { vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { loadLateParts } from "../chat/late-parts.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
+import { mindWhatGoes } from "../hands/what-goes.ts";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useUIStore } from "../lib/ui-store.ts";
@@ -12,6 +13,7 @@ import { type FakeBridge, installFakeBridge } from "./fake-bridge.ts";
 
 // Loading takes real time, which a test's faked time doesn't wait for.
 await loadLateParts();
+mindWhatGoes(document);
 
 /** Lets the page's faked time pass, with all that happens in it. */
 export const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));

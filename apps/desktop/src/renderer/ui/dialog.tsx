@@ -2,8 +2,6 @@ import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
 import { focusOwner } from "../hands/focus-once-enabled.ts";
-import { inheritFocus } from "../hands/inherit-focus.ts";
-import { continuesClick } from "../hands/stray-presses.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
@@ -56,16 +54,11 @@ export function Dialog({
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Radix.Content
-          ref={inheritFocus}
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={onOpenAutoFocus}
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
             if (!event.defaultPrevented) focusIfLost(opener.current);
-          }}
-          // A double click on what opens it would close it again.
-          onPointerDownOutside={(event) => {
-            if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}
           // After signing in elsewhere, the user may click anywhere to get the window back.
           onInteractOutside={(event) => {

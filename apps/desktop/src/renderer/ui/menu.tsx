@@ -1,6 +1,5 @@
 import { DropdownMenu as RadixDropdown } from "radix-ui";
 import type { FocusEvent, ReactNode } from "react";
-import { continuesClick } from "../hands/stray-presses.ts";
 import { leaveTakenFocus } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 
@@ -28,15 +27,7 @@ interface MenuProps {
 export function DropdownMenu({ entries, label, align = "end", onOpenChange, children }: MenuProps) {
   return (
     <RadixDropdown.Root modal={false} onOpenChange={onOpenChange}>
-      <RadixDropdown.Trigger
-        asChild
-        // A double click would close the menu that it has just opened.
-        onPointerDown={(event) => {
-          if (continuesClick(event.nativeEvent)) event.preventDefault();
-        }}
-      >
-        {children}
-      </RadixDropdown.Trigger>
+      <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
       <RadixDropdown.Portal>
         <RadixDropdown.Content
           {...(label && { "aria-label": label, "aria-labelledby": undefined })}
@@ -46,9 +37,6 @@ export function DropdownMenu({ entries, label, align = "end", onOpenChange, chil
           loop
           onFocus={focusFirstItem}
           onCloseAutoFocus={leaveTakenFocus}
-          onPointerDownOutside={(event) => {
-            if (continuesClick(event.detail.originalEvent)) event.preventDefault();
-          }}
           className="z-50 min-w-44 max-w-80 animate-appear rounded-control bg-overlay p-1 shadow-popover outline-none"
         >
           {entries.map((entry) => (

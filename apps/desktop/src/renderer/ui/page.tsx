@@ -1,5 +1,4 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { inheritFocus } from "../hands/inherit-focus.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 
@@ -44,7 +43,6 @@ export function Page({
       className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
     >
       <div
-        ref={inheritFocus}
         className={cx(
           "mx-auto flex flex-col gap-4 text-pretty @2xl:p-8 p-5",
           widths[width],

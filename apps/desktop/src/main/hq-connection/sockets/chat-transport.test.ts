@@ -492,19 +492,18 @@ it("writes once what a slow HQ hasn't acknowledged yet", async () => {
 it.each([
   [4429, '{"retryAfterMs":60000}', { kind: "rate_limited", retryAfterMs: expect.any(Number) }],
   [4401, "", { kind: "repair_required", retryable: false }],
-])(
-  "asks an HQ that turns one chat away (%i) for no other one either",
-  async (code, reason, why) => {
-    const { socket } = await open(0);
-    socket.close(code, reason);
-    await vi.waitFor(() => expect(heard).toHaveLength(1), patience);
-    for (const conversation of [chat, other]) {
-      await expect(transport.open(conversation, 0)).rejects.toMatchObject(why);
-    }
-    transport = newTransport();
-    await open(0, other);
-  },
-);
+])("asks an HQ that turned a chat away (%i) not before it may", async (code, reason, why) => {
+  const { socket } = await open(0);
+  socket.close(code, reason);
+  await vi.waitFor(() => expect(heard).toHaveLength(1), patience);
+  await expect(transport.open(chat, 0)).rejects.toMatchObject(why);
+  // A limit counts for all.
+  if (code === 4429) await expect(transport.open(other, 0)).rejects.toMatchObject(why);
+  else await open(0, other);
+  transport.closeAll();
+  transport = newTransport();
+  await open(0);
+});
 
 it("doesn't send a message again that was too large for the last socket", async () => {
   const { socket } = await open(0);

@@ -78,6 +78,10 @@ export interface ChatTransportListeners extends ConversationListeners {
   onConnectionError(conversationId: string, error: ChatTransportError): void;
 }
 
+const EVERYBODY = "*";
+/** A key that was refused stays wrong until another transport brings another one, or the HQ is mended. */
+const KEY_REFUSED_MS = 60_000;
+
 /** `carried` is what an earlier transport couldn't deliver. */
 export function createConversationChatTransport(
   connection: GatewayChatConnection,
@@ -87,17 +91,24 @@ export function createConversationChatTransport(
   const sockets = new Map<string, ConversationSocket>();
   const undelivered = new Map(carried);
   let closed = false;
-  let turnedAway: { readonly error: ChatTransportError; readonly at: number } | undefined;
+  const turnedAway = new Map<string, { error: ChatTransportError; until: number }>();
 
-  /**
-   * What an HQ says to one conversation about the next time holds for all. A key that it refuses stays
-   * wrong until another transport brings another one.
-   */
-  function dial(): WebSocket {
-    const { error, at = 0 } = turnedAway ?? {};
-    if (error?.kind === "repair_required") throw error;
-    const retryAfterMs = at + (error?.retryAfterMs ?? 0) - Date.now();
-    if (error && retryAfterMs > 0) {
+  function noteTurnedAway(conversationId: string, error: ChatTransportError): void {
+    const now = Date.now();
+    if (error.kind === "repair_required") {
+      turnedAway.set(conversationId, { error, until: now + KEY_REFUSED_MS });
+    } else if (error.retryAfterMs) {
+      turnedAway.set(EVERYBODY, { error, until: now + error.retryAfterMs });
+    }
+  }
+
+  /** Whoever asks, and for whatever reason: the HQ has named the next time. */
+  function dial(conversationId: string): WebSocket {
+    for (const key of [conversationId, EVERYBODY]) {
+      const { error, until = 0 } = turnedAway.get(key) ?? {};
+      const retryAfterMs = until - Date.now();
+      if (!error || retryAfterMs <= 0) continue;
+      if (!error.retryable) throw error;
       throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
     }
     return defaultSocketFactory(connection);
@@ -111,14 +122,13 @@ export function createConversationChatTransport(
 
   function newSocket(conversationId: string): ConversationSocket {
     const socket = createConversationSocket({
-      dial,
+      dial: () => dial(conversationId),
       listeners,
       carried: undelivered.get(conversationId),
       onGivenUp(error, commands) {
         sockets.delete(conversationId);
         keep(conversationId, commands);
-        const isTurnedAway = error.kind === "repair_required" || error.kind === "rate_limited";
-        if (isTurnedAway) turnedAway = { error, at: Date.now() };
+        if (error.closeCode !== undefined) noteTurnedAway(conversationId, error);
         listeners.onConnectionError(conversationId, error);
       },
       onSubscriptionRefused: () => sockets.delete(conversationId),

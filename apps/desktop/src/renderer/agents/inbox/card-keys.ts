@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
-import { isResting } from "../../hands/inherit-focus.ts";
 import { isComposing } from "../../hands/is-composing.ts";
+import { isResting } from "../../hands/what-goes.ts";
 
 const STEPS: Readonly<Record<string, number>> = {
   ArrowDown: 1,

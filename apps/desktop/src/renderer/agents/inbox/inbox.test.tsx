@@ -13,6 +13,7 @@ import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../share
 import { accepted, bootstrap, done, listOf, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
+import { mindWhatGoes } from "../../hands/what-goes.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
@@ -22,6 +23,7 @@ import { limitRaise, usageLine } from "./inbox-words.ts";
 import { NeedsYouPage } from "./needs-you-page.tsx";
 
 ignoreStrayPresses(window);
+mindWhatGoes(document);
 afterEach(cleanup);
 
 const item = (id: string, kind: NeedsYouItem["kind"] = "routine"): NeedsYouItem => ({

@@ -15,6 +15,7 @@ import { useRead } from "../../asking/use-read.ts";
 import { onceSeenFor } from "../../asking/while-seen.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
+import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
 import { currentAgentName, useAgentsStore, useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
@@ -30,6 +31,7 @@ import { CardActions } from "./card-actions.tsx";
 import { onCardKey } from "./card-keys.ts";
 import { cardTitle, usageLine } from "./inbox-words.ts";
 import { NeedsYouQuestion } from "./needs-you-question.tsx";
+import { useIsNear } from "./use-is-near.ts";
 
 const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
   question: MessageCircleQuestionMark,
@@ -65,6 +67,9 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
   const card = useRef<HTMLLIElement>(null);
   const entry = useRef<HTMLDivElement>(null);
   const chatTitle = useChatTitle(conversationId);
+  // A question's chat is opened anyway.
+  const isNear = useIsNear(card);
+  useChatsAtHand(isNear && kind !== "question" ? [conversationId] : []);
   const now = useNowForAges();
   const limit = useLimitStatus(item);
   const held = useHeldAction(item, () => onRelease(id));
@@ -95,6 +100,7 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
             conversationId={conversationId}
             toolCallId={ref.toolCallId}
             card={card}
+            isNear={isNear}
             onAvailable={setHasQuestion}
           />
         )}

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useState } from "react";
+import { type RefObject, useEffect, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { isIdle, summaryOf } from "../../chat-state/chat-store/summaries.ts";
@@ -22,12 +22,13 @@ interface NeedsYouQuestionProps {
   toolCallId: string;
   /** The inbox's card around it. */
   card: RefObject<HTMLElement | null>;
+  isNear: boolean;
   onAvailable: (isAvailable: boolean) => void;
 }
 
 /** An agent's question outside its chat, which is held open for the answer while it is near. */
 export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
-  const { itemId, conversationId, toolCallId, card, onAvailable } = props;
+  const { itemId, conversationId, toolCallId, card, isNear, onAvailable } = props;
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
   const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
@@ -44,7 +45,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   useFocusAfter(isSending, card);
 
   // An answer on its way needs the connection, wherever the user has scrolled.
-  const isOpen = useIsNear(card) || isSending;
+  const isOpen = isNear || isSending;
   useEffect(() => {
     if (!isOpen) return;
     const { openConversation, closeConversation } = useChatStore.getState();
@@ -79,20 +80,4 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
       <FailureLine>{error}</FailureLine>
     </>
   );
-}
-
-/** A long inbox may hold many questions, and each open chat has a connection of its own. */
-function useIsNear(element: RefObject<HTMLElement | null>): boolean {
-  const [isNear, setIsNear] = useState(false);
-  useEffect(() => {
-    if (!element.current) return;
-    const observer = new IntersectionObserver(
-      (entries) => setIsNear(entries.at(-1)?.isIntersecting ?? false),
-      // Read only once it is in sight, it would move what the user is about to press below it.
-      { scrollMargin: "100% 0px" },
-    );
-    observer.observe(element.current);
-    return () => observer.disconnect();
-  }, [element]);
-  return isNear;
 }

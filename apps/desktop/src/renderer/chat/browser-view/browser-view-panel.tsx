@@ -1,7 +1,7 @@
 import { Globe, MonitorOff } from "lucide-react";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { ignoreTyping } from "../../hands/watch-typing.ts";
+import { ignoreTyping } from "../../hands/typing.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";

@@ -1,4 +1,4 @@
-import type { DeliveryBehavior, PendingInput } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
@@ -13,6 +13,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { when } from "../../chat-state/when.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
@@ -125,7 +126,7 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     if (refusal && !refusal.retryable) giveBack(key, message.id, reason);
     else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
     // A lost link comes back by itself, when the HQ allows that.
-    await once(() => isOver() || !isLinkComing(key));
+    await when(() => isOver() || !isLinkComing(key), useChatStore, useOutbox);
   } finally {
     if (!isOver()) leaving.delete(key);
     look();
@@ -138,17 +139,6 @@ function isLinkComing(key: ConversationKey): boolean {
   const isGivenUp = issue?.retryable === false && concerns(issue, conversationRefFromKey(key));
   return !isComing(key) && !(key in subscribedConversations) && !isGivenUp;
 }
-
-const once = (isDue: () => boolean): Promise<void> =>
-  new Promise((resolve) => {
-    const check = () => {
-      if (!isDue()) return;
-      for (const stop of stops) stop();
-      resolve();
-    };
-    const stops = [useChatStore.subscribe(check), useOutbox.subscribe(check)];
-    check();
-  });
 
 /** Resolves once the HQ has the message, or it isn't to leave any more. */
 async function send(
@@ -170,11 +160,8 @@ async function send(
     changeOutgoing(id, { command, question: undefined });
     try {
       if (behavior === "send") return await sendMessage(conversation, text, images, inputId);
-      void followSteer(
-        key,
-        await enqueueInput(conversation, { ...command, behavior, text, images }),
-      );
-      return;
+      await enqueueInput(conversation, { ...command, behavior, text, images });
+      return void followSteer(key, inputId);
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -190,15 +177,14 @@ async function send(
 }
 
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
-async function followSteer(key: ConversationKey, { inputId }: PendingInput): Promise<void> {
+async function followSteer(key: ConversationKey, inputId: string): Promise<void> {
   const conversation = conversationRefFromKey(key);
   const { openConversation, closeConversation } = useChatStore.getState();
   const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
   const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
-  if (!isWaiting()) return;
   // Also where the user has left the chat.
   openConversation(conversation, `steer:${inputId}`).catch(() => {});
-  await once(() => !isWaiting());
+  await when(() => !isWaiting(), useChatStore);
   const { state, text = "", images = [] } = steer() ?? {};
   if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
   closeConversation(conversation, `steer:${inputId}`).catch(() => {});
@@ -229,12 +215,10 @@ const activeTurnOf = (key: ConversationKey): string | null =>
 function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
   if (!command || !chat) return false;
-  const { inputId } = command;
-  return (
-    chat.inputs.has(inputId) ||
-    chat.conversation.activeTurnId === inputId ||
-    chat.identityBridges.userMessageIdByRunId.has(inputId)
-  );
+  const { inputId: id } = command;
+  const { inputs, conversation, identityBridges } = chat;
+  const isRun = conversation.activeTurnId === id || identityBridges.userMessageIdByRunId.has(id);
+  return isRun || inputs.has(id);
 }
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {

@@ -529,18 +529,20 @@ test("a chat whose link is lost is opened when the HQ wants that, also for a mes
 });
 
 test("a steer that the reply ended before comes back like any other message", async () => {
-  const steer = (text: string) => pendingInput("s1", { kind: "steer", text });
+  let id = "";
   const frame = (
     type: "input_accepted" | "input_failed",
     seq: number,
     state: "queued" | "failed",
   ) => ({
-    ...inputFrame(type, seq, { ...steer("In metres, please"), state }),
+    ...inputFrame(type, seq, pendingInput(id, { kind: "steer", text: "In metres, please", state })),
     conversationId: dates.id,
   });
-  await openBusyChat("user", {
-    chatEnqueueInput: async () => frame("input_accepted", 4, "queued"),
-  });
+  const chatEnqueueInput: Enqueue = async (_, { inputId }) => {
+    id = inputId;
+    return frame("input_accepted", 4, "queued");
+  };
+  await openBusyChat("user", { chatEnqueueInput });
   await say("In metres, please");
   expect(unsent()).toBeNull();
   await show(plans);

@@ -159,11 +159,11 @@ test("a chat that goes while its name is typed passes the keyboard on to no othe
 });
 
 test.each([
-  ["keyboard", "Ada", (opener: HTMLElement) => fireEvent.keyDown(opener, { key: "Enter" })],
-  ["mouse", null, (opener: HTMLElement) => fireEvent.pointerDown(opener)],
+  ["keyboard", (opener: HTMLElement) => fireEvent.keyDown(opener, { key: "Enter" })],
+  ["mouse", (opener: HTMLElement) => fireEvent.pointerDown(opener)],
 ])(
   "a chat that goes with its menu, opened by %s, leaves the focus in its agent's row",
-  async (_, name, open) => {
+  async (_, open) => {
     await openSidebar();
     visitRow();
     open(button("More for Plans"));
@@ -171,9 +171,7 @@ test.each([
     expect(document.activeElement?.role).toBe("menuitem");
     act(() => useChatStore.setState({ conversations: [] }));
     await after(100);
-    // Where the keyboard can fold it; after a press with the mouse Space has to scroll.
-    const row = button("New chat").closest("li");
-    expect(document.activeElement).toBe(name ? button(name) : row);
+    expect(document.activeElement).toBe(button("New chat").closest("li"));
   },
 );
 

@@ -1,7 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { type CSSProperties, useEffect, useRef } from "react";
-import { inheritFocus } from "../../hands/inherit-focus.ts";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
@@ -54,7 +53,6 @@ export function Sidebar() {
           <CollapseButton />
         </header>
         <nav
-          ref={inheritFocus}
           aria-label="Main"
           className="flex min-h-0 flex-1 flex-col overflow-y-auto overflow-x-hidden pb-2"
         >

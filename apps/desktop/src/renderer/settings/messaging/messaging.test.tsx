@@ -7,11 +7,11 @@ import {
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { ReactNode } from "react";
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ChannelRecord, RoutingCondition, TelegramBot } from "../../../shared/integrations.ts";
-import { inheritFocus } from "../../hands/inherit-focus.ts";
 import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
+import { mindWhatGoes } from "../../hands/what-goes.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
@@ -121,10 +121,14 @@ test("a change that fails after its page was left is told in a toast", async () 
 
 test("the second click of a double click doesn't remove the rule that has moved up", async () => {
   ignoreStrayPresses(window);
+  // Both come at once, however busy the computer is.
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
   const hq = await hqWithChannel();
   render(<RulesOfBot />, { wrapper: TooltipProvider });
   for (const detail of [1, 2]) {
     const remove = screen.getByRole("button", { name: "Remove rule 1" });
+    fireEvent.pointerDown(remove);
     await act(async () => fireEvent.click(remove, { detail }));
   }
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
@@ -134,12 +138,8 @@ test("a retry that fails again keeps the keyboard, so that another Enter removes
   await hqWithChannel();
   const agentsList = vi.fn(() => Promise.reject(new Error("HQ not running")));
   Object.assign(window.api, { agentsList });
-  render(
-    <div ref={inheritFocus}>
-      <RulesOfBot />
-    </div>,
-    { wrapper: TooltipProvider },
-  );
+  mindWhatGoes(document);
+  render(<RulesOfBot />, { wrapper: TooltipProvider });
   await act(() => useAgentsStore.getState().loadAgents());
   const retry = screen.getByRole("button", { name: "Try again" });
   retry.focus();

@@ -1,7 +1,7 @@
 import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { keepHeight } from "../../hands/free-places.ts";
+import { keepHeight } from "../../hands/what-goes.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";

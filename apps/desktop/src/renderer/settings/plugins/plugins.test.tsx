@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
+import { mindWhatGoes } from "../../hands/what-goes.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
@@ -204,6 +205,7 @@ test("what another device does to a plugin shows by itself, but not under an ope
 });
 
 test("the keyboard's place outlives a plugin that was removed with the mouse", async () => {
+  mindWhatGoes(document);
   resetHqStores();
   const names = new Set(["mail", "notes"]);
   installFakeBridge({
@@ -222,6 +224,6 @@ test("the keyboard's place outlives a plugin that was removed with the mouse", a
   press((await screen.findAllByRole("button", { name: "Remove" }))[0] as HTMLElement);
   press(within(screen.getByRole("dialog")).getByRole("button", { name: "Remove" }));
   await expect.poll(() => screen.queryByText("mail")).toBeNull();
-  const left = screen.getByRole("heading", { name: "notes" });
+  const left = screen.getByRole("region", { name: "notes" });
   await expect.poll(() => document.activeElement).toBe(left);
 });

@@ -63,7 +63,8 @@ export function QuestionBlock({
         <p className={LABEL_CLASS}>Question</p>
         <p dir="auto">{visibleText(question)}</p>
         {text && (
-          <p className="text-ink-faint text-small">Your own answer was not sent: “{text}”</p>
+          // Nobody tells whose answer the agent took.
+          <p className="text-ink-faint text-small">You had written: “{text}”</p>
         )}
       </div>
     );

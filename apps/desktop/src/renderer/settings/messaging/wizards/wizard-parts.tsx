@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { ArrowLeft, ArrowRight, Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { MessagingAdapter } from "../../../../shared/integrations.ts";
-import { isFocusLost } from "../../../hands/inherit-focus.ts";
+import { isFocusLost } from "../../../hands/what-goes.ts";
 import { appName, PlatformIcon } from "../../../integrations/messaging-app.tsx";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";

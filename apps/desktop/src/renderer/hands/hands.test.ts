@@ -1,0 +1,112 @@
+// @vitest-environment happy-dom
+import { fireEvent } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { ignoreStrayPresses } from "./stray-presses.ts";
+import { isFocusLost, mindWhatGoes } from "./what-goes.ts";
+
+/** What the browser says has moved. */
+const shifts = vi.hoisted(() => {
+  const entries: unknown[] = [];
+  globalThis.PerformanceObserver = class {
+    observe() {}
+    takeRecords = () => entries.splice(0);
+  } as never;
+  return entries;
+});
+
+vi.useFakeTimers({ toFake: ["performance", "setTimeout"] });
+ignoreStrayPresses(window);
+mindWhatGoes(document);
+
+const pressed: string[] = [];
+
+/** The buttons among it say when they are pressed. */
+function show(html: string): HTMLElement[] {
+  document.body.innerHTML = html;
+  const buttons = [...document.querySelectorAll("button")];
+  for (const button of buttons) {
+    for (const type of ["click", "keydown"])
+      button.addEventListener(type, () => pressed.push(button.textContent));
+  }
+  return buttons;
+}
+
+function click(button: HTMLElement | undefined, clientX = 10, afterMs = 300): void {
+  vi.advanceTimersByTime(afterMs);
+  if (!button) throw new Error("There is no such button");
+  fireEvent.pointerMove(button, { clientX });
+  fireEvent.pointerDown(button, { clientX });
+  fireEvent.click(button, { detail: 1, clientX });
+}
+
+function press(button: HTMLElement | undefined, key: string, afterMs = 300, repeat = false): void {
+  vi.advanceTimersByTime(afterMs);
+  button?.focus();
+  if (button) fireEvent.keyDown(button, { key, repeat });
+}
+
+beforeEach(() => {
+  vi.advanceTimersByTime(5000);
+  pressed.length = 0;
+});
+
+test("a second click in one place presses only what the first one did", () => {
+  const [next, remove] = show("<button>Next</button><button>Remove</button>");
+  for (const button of [next, next, remove]) click(button);
+  click(remove, 80);
+  click(next, 80, 600);
+  if (next) next.textContent = "Finish";
+  click(next, 80);
+  expect(pressed).toEqual(["Next", "Next", "Remove", "Next"]);
+});
+
+test("a click does nothing on what has come there by itself within half a second", () => {
+  const [first, second] = show("<li><button>First</button></li><li><button>Second</button></li>");
+  const slide = (hadRecentInput: boolean) =>
+    shifts.push({
+      startTime: performance.now(),
+      hadRecentInput,
+      sources: [{ node: first?.parentElement, previousRect: { top: 40 }, currentRect: { top: 0 } }],
+    });
+  slide(false);
+  click(second, 20);
+  click(second, 40);
+  // What the user has opened or closed moves as it should.
+  slide(true);
+  click(second, 60);
+  // Nor does the pointer have to move.
+  if (first) fireEvent.pointerOver(first, { clientX: 60 });
+  click(first, 60);
+  expect(pressed).toEqual(["Second", "Second"]);
+});
+
+test("a key that bounces or is held presses only what it did first", () => {
+  const [toggle, next, answer] = show(
+    "<button>Disable</button><button>Retire</button><div role=dialog><button>Yes</button></div>",
+  );
+  press(toggle, "Enter");
+  press(toggle, "Enter", 50);
+  press(toggle, "Enter", 50, true);
+  press(next, " ", 50);
+  press(answer, "Enter", 50);
+  press(next, "Enter");
+  expect(pressed).toEqual(["Disable", "Disable", "Yes", "Retire"]);
+});
+
+test("a row that goes leaves its place to the hand, and the focus to the next row", async () => {
+  const [first, second] = show(
+    "<ul><li id=a><button>First</button></li><li><button>Second</button></li><li>Third</li></ul>",
+  );
+  const rows = [...document.querySelectorAll("li")];
+  second?.focus();
+  click(first);
+  rows[0]?.remove();
+  rows[1]?.remove();
+  await Promise.resolve();
+  const shown = () => [...document.querySelectorAll("li")].map(({ style }) => style.visibility);
+  expect(shown()).toEqual(["hidden", "hidden", ""]);
+  expect(document.activeElement).toBe(rows[2]);
+  expect(isFocusLost()).toBe(true);
+  vi.advanceTimersByTime(3000);
+  expect(shown()).toEqual([""]);
+});

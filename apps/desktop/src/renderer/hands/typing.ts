@@ -1,0 +1,38 @@
+let isWriting = false;
+// A key or a press that does something comes before what it does; a letter's input follows it. Of a
+// control that is pressed through a screen reader the page hears only the click.
+for (const type of ["keydown", "pointerdown", "click", "input"]) {
+  const note = (event: Event) => {
+    // What is typed into an agent's browser, passwords too, makes no input of the page's own.
+    const isInBrowser = type === "keydown" && event.target instanceof HTMLCanvasElement;
+    isWriting = event instanceof InputEvent || isInBrowser;
+  };
+  addEventListener(type, note, true);
+}
+
+/**
+ * Whether the user is in the midst of writing something. A field that is taken away then, say because its
+ * chat was deleted elsewhere, must not pass the keyboard on: a button would be pressed with the next
+ * space, and another field would get the rest, to be sent with Return.
+ */
+export const isTyping = (): boolean => isWriting;
+
+/** After so long without a letter the user has stopped for now. */
+const TYPING_PAUSE_MS = 700;
+
+/**
+ * Drops what is typed until the user pauses. Where the whole screen changes under a sentence, the next
+ * field to have the keyboard belongs to something else.
+ */
+export function ignoreTyping(): void {
+  const ending = new AbortController();
+  let pause = 0;
+  const drop = (event?: KeyboardEvent) => {
+    event?.preventDefault();
+    event?.stopImmediatePropagation();
+    clearTimeout(pause);
+    pause = window.setTimeout(() => ending.abort(), TYPING_PAUSE_MS);
+  };
+  window.addEventListener("keydown", drop, { capture: true, signal: ending.signal });
+  drop();
+}
