@@ -296,9 +296,15 @@ const chatOnShow = ({ page }: RunningApp) =>
 const followUps = async (app: RunningApp) =>
   (await app.api.chatGetInitialState({ id: chatOnShow(app), origin: "gateway" })).pendingInputs;
 
+/** For a new chat, while the one on show may go on for an hour. */
+async function leaveReply(app: RunningApp): Promise<void> {
+  await newChat(app);
+  await button(app.page, "Cancel response").waitFor({ state: "detached" });
+}
+
 const FOLLOW_UPS: List = {
   fill: async (app) => {
-    await newChat(app);
+    await leaveReply(app);
     playTrial(app.home.data, { speed: 1 });
     await send(app, "/wait 3600");
     await button(app.page, "Cancel response").waitFor();
@@ -563,7 +569,7 @@ const LISTS: Record<string, Record<string, List>> = {
     "a chat's follow-ups": FOLLOW_UPS,
     "pictures of a follow-up": {
       fill: async (app) => {
-        await newChat(app);
+        await leaveReply(app);
         playTrial(app.home.data, { speed: 1 });
         await send(app, "/wait 3600");
         await button(app.page, "Cancel response").waitFor();
@@ -578,7 +584,7 @@ const LISTS: Record<string, Record<string, List>> = {
     },
     "unsent messages": {
       fill: async (app) => {
-        await newChat(app);
+        await leaveReply(app);
         playTrial(app.home.data, { speed: 1 });
         await send(app, "/wait 3600");
         await button(app.page, "Cancel response").waitFor();
@@ -605,7 +611,7 @@ const LISTS: Record<string, Record<string, List>> = {
           steps: [{ waitMs: 3_600_000 }],
           report: "",
         }));
-        await newChat(app);
+        await leaveReply(app);
         playTrial(app.home.data, { speed: 1, scenarios: { Delegate: [{ subagents }] } });
         await send(app, "Delegate");
         await button(app.page, "Toggle sub-agent panel").click();

@@ -1,9 +1,7 @@
 import { screenTitle } from "./screen-title.ts";
 
-/** A pointer that lies still for longer has no hand: that is at the keyboard, or the user reads. */
+/** A hand that hasn't moved there for longer is elsewhere, or the user reads. */
 const REST_MS = 3000;
-/** The same for one that has left the lists and cards: it may be on its way to what lies below. */
-const REST_ELSEWHERE_MS = 600;
 
 const LISTS = "ul, ol, tbody, [data-list]";
 const ROWS = "li, tr, section, article";
@@ -59,13 +57,14 @@ function followHand(page: Document): () => Element | null {
     for (const tidy of all) tidy();
   };
   const follow = ({ target }: Event) => {
-    const under = target instanceof Element && target.closest(LISTS);
+    if (!(target instanceof Element)) return;
+    const under = target.closest(LISTS);
+    if (!under && !target.closest(`article, ${OVERLAYS}`)) return;
     if (under && under !== list) leave();
-    list = under || list;
+    list = under ?? list;
     untidy ??= [];
     clearTimeout(rest);
-    const isNear = under || (target instanceof Element && target.closest(`article, ${OVERLAYS}`));
-    rest = window.setTimeout(leave, isNear ? REST_MS : REST_ELSEWHERE_MS);
+    rest = window.setTimeout(leave, REST_MS);
   };
   page.addEventListener("pointermove", follow, { capture: true, passive: true });
   page.addEventListener("pointerdown", follow, { capture: true, passive: true });
