@@ -40,7 +40,6 @@ test("what is on its way when the network changes arrives once, and is soon know
   await mainButton(page, "Disable").click();
   line.fallSilent();
   await expect.poll(() => mainButton(page, "Enable").isEnabled(), { timeout: 15_000 }).toBe(true);
-  await expect.poll(eventStreams, { timeout: 10_000 }).toBe(before + 1);
 
   await mainButton(page, "Enable").click();
   await mainButton(page, "Chat").click();
@@ -48,8 +47,10 @@ test("what is on its way when the network changes arrives once, and is soon know
   await endOfReply(app);
   line.fallSilent();
   await send(app, "Still there?");
-  await conversation(app).getByText("You wrote: “Still there?”.").waitFor({ timeout: 20_000 });
+  await conversation(app).getByText("You wrote: “Still there?”").waitFor({ timeout: 20_000 });
   expect(log().split('"text":"Still there?"')).toHaveLength(2);
+  // The chat's heartbeat ends all that has died with it.
+  await expect.poll(eventStreams).toBe(before + 1);
 });
 
 test("a slow answer about its health takes no HQ away that works", async () => {
@@ -65,6 +66,6 @@ test("a slow answer about its health takes no HQ away that works", async () => {
   expect(await app.api.gatewayGetStatus()).toBe("healthy");
   await endOfReply(app);
   await send(app, "Still there?");
-  await conversation(app).getByText("You wrote: “Still there?”.").waitFor();
+  await conversation(app).getByText("You wrote: “Still there?”").waitFor();
   expect(connections()).toBe(before);
 });

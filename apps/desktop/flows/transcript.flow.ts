@@ -34,6 +34,35 @@ test("a long address or path in a table leaves the other columns their room", as
   expect((await what.boundingBox())?.width).toBeGreaterThan(250);
 });
 
+test("a long table keeps its columns in line, and is copied whole", async () => {
+  const app = await openChat();
+  const rows = Array.from(
+    { length: 600 },
+    (_, n) => `| row ${n} | ${"x ".repeat(n % 9)} | end ${n} |`,
+  );
+  const say = ["| a | b | c |", "|-|-|-|", ...rows].join("\n");
+  playTrial(app.home.data, { scenarios: { Hi: [{ say, wordsPerSecond: 100_000 }] } });
+  await send(app, "Hi");
+  await endOfReply(app);
+  await app.page.reload();
+  const cell = (text: string) => conversation(app).getByRole("cell", { name: text, exact: true });
+  await cell("row 0").waitFor({ state: "attached" });
+  const places = new Set<number | undefined>();
+  for (const text of ["end 599", "end 300", "end 0"]) {
+    await cell(text).scrollIntoViewIfNeeded();
+    places.add((await cell(text).boundingBox())?.x);
+  }
+  expect(places.size).toBe(1);
+  const copied = await conversation(app)
+    .getByRole("table")
+    .evaluate((table) => {
+      getSelection()?.selectAllChildren(table);
+      return getSelection()?.toString().trim().split("\n");
+    });
+  expect(copied).toHaveLength(601);
+  expect(copied?.[1]).toBe("row 0\t\tend 0");
+});
+
 test("tool calls open to what they did", async () => {
   const app = await openChat();
   const chat = conversation(app);

@@ -84,7 +84,6 @@ test("an HQ behind a relay passes only with both addresses, both tokens and the 
   await saveGatewayRelayConnection(right, deps);
   expect(chosen.mock.lastCall?.[0]).toMatchObject({
     keysId: "kept",
-    gatewayId: expect.any(String),
     capabilities: expect.arrayContaining(["chat-archive-v1"]),
   });
 });

@@ -1,9 +1,9 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { unlessMissing } from "../../lib/file-errors.ts";
+import { flag, optional, orElse, readAs, record, text } from "../../lib/reader.ts";
 
 /** What the application knows about an HQ folder: "hq.json". */
 export interface HqMeta {
@@ -11,36 +11,35 @@ export interface HqMeta {
   readonly displayName: string;
   readonly createdAt: string;
   /** The identity that an older version kept for its only HQ was offered to this one. */
-  readonly legacyIssuedChecked?: true;
+  readonly legacyIssuedChecked?: boolean;
   /** This HQ never takes over the bearers that an older version kept for its only HQ. */
-  readonly skipLegacyBearers?: true;
+  readonly skipLegacyBearers?: boolean;
   /** The id of the HQ that was given up for this one. */
   readonly replaces?: string;
   /** The id under which an account had this HQ when it was reset. It still belongs to that account. */
   readonly ownedAs?: string;
   /** The account has yet to hear of the name. */
-  readonly isNameUnsent?: true;
+  readonly isNameUnsent?: boolean;
 }
 
 export const readHqMeta = (dir: string): Promise<HqMeta | null> =>
   readRecord(dir).catch(() => null);
 
+const meta = record<HqMeta>({
+  hqId: text,
+  displayName: text,
+  createdAt: orElse(text, ""),
+  legacyIssuedChecked: optional(flag),
+  skipLegacyBearers: optional(flag),
+  replaces: optional(text),
+  ownedAs: optional(text),
+  isNameUnsent: optional(flag),
+});
+
 /** Fails when there may be a record that can't be read now. */
 async function readRecord(dir: string): Promise<HqMeta | null> {
-  const value = parseJson(await unlessMissing(readFile(join(dir, "hq.json"), "utf8")));
-  if (!isRecord(value)) return null;
-  const { hqId, displayName, createdAt } = value;
-  if (typeof hqId !== "string" || typeof displayName !== "string") return null;
-  return {
-    hqId,
-    displayName,
-    createdAt: typeof createdAt === "string" ? createdAt : "",
-    ...(value.legacyIssuedChecked === true ? { legacyIssuedChecked: true } : {}),
-    ...(value.skipLegacyBearers === true ? { skipLegacyBearers: true } : {}),
-    ...(typeof value.replaces === "string" ? { replaces: value.replaces } : {}),
-    ...(typeof value.ownedAs === "string" ? { ownedAs: value.ownedAs } : {}),
-    ...(value.isNameUnsent === true ? { isNameUnsent: true } : {}),
-  };
+  const file = await unlessMissing(readFile(join(dir, "hq.json"), "utf8"));
+  return file === null ? null : (readAs("hq.json", parseJson(file), meta) ?? null);
 }
 
 export async function writeHqMeta(dir: string, meta: HqMeta): Promise<void> {

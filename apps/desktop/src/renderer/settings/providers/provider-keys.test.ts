@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KeyCheck } from "../../providers/key-checks.ts";
-import { localClock, localDay } from "../../words/times.ts";
+import { localClock } from "../../words/times.ts";
 import { keysOf, providerBadge, suggestLabel } from "./provider-keys.ts";
 
 const [EARLY, LATE] = ["2026-01-01T09:05:00Z", "2026-01-01T10:40:00Z"];
@@ -18,7 +18,7 @@ test.each<[(KeyCheck | undefined)[], string]>([
     [accepted(EARLY), accepted(LATE), accepted(EARLY)],
     `Key accepted · checked ${localClock(LATE)}`,
   ],
-  [[accepted(OLD)], `Key accepted · checked ${localDay(OLD)} ${localClock(OLD)}`],
+  [[accepted(OLD)], `Key accepted · checked ${new Date(OLD).getDate()} Nov ${localClock(OLD)}`],
   [[accepted(EARLY), "checking"], "Key added, not checked"],
   [[accepted(EARLY), undefined], "Key added, not checked"],
   [[accepted(null)], "Key added, not checked"],

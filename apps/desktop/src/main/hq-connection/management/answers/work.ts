@@ -161,7 +161,8 @@ export const goals = record<{ readonly items: GoalRecord[] }>({ items: list(goal
 export const goalSnapshot = record<GoalSnapshot>({
   cursor: number,
   agentId: text,
-  goal: orNull(goal),
+  // The key may be missing where there is none.
+  goal: (value, place) => orNull(goal)(value ?? null, place),
 });
 
 export const goalCommandResult = record<{ readonly snapshot: GoalSnapshot }>({
