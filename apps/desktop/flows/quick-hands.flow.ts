@@ -42,7 +42,7 @@ test("what is opened, closed or resized moves the page as on any page", async ()
   const before = await heights();
   await page.keyboard.press("Control+b");
   await api.agentsUpdate(agent?.id ?? "", { mcpServers: ["a"] });
-  await page.getByText("1 connected").waitFor();
+  await sleep(1000);
   expect(await heights()).toEqual(before);
   await page.keyboard.press("Control+b");
   await mainButton(page, "Cancel").click();

@@ -297,9 +297,9 @@ const followUps = async (app: RunningApp) =>
   (await app.api.chatGetInitialState({ id: chatOnShow(app), origin: "gateway" })).pendingInputs;
 
 /** For a new chat, while the one on show may go on for an hour. */
-async function leaveReply({ page }: RunningApp): Promise<void> {
-  await button(page, "New conversation").click();
-  await button(page, "Cancel response").waitFor({ state: "detached" });
+async function leaveReply(app: RunningApp): Promise<void> {
+  await newChat(app);
+  await button(app.page, "Cancel response").waitFor({ state: "detached" });
 }
 
 const FOLLOW_UPS: List = {

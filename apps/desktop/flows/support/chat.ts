@@ -22,7 +22,9 @@ async function withChat(app: RunningApp, speed = 20): Promise<RunningApp> {
 
 /** Through the agent's row in the sidebar. */
 export async function newChat({ page }: RunningApp, agent = "Robin"): Promise<void> {
-  await button(page, agent).hover();
+  // Its name goes on with what the agent does.
+  const row = page.getByRole("navigation", { name: "Main" }).getByRole("button", { name: agent });
+  await row.first().hover();
   await button(page, `New chat with ${agent}`).click();
 }
 

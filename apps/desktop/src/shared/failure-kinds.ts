@@ -18,8 +18,6 @@ const KINDS = [
   "conflict",
   "fromPlugin",
   "urlNotAllowed",
-  /** It isn't the HQ, or not the account, for which something was meant. */
-  "targetChanged",
   "hqUnidentified",
   "hqKeyRefused",
   "notEnrolled",

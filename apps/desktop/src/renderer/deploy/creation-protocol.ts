@@ -5,7 +5,6 @@
  * arrives after the page was left still lands in the store.
  */
 import type { AgentCreateRequest } from "../../shared/agents.ts";
-import { isAbsence } from "../../shared/failure-kinds.ts";
 import { inTime } from "../../shared/in-time.ts";
 import { KnownFailure } from "../../shared/known-failure.ts";
 import {
@@ -197,14 +196,9 @@ function refusalOf(failure: unknown): Pick<CreationState, "error" | "wrongField"
   return { error: ipcErrorMessage(failure), wrongField };
 }
 
-/** What the user has to see to at the HQ itself, and the sentence says how. */
-const isOfTarget = (failure: unknown): boolean => {
-  const kind = failureKind(failure);
-  return (
-    isAbsence(kind) ||
-    ["targetChanged", "hqUnidentified", "hqKeyRefused"].some((one) => one === kind)
-  );
-};
+/** The page itself has found what the user has to see to at the HQ, or the HQ refuses the key. */
+const isOfTarget = (failure: unknown): boolean =>
+  failure instanceof KnownFailure || failureKind(failure) === "hqKeyRefused";
 
 /** The page was left, and nobody waits for its next step any more. */
 class GivenUp extends Error {}

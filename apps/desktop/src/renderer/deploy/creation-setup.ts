@@ -25,7 +25,7 @@ export interface CreationSetup extends CreationTarget {
 }
 
 export const targetChanged = (): KnownFailure =>
-  new KnownFailure("The account or HQ changed. Check the target HQ and retry.", "targetChanged");
+  new KnownFailure("The account or HQ changed. Check the target HQ and retry.");
 
 const STATUS = {
   offline: "HQ is offline. Connect to HQ and retry.",
