@@ -2,8 +2,7 @@ import { readFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { getProcessIdentity } from "@orvanta/desktop/process-identity.ts";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 import { replaceJson } from "../store/replace-file.ts";
 
 export interface RunningHq {

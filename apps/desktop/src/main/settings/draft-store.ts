@@ -1,8 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";

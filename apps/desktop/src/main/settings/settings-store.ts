@@ -1,8 +1,7 @@
 import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { replaceFile } from "../lib/atomic-file.ts";

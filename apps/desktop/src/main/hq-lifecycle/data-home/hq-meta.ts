@@ -1,6 +1,6 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
+import { parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { unlessMissing } from "../../lib/file-errors.ts";
 import { flag, optional, orElse, readAs, record, text } from "../../lib/reader.ts";

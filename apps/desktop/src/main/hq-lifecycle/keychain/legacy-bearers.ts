@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import { chmod, mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { isNonemptyString, isRecord } from "../../../shared/records.ts";
+import { isNonemptyString, isRecord, parseJson } from "../../../shared/records.ts";
 import { createFileOnce, flushFolder } from "../../lib/atomic-file.ts";
 import { exists } from "../../lib/file-errors.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";

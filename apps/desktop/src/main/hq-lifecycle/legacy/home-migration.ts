@@ -1,7 +1,6 @@
 import { mkdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { exists, unlessMissing } from "../../lib/file-errors.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
 import { rewriteAgentWorkspaces } from "./agent-workspaces.ts";

@@ -1,7 +1,6 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { parseJson } from "../../../../shared/json.ts";
-import { isRecord } from "../../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../../shared/records.ts";
 import type { StoreLockReason } from "../../../../shared/setup.ts";
 import { errorCode, unlessMissing } from "../../../lib/file-errors.ts";
 import { RECOVERY_JOURNAL, writePrivateJson } from "../store-files.ts";
