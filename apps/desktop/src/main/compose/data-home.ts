@@ -8,7 +8,7 @@ import {
 } from "../hq-lifecycle/data-home/paths.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
-import { ensurePrivateFolder } from "../lib/private-folder.ts";
+import { ensurePrivateFolder } from "../lib/files.ts";
 import { initKmLogging } from "../log/km-log.ts";
 import { createRemoteHqs } from "../remote-hq/remote-hqs.ts";
 import { createDraftStore } from "../settings/draft-store.ts";
@@ -16,7 +16,6 @@ import { createSettingsStore } from "../settings/settings-store.ts";
 import { readBundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
 import { openSecretStore } from "./secret-store.ts";
-
 /** Finds or makes the folders of this run, with its secrets, and starts the log in them. */
 export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
   const hqHome = profileHqHome(process.env, readBundleHome);

@@ -3,7 +3,7 @@ import { chmod, mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isNonemptyString, isRecord, parseJson } from "../../../shared/records.ts";
 import { createFileOnce, flushFolder } from "../../lib/atomic-file.ts";
-import { exists } from "../../lib/file-errors.ts";
+import { exists } from "../../lib/files.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import type { KeychainCalls } from "./keychain-calls.ts";
 

@@ -3,7 +3,7 @@ import { basename, dirname, join, sep } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { errorCode, exists, unlessMissing } from "../../lib/file-errors.ts";
+import { errorCode, exists, unlessMissing } from "../../lib/files.ts";
 
 export interface Relocation {
   readonly from: string;

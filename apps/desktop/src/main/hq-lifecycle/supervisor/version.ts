@@ -33,7 +33,7 @@ function relationToShipped(
 }
 
 /** The version without a leading "v" and build metadata; null for anything else. */
-export function normalizeHqVersion(value: unknown): string | null {
+function normalizeHqVersion(value: unknown): string | null {
   return typeof value === "string" ? valid(value) : null;
 }
 
