@@ -7,8 +7,7 @@ import type {
   PluginPatch,
   PluginRecord,
 } from "../../../shared/integrations.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
 import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
