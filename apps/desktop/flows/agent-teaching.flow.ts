@@ -46,7 +46,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
 
   await mainButton(page, "Remove brief").press("Enter");
   await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
-  await page.locator("li:focus").getByRole("button", { name: /^cite/ }).waitFor();
+  await focusReaches(page.getByRole("main").getByRole("listitem").filter({ hasText: /^cite/ }));
   await mainButton(page, "Save").click();
   await panel.locator("pre").getByText("Footnotes only.").waitFor();
   await focusReaches(mainButton(page, "Edit cite"));
