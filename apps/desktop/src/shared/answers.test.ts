@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { list, type Reader } from "../../../lib/reader.ts";
-import { summary } from "../../testing/conversation-fixtures.ts";
-import { fromHq } from "../hq-fetch.ts";
-import { heldAction } from "./accounts.ts";
+import { fromHq } from "../main/hq-connection/management/hq-fetch.ts";
+import { summary } from "../main/hq-connection/testing/conversation-fixtures.ts";
 import { agent } from "./agents.ts";
+import { heldAction } from "./connected-accounts.ts";
 import { bootstrap, conversation, conversationPage } from "./conversations.ts";
 import { channel, connector, plugin } from "./integrations.ts";
 import { modelCatalog } from "./models.ts";
+import { list, type Reader } from "./reader.ts";
 import { routines } from "./work.ts";
 
 const ada = { id: "a1", name: "Ada", status: "active", registeredAt: "", effortLevels: [] };
