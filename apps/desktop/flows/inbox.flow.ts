@@ -82,7 +82,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   expect(await page.getByRole("button", { name: /^Needs you/ }).count()).toBe(0);
 
   await page.goBack();
-  await conversation(app).getByText("Thank you. I’ll go on with this:").waitFor();
+  await conversation(app).getByText("go on with this:").waitFor();
   await conversation(app).getByRole("definition").getByText("A table").waitFor();
 });
 

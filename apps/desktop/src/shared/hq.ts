@@ -1,6 +1,7 @@
 import type { ConnectionIssue } from "./conversations.ts";
 import {
   flag,
+  ifGiven,
   list,
   number,
   optional,
@@ -154,7 +155,10 @@ export const messageRouting = record({
   reason: optional(text),
 });
 
-export const speechConfig = record({ config: record({ stt: record({ language: textOrNull }) }) });
+/** All of it may be missing until a language was chosen. */
+export const speechConfig = record({
+  config: ifGiven(record({ stt: ifGiven(record({ language: ifGiven(orNull(text)) })) })),
+});
 
 /** Lenient, since what answers may be an HQ of any release, or none: the callers judge it. */
 export type HqHealth = Read<typeof health>;

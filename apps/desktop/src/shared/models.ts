@@ -5,11 +5,11 @@ import {
   number,
   optional,
   orElse,
-  orNull,
   type Read,
   reads,
   record,
   text,
+  textOrNull,
   word,
 } from "./reader.ts";
 import { isRecord } from "./records.ts";
@@ -50,7 +50,7 @@ export const runtimePlugins = record({
 export type ProviderKeyCheck = Read<typeof keyCheck>;
 export const keyCheck = record({
   result: word<"accepted" | "not_accepted" | "not_checked">(),
-  checkedAt: orNull(text),
+  checkedAt: textOrNull,
 });
 
 export interface ProviderOAuthCredential {

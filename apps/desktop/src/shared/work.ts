@@ -21,12 +21,13 @@ import {
 export type GoalStatus =
   "active" | "waiting" | "paused" | "blocked" | "limit_reached" | "completed" | "cancelled";
 
+/** Lists of goals tell less than the goal of a chat. */
 export type GoalRecord = Read<typeof goal>;
 const goal = record({
   id: text,
-  agentId: text,
+  agentId: orElse(text, ""),
   conversationId: text,
-  controlRevision: number,
+  controlRevision: orElse(number, 0),
   status: word<GoalStatus>(),
   activity: optional(text),
   reason: optional(
@@ -41,8 +42,8 @@ const goal = record({
   criteria: orElse(
     list(
       record({
-        id: text,
-        description: text,
+        id: orElse(text, ""),
+        description: orElse(text, ""),
         status: text,
         verifiedBy: optional(text),
         scopeRevision: orElse(number, 0),
@@ -57,12 +58,14 @@ const goal = record({
   ),
   nextAction: optional(text),
   endedAt: optional(text),
-  limits: record({
-    maxIterations: number,
-    maxDurationMs: number,
-    maxProviderRequests: number,
-    maxTokens: orElse(orNull(number), null),
-  }),
+  limits: optional(
+    record({
+      maxIterations: number,
+      maxDurationMs: number,
+      maxProviderRequests: number,
+      maxTokens: orElse(orNull(number), null),
+    }),
+  ),
   createdBy: orElse(text, ""),
   pursuingDurationMs: orElse(number, 0),
   usage: orElse(record({ usdEstimate: orElse(orNull(number), null) }), { usdEstimate: null }),

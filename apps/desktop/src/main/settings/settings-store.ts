@@ -1,8 +1,7 @@
 import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../shared/json.ts";
 import { readAs } from "../../shared/reader.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import {
   type DesktopSettings,
   desktopSettings,
@@ -10,8 +9,7 @@ import {
 } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
-import { unlessMissing } from "../lib/file-errors.ts";
-import { readSmallFile } from "../lib/small-file.ts";
+import { readSmallFile, unlessMissing } from "../lib/files.ts";
 
 export interface SettingsStore {
   /**

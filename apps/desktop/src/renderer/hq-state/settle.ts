@@ -70,7 +70,7 @@ export async function settle<Answer, Value = never>(
 }
 
 const MAYBE_DONE =
-  "HQ did not answer. It may have done this all the same: look there before you try again.";
+  "HQ did not answer. It may have done this all the same, so check before you try again.";
 
 /** A refused removal counts as done if the thing is gone by then: another try could never succeed. */
 export async function removeUnlessGone(

@@ -6,7 +6,7 @@ import {
   conversation,
   type HqConversationSummary,
 } from "../../../shared/conversations.ts";
-import { parseHqJson, parseJson } from "../../../shared/json.ts";
+import { parseHqJson } from "../../../shared/json.ts";
 import {
   list,
   type Read,
@@ -16,7 +16,7 @@ import {
   text,
   textOrNull,
 } from "../../../shared/reader.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { quietTimeout } from "../../lib/timers.ts";

@@ -9,8 +9,7 @@ import {
   type HeldActionAnswer,
   heldAction,
 } from "../../../shared/connected-accounts.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { acceptUnread, answerText, fromHq, hqJson } from "./hq-fetch.ts";
 import type { HqRequests } from "./hq-requests.ts";

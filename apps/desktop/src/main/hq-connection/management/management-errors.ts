@@ -1,7 +1,6 @@
 import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
-import { parseJson } from "../../../shared/json.ts";
 import { orElse, orNull } from "../../../shared/reader.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { type GoalRefusal, goalSnapshot } from "../../../shared/work.ts";
 import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";

@@ -1,9 +1,9 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
 import { flag, optional, orElse, type Read, readAs, record, text } from "../../../shared/reader.ts";
+import { parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
+import { unlessMissing } from "../../lib/files.ts";
 
 /** What the application knows about an HQ folder: "hq.json". */
 export type HqMeta = Read<typeof meta>;
