@@ -1,5 +1,6 @@
 import type {
   ConversationBootstrap,
+  ConversationPage,
   ConversationRef,
   HqConversationSummary,
   MessagePage,
@@ -8,7 +9,6 @@ import type {
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
-import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
