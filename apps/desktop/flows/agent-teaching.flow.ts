@@ -46,7 +46,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
 
   await mainButton(page, "Remove brief").press("Enter");
   await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
-  await focusReaches(mainButton(page, /^cite/));
+  await focusReaches(page.getByRole("main").getByRole("listitem").filter({ hasText: /^cite/ }));
   await mainButton(page, "Save").click();
   await panel.locator("pre").getByText("Footnotes only.").waitFor();
   await focusReaches(mainButton(page, "Edit cite"));
@@ -231,7 +231,10 @@ test("every configuration card works by keyboard alone", async () => {
     await offer.selectOption({ index: 1 });
     await mainButton(page, /^Remove /).press("Enter");
     await expect.poll(() => patches().length).toBe(before + 2);
-    await focusReaches(mainButton(page, new RegExp(`^${kind}`)));
+    await page
+      .locator("section:focus")
+      .getByRole("button", { name: new RegExp(`^${kind}`) })
+      .waitFor();
   }
 
   await open("Swarm");

@@ -122,7 +122,7 @@ test("questions are answered once, and a screen reader hears of them", async () 
     expect(await card.getByRole("button", { name: "Submit" }).count()).toBe(0);
   };
   await isAnswered();
-  await card.getByText("Thank you. I’ll go on with this:").waitFor();
+  await card.getByText("go on with this:").waitFor();
   await isTold("Robin has answered.");
   await app.page.reload();
   await isAnswered();

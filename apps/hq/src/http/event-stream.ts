@@ -1,12 +1,13 @@
 import type { ServerResponse } from "node:http";
 
 const HEARTBEAT_MS = 20_000;
+const PROMISED = /^(agent|mcp|swarm|accounts|conversation):/;
 
 export type EventStream = ReturnType<typeof createEventStream>;
 
 /**
  * Tells every listener what changed in the HQ: one event line and one data line each. A plain HQ says
- * nothing else.
+ * nothing else, and not all of that.
  */
 export function createEventStream(isPlain: () => boolean) {
   const listeners = new Set<ServerResponse>();
@@ -23,8 +24,10 @@ export function createEventStream(isPlain: () => boolean) {
       listeners.add(response);
       response.on("close", () => listeners.delete(response));
     },
-    send: (type: string, data: Readonly<Record<string, unknown>> = {}) =>
-      write(`event: ${type}\ndata: ${JSON.stringify(data)}\n\n`),
+    send(type: string, data: Readonly<Record<string, unknown>> = {}): void {
+      if (isPlain() && !PROMISED.test(type)) return;
+      write(`event: ${type}\ndata: ${JSON.stringify(data)}\n\n`);
+    },
     close(): void {
       clearInterval(heartbeat);
       for (const listener of listeners) listener.end();

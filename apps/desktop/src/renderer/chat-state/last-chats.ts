@@ -50,13 +50,7 @@ useChatStore.subscribe((state, before) => {
     tabs: openTabKeys,
     chats: conversations
       .filter((chat) => open.has(conversationKey(chat)))
-      .map(({ id, origin, agentId, agentName, title }) => ({
-        id,
-        origin,
-        agentId,
-        agentName,
-        title,
-      })),
+      .map(({ id, origin, agentId, agentName }) => ({ id, origin, agentId, agentName })),
     selected: keyOrNull(selectedConversationRef) ?? "",
     unread: [...unreadConversations],
     heardUntil: newestChange(conversations, state.heardUntil),

@@ -78,7 +78,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     const key = conversationKey(ref);
     const isShown = key === keyOrNull(get().selectedConversationRef);
     const chat = knownChat(get(), ref);
-    const name = chat ? `“${chat.title}”` : "The last chat";
+    const name = chat?.title ? `“${chat.title}”` : "The last chat";
     const heir = holdsWords(key) && chat?.agentName;
     inner.purgeConversation(ref);
     if (!isShown || leaving.has(key)) return;

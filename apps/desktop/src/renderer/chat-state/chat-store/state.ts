@@ -71,10 +71,10 @@ export interface ChatState extends ConversationRecords {
   readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
 }
 
-export type KnownChat = Pick<
-  ConversationSummary,
-  "id" | "origin" | "agentId" | "agentName" | "title"
->;
+/** A title may repeat what was said, and isn't kept beyond its chat. */
+export type KnownChat = Pick<ConversationSummary, "id" | "origin" | "agentId" | "agentName"> & {
+  readonly title?: string;
+};
 
 type PerConversation<T> = Readonly<Record<ConversationKey, T>>;
 

@@ -90,7 +90,7 @@ onRemoval(({ key, chat, isOwn }) => {
   if (chat && !isOwn && holdsWords(key)) {
     const next = comingKey(chat.agentId, crypto.randomUUID());
     const [first] = outgoing(key);
-    if (first) returnOutgoing(first.id, `“${chat.title}” was deleted elsewhere.`);
+    if (first) returnOutgoing(first.id, "Its chat was deleted elsewhere.");
     moveOutgoing(key, next);
     rewrite(draftFor(next), draftFor(key).getState());
   }
