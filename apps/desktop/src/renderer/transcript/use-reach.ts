@@ -5,8 +5,9 @@ import { letter } from "../../shared/shortcuts.ts";
 import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
 import { entryId } from "../chat-state/projection/timeline.ts";
 import { isChord } from "../hands/is-chord.ts";
-import { stepBack } from "./use-steps.ts";
 
+/** In characters: one or two screens full. */
+const STEP_LENGTH = 6000;
 /** What an entry takes besides its words, and so does each tool call in it. */
 const ROW_LENGTH = 200;
 /** How far above the visible part entries are put in place before the reader gets there. */
@@ -103,8 +104,14 @@ function goToStart(container: HTMLElement): void {
   requestAnimationFrame(() => requestAnimationFrame(goOn));
 }
 
-const startOf = (projection: ConversationProjection, end: number): number =>
-  stepBack(end, (place) => ROW_LENGTH + lengthOf(projection, projection.timeline[place]));
+/** Where the next step upwards from an entry begins, which holds at least one, however long. */
+function startOf(projection: ConversationProjection, end: number): number {
+  let start = end;
+  for (let rest = STEP_LENGTH; start > 0 && rest > 0; start -= 1) {
+    rest -= ROW_LENGTH + lengthOf(projection, projection.timeline[start - 1]);
+  }
+  return start;
+}
 
 function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: TimelineEntry) {
   if (entry?.kind === "assistant_segment") {
