@@ -1,4 +1,4 @@
-import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
+import { memo, type ReactNode, useMemo, useState } from "react";
 import { reuseList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, BUNCH_SIZE, type BunchedProps, Bunches } from "../bunches.tsx";
@@ -17,9 +17,6 @@ const tones: Readonly<Record<CodeTone, string | undefined>> = {
   plain: "text-ink",
 };
 
-/** The code within is still being written. */
-export const CodeIsGrowing = createContext(false);
-
 interface Code {
   code: string;
   language?: string | undefined;
@@ -31,19 +28,14 @@ export const HighlightedCode = (code: Code) =>
 
 const CodeLines = (code: Code) => <Bunches items={useCodeLines(code)} View={Line} Box={Lines} />;
 
-/** In characters: while longer code is being written, its colours would keep the page busy. */
-const MOST_GROWING = 30_000;
-
 /** A line that longer code leaves as it is stays the same object. */
 export function useCodeLines({ code, language }: Code): readonly CodeLine[] {
   const highlighter = useHighlighter(Boolean(language));
-  const isPlain = use(CodeIsGrowing) && code.length > MOST_GROWING;
   const [last] = useState<{ lines: readonly CodeLine[] }>({ lines: [] });
   return useMemo(() => {
-    const coloured = isPlain ? null : highlighter?.highlight(code, language);
-    last.lines = reuseList(last.lines, coloured ?? plainLines(code));
+    last.lines = reuseList(last.lines, highlighter?.highlight(code, language) ?? plainLines(code));
     return last.lines;
-  }, [last, highlighter, code, language, isPlain]);
+  }, [last, highlighter, code, language]);
 }
 
 const plainLines = (code: string): CodeLine[] =>

@@ -1,7 +1,6 @@
 import { memo, type Ref, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
-import { CodeIsGrowing } from "../code/code-text.tsx";
 import { KeptSelection } from "../kept-selection.ts";
 import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
 import { elementsOf, MarkdownPlace } from "./elements.tsx";
@@ -46,7 +45,7 @@ export const Markdown = memo(function Markdown({
     >
       <KeptSelection>
         <MarkdownPlace value={place}>
-          <Bunches items={blocks} isGrowing={isGrowing} View={Block} Box={Box} />
+          <Bunches items={blocks} View={Block} Box={Box} />
         </MarkdownPlace>
       </KeptSelection>
     </div>
@@ -77,9 +76,7 @@ const BlocksInSight = ({ children }: BoxProps) => (
   </div>
 );
 
-const Block = memo(({ item, isGrowing }: BunchedProps<MarkdownBlock>) => (
-  <CodeIsGrowing value={isGrowing}>{elementsOf(item.tokens)}</CodeIsGrowing>
-));
+const Block = memo(({ item }: BunchedProps<MarkdownBlock>) => elementsOf(item.tokens));
 
 function createReader() {
   let last: MarkdownDocument | undefined;
