@@ -42,13 +42,6 @@ export function asWritten(parser: MarkdownIt): void {
   refineRule(block, "blockquote", (quote) => (state, line, endLine, silent) => {
     return /^>(?:\s|$)/.test(textOfLine(state, line)) && quote(state, line, endLine, silent);
   });
-  refineRule(block, "footnote_def", (define) => (state, line, endLine, silent) => {
-    const first = state.tokens.length;
-    const isNote = define(state, line, endLine, silent);
-    const opener = state.tokens[first];
-    if (isNote && opener) opener.map = [line, state.line];
-    return isNote;
-  });
   // Its lines may begin with signs that would make lists of them.
   const formulaLines: BlockRule = (state, startLine, endLine, silent) => {
     if (!/^(?:\$\$|\\\[)/.test(textOfLine(state, startLine))) return false;

@@ -71,9 +71,10 @@ function parse(written: string, offset: number, isGrowing: boolean) {
   let first = 0;
   for (const [index, { level, nesting }] of tokens.entries()) {
     if (level > 0 || nesting > 0) continue;
-    const lineAfter = tokens[first]?.map?.[1] ?? 0;
-    const end = offset + (lineStarts[lineAfter] ?? text.length);
-    blocks.push({ tokens: tokens.slice(first, index + 1), end });
+    const block = tokens.slice(first, index + 1);
+    // A footnote itself has no lines, only what it says.
+    const lineAfter = block.reduce((last, { map }) => Math.max(last, map?.[1] ?? 0), 0);
+    blocks.push({ tokens: block, end: offset + (lineStarts[lineAfter] ?? text.length) });
     first = index + 1;
   }
   return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
