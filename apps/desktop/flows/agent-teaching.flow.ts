@@ -231,7 +231,10 @@ test("every configuration card works by keyboard alone", async () => {
     await offer.selectOption({ index: 1 });
     await mainButton(page, /^Remove /).press("Enter");
     await expect.poll(() => patches().length).toBe(before + 2);
-    await focusReaches(mainButton(page, new RegExp(`^${kind}`)));
+    await page
+      .locator("section:focus")
+      .getByRole("button", { name: new RegExp(`^${kind}`) })
+      .waitFor();
   }
 
   await open("Swarm");

@@ -3,7 +3,6 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { useThreadStore } from "../chat-state/thread-store.ts";
-import { closeSheetFocusables } from "../hands/focusables.ts";
 import { ignoreStrayPresses } from "../hands/stray-presses.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { dates, openChat, plans, show } from "../testing/open-chat.tsx";
@@ -97,8 +96,8 @@ test("whoever has left a thread is told that it could not be paused", async () =
 });
 
 test("a panel gives the focus back to what opened it, if that is still there", () => {
-  document.body.innerHTML = "<button>Open</button><button disabled>Off</button><input>";
-  const [button, input] = closeSheetFocusables(document.body);
+  document.body.innerHTML = "<button>Open</button><input>";
+  const [button, input] = document.querySelectorAll<HTMLElement>("button, input");
   const { openPanel, closePanel } = useThreadStore.getState();
   button?.focus();
   openPanel("t1");

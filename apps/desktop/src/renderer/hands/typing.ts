@@ -4,7 +4,8 @@ let isWriting = false;
 for (const type of ["keydown", "pointerdown", "click", "input"]) {
   const note = (event: Event) => {
     // Whoever types on after the field has gone is still writing.
-    if (event.target === document.body) return;
+    const isLetter = event instanceof KeyboardEvent && event.key.length === 1;
+    if (isLetter && event.target === document.body) return;
     // What is typed into an agent's browser, passwords too, makes no input of the page's own.
     const isInBrowser = type === "keydown" && event.target instanceof HTMLCanvasElement;
     isWriting = event instanceof InputEvent || isInBrowser;

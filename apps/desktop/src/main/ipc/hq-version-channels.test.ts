@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { createSettingsStore, type SettingsStore } from "../settings/settings-store.ts";
-import { registerOwnHqChannels } from "./own-hq-channels.ts";
+import { registerHqVersionChannels } from "./hq-version-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 
 let dir: string;
@@ -26,8 +26,7 @@ const status = {
 function open(hq: object | null) {
   const { channels, ask } = createPageCalls();
   const restartHq = vi.fn(async () => undefined);
-  const unused = () => Promise.reject(new Error("not asked for"));
-  registerOwnHqChannels(channels, {
+  registerHqVersionChannels(channels, {
     hqId: "hq",
     settings,
     supervisor: {
@@ -35,13 +34,6 @@ function open(hq: object | null) {
       getClient: async () => hq as GatewayManagementClient | null,
     },
     readLocalLabel: async () => "Studio",
-    createHq: unused,
-    resetHq: unused,
-    switchToNewHq: unused,
-    returnToOwnHq: unused,
-    otherHqs: { offered: unused, running: unused },
-    chooseOther: unused,
-    stopOther: unused,
     restartHq,
     refreshChat: async () => undefined,
   });

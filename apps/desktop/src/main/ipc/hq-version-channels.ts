@@ -1,14 +1,8 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type {
-  GatewayConnectionStatus,
-  HqVersionContext,
-  RelayConnection,
-} from "../../shared/hq.ts";
+import type { HqVersionContext, RelayConnection } from "../../shared/hq.ts";
 import { isLocalHqInUse } from "../../shared/settings.ts";
-import type { HqCreated } from "../../shared/setup.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
-import type { OtherHqs } from "../remote-hq/other-hqs.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -20,8 +14,8 @@ const RELAY_CONNECTIONS: readonly RelayConnection[] = [
   "disabled",
 ];
 
-/** The HQ of this computer: how it comes to be, is given up, restarted, and which version it is. */
-export function registerOwnHqChannels(
+/** Which version the HQ of this computer is, and its restart. */
+export function registerHqVersionChannels(
   channels: ChannelRegistry,
   deps: {
     /** The HQ that this run supervises. */
@@ -29,13 +23,6 @@ export function registerOwnHqChannels(
     readonly settings: SettingsStore;
     readonly supervisor: Pick<GatewaySupervisor, "versionStatus" | "getClient">;
     readonly readLocalLabel: () => Promise<string>;
-    readonly createHq: () => Promise<HqCreated>;
-    readonly resetHq: () => Promise<boolean>;
-    readonly switchToNewHq: () => Promise<void>;
-    readonly returnToOwnHq: () => Promise<boolean>;
-    readonly otherHqs: Pick<OtherHqs, "offered" | "running">;
-    readonly chooseOther: (id: string) => Promise<GatewayConnectionStatus | null>;
-    readonly stopOther: (id: string) => Promise<void>;
     readonly restartHq: () => Promise<unknown>;
     readonly refreshChat: () => Promise<void>;
   },
@@ -47,21 +34,6 @@ export function registerOwnHqChannels(
     const chosen = await settings.get();
     return (chosen.activeHqId ?? hqId) === hqId && isLocalHqInUse(chosen);
   };
-
-  channels.handle(bridge.hqCreate, deps.createHq);
-  channels.handle(bridge.hqReset, deps.resetHq);
-  channels.handle(bridge.hqUseNewHq, () =>
-    deps.switchToNewHq().catch((error: unknown) => {
-      console.error("[hq] new HQ folder failed:", error);
-      throw new Error("orvanta could not make a new HQ folder. Try again.", { cause: error });
-    }),
-  );
-
-  channels.handle(bridge.hqReturn, deps.returnToOwnHq);
-  channels.handle(bridge.hqOthers, deps.otherHqs.offered);
-  channels.handle(bridge.hqOthersRunning, deps.otherHqs.running);
-  channels.handle(bridge.hqUseOther, deps.chooseOther);
-  channels.handle(bridge.hqStopOther, deps.stopOther);
 
   channels.handle(bridge.gatewayGetHqVersion, async (): Promise<HqVersionContext> => {
     const displayName = await deps.readLocalLabel();
