@@ -353,7 +353,7 @@ export const bridge = {
   ),
   skillsCreate: request<
     [agentId: string, name: string, description: string, content: string],
-    SkillRecord
+    unknown
   >("skills:create"),
   skillsGetConfig: request<[agentId: string], SkillsConfig>("skills:getConfig"),
   skillsUpdateConfig: request<[agentId: string, config: SkillsConfig], SkillsConfig>(

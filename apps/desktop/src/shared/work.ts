@@ -32,7 +32,7 @@ export interface GoalRecord {
   }[];
   readonly nextAction?: string;
   readonly endedAt?: string;
-  readonly limits: {
+  readonly limits?: {
     readonly maxIterations: number;
     readonly maxDurationMs: number;
     readonly maxProviderRequests: number;

@@ -6,8 +6,7 @@ import {
   type MessagePage,
   UNTITLED,
 } from "@orvanta/desktop/shared/conversations.ts";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 import { conflict, Failure, found, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore, StoredMessage } from "../store/conversation-store.ts";

@@ -1,6 +1,7 @@
 import type { ServerResponse } from "node:http";
 
 const HEARTBEAT_MS = 20_000;
+const PROMISED = /^(agent|mcp|swarm|accounts|conversation):/;
 
 export interface EventStream {
   open(response: ServerResponse): void;
@@ -10,7 +11,7 @@ export interface EventStream {
 
 /**
  * Tells every listener what changed in the HQ: one event line and one data line each. A plain HQ says
- * nothing else.
+ * nothing else, and not all of that.
  */
 export function createEventStream(isPlain: () => boolean): EventStream {
   const listeners = new Set<ServerResponse>();
@@ -27,7 +28,10 @@ export function createEventStream(isPlain: () => boolean): EventStream {
       listeners.add(response);
       response.on("close", () => listeners.delete(response));
     },
-    send: (type, data = {}) => write(`event: ${type}\ndata: ${JSON.stringify(data)}\n\n`),
+    send(type, data = {}) {
+      if (isPlain() && !PROMISED.test(type)) return;
+      write(`event: ${type}\ndata: ${JSON.stringify(data)}\n\n`);
+    },
     close() {
       clearInterval(heartbeat);
       for (const listener of listeners) listener.end();

@@ -2,13 +2,12 @@ import { join } from "node:path";
 import { app, clipboard } from "electron";
 import { countPhones } from "../account/paired-devices.ts";
 import { notify } from "../desktop/notify.ts";
-import { inBackground } from "../lib/in-background.ts";
+import { inBackground } from "../lib/timers.ts";
 import type { QuitFlow } from "../quit/quit-flow.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { hasStatusArea } from "../tray/status-area.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
 import type { Services } from "./services.ts";
-
 /** The icon that keeps the application at hand while its window is closed. */
 export function createDesktopTray(
   deps: Pick<

@@ -14,8 +14,8 @@ import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { parseTestLabel } from "../../shared/test-label.ts";
 import { readControlPlaneConfig } from "../account/control-plane-config.ts";
 import { getAppTitle } from "../launch/app-title.ts";
-import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
+import { inBackground } from "../lib/timers.ts";
 import { installAppMenu, setCompanionMenuChecked } from "../menu/app-menu.ts";
 import { type Companion, createCompanion } from "../window/companion-window.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
@@ -23,7 +23,6 @@ import { createMainWindow } from "../window/main-window.ts";
 import { installNavigationGuards } from "../window/navigation-guards.ts";
 import { createPageAddresses } from "../window/page-addresses.ts";
 import { devServerUrl, pageFolder } from "./pages.ts";
-
 /** The two windows, with the menu and the dock that lead to them. Neither is open yet. */
 export function prepareWindows(
   scriptFolder: string,

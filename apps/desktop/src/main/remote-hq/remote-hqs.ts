@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { parseJson } from "../../shared/json.ts";
+import { parseJson } from "../../shared/records.ts";
 import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
 import { replaceFile } from "../lib/atomic-file.ts";

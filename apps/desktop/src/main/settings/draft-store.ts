@@ -1,12 +1,11 @@
 import { appendFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
-import { unlessMissing } from "../lib/file-errors.ts";
+import { unlessMissing } from "../lib/files.ts";
 
 /** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
 const SAVE_AFTER_MS = 2000;

@@ -1,15 +1,12 @@
 import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
-import { unlessMissing } from "../lib/file-errors.ts";
+import { readSmallFile, unlessMissing } from "../lib/files.ts";
 import { flag, list, number, optional, orElse, readAs, record, text } from "../lib/reader.ts";
-import { readSmallFile } from "../lib/small-file.ts";
-
 export const connectionProfile = record<GatewayConnectionProfile>({
   mode: orElse(text, "local"),
   name: optional(text),

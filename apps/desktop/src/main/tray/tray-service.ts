@@ -1,6 +1,5 @@
 import type { GatewayStatus } from "../../shared/hq.ts";
-import { inBackground } from "../lib/in-background.ts";
-import { quietInterval } from "../lib/timers.ts";
+import { inBackground, quietInterval } from "../lib/timers.ts";
 import type { HqTray } from "./hq-tray.ts";
 import { type TrayState, trayStatus } from "./tray-menu.ts";
 

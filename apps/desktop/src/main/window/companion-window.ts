@@ -3,14 +3,12 @@ import { COMPANION_WINDOW_ARG } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { DesktopSettings } from "../../shared/settings.ts";
 import { withTestLabel } from "../../shared/test-label.ts";
-import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
-import { quietTimeout } from "../lib/timers.ts";
+import { inBackground, quietTimeout } from "../lib/timers.ts";
 import { COMPANION_WINDOW_SIZE, clampToVisible, defaultCorner } from "./companion-position.ts";
 import type { MainWindow, MainWindowDeps } from "./main-window.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { createReloadLimit } from "./window-recovery.ts";
-
 /** The pet's window. The main window's page decides whether it is wanted and what it shows. */
 export interface Companion {
   setCompanionVisible(visible: boolean, settings: PositionSettings): void;

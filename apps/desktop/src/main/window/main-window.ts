@@ -9,12 +9,11 @@ import type {
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
-import { inBackground } from "../lib/in-background.ts";
+import { inBackground } from "../lib/timers.ts";
 import type { DesktopServices } from "./desktop-services.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { bringOntoDisplay, sizeOn } from "./window-bounds.ts";
 import { installWindowRecovery } from "./window-recovery.ts";
-
 export interface MainWindow {
   /** The window while it exists; a closed one is gone. */
   live(): BrowserWindow | undefined;

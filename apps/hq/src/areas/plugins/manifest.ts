@@ -1,7 +1,6 @@
 import { readFileSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
 
 export interface Manifest {

@@ -5,8 +5,7 @@ import type {
   ConnectedAccountsSnapshot,
   HeldActionAnswer,
 } from "../../../shared/connected-accounts.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import {
   accountCommandResult,

@@ -7,8 +7,7 @@ import type {
   PluginPatch,
   PluginRecord,
 } from "../../../shared/integrations.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
 import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
@@ -46,7 +45,7 @@ export class ManagementClient extends HqRequests {
     this.#jsonIfThere(at`/agents/${agentId}/skills/${name}`, skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
-    this.#json("POST", at`/agents/${agentId}/skills`, skill, { name, description, content });
+    this.#json("POST", at`/agents/${agentId}/skills`, anything, { name, description, content });
 
   updateSkillContent = (agentId: string, name: string, content: string) =>
     this.#json("PUT", at`/agents/${agentId}/skills/${name}`, anything, { content });
@@ -96,12 +95,14 @@ export class ManagementClient extends HqRequests {
   // Voice input and message routing
 
   async sttLanguage(): Promise<string | null> {
-    return (await this.#json("GET", at`/speech/config`, speechConfig)).config.stt.language;
+    const { config } = await this.#json("GET", at`/speech/config`, speechConfig);
+    return config?.stt?.language ?? null;
   }
 
   async setSttLanguage(language: string | null): Promise<string | null> {
     const patch = { stt: { language } };
-    return (await this.#json("PATCH", at`/speech/config`, speechConfig, patch)).config.stt.language;
+    const { config } = await this.#json("PATCH", at`/speech/config`, speechConfig, patch);
+    return config?.stt?.language ?? null;
   }
 
   messageRoutingConfig = () => this.#json("GET", at`/message-routing/config`, messageRouting);

@@ -1,6 +1,5 @@
 import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import type { GoalRefusal } from "../../../shared/work.ts";
 import { orElse } from "../../lib/reader.ts";
 import { HqRefusedError } from "../../lib/transport-failure.ts";

@@ -1,9 +1,8 @@
 import { type FailureKind, isAbsence, isFailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_UNREACHABLE } from "../../../shared/hq-away.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
-import { parseJson } from "../../../shared/json.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage } from "../../lib/error-message.ts";

@@ -1,8 +1,8 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
+import { parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
+import { unlessMissing } from "../../lib/files.ts";
 import { flag, optional, orElse, readAs, record, text } from "../../lib/reader.ts";
 
 /** What the application knows about an HQ folder: "hq.json". */

@@ -1,8 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { inBackground } from "../../lib/in-background.ts";
-import { timeLeft } from "../../lib/timers.ts";
+import { inBackground, timeLeft } from "../../lib/timers.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "../process/instance-id.ts";
@@ -25,7 +24,6 @@ import { endUnrecordedHqs } from "./stop.ts";
 import { portTaken } from "./troubles.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
-
 /** Adopts the HQ that runs in the folder, else starts the shipped one. */
 export async function startHq(
   hq: HqContext,

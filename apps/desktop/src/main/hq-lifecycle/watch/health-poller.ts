@@ -6,7 +6,7 @@ import {
   PATIENTLY,
 } from "../../hq-connection/management/gateway-management-client.ts";
 import { listenToHqs } from "../../hq-connection/wires/wires.ts";
-import { inBackground } from "../../lib/in-background.ts";
+import { inBackground } from "../../lib/timers.ts";
 import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import { type ConnectorHq, type ConnectorWatch, createConnectorWatch } from "./connector-watch.ts";
 

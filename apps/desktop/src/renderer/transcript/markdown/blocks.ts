@@ -76,14 +76,6 @@ export function parseBlocks(written: string, offset: number, isGrowing: boolean)
   return { blocks, definitions: "references" in env || "footnotes" in env ? env : null };
 }
 
-/** What a table's row holds, which is read only where it is drawn. */
-export function readRow({ info, content }: Token, definitions: Env | null): Token[] {
-  const head = info.replace(/[^|]+/g, "a");
-  const env = { ...structuredClone(definitions), isOneRow: true };
-  const tokens = parser.parse(`${head}\n${info}\n${content}`, env);
-  return tokens.slice(tokens.findIndex(holdsParts) + 1, -2);
-}
-
 /** The element of a block in which its parts stand. */
 export const holdsParts = ({ type, level }: Token): boolean =>
   type === "tbody_open" ? level === 1 : level === 0 && type.endsWith("_list_open");

@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from "lucide-react";
-import type { Env, Token } from "markdown-it";
+import type { Token } from "markdown-it";
 import {
   createContext,
   createElement,
@@ -12,7 +12,7 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { holdsParts, readRow } from "./blocks.ts";
+import { holdsParts } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
@@ -22,9 +22,6 @@ import { taskOf } from "./task-lists.ts";
  * file were broken to a width: they flow on.
  */
 export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefined);
-
-/** What rows may use, which are read by themselves. */
-export const Definitions = createContext<Env | null>(null);
 
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
@@ -136,8 +133,6 @@ function leaf(token: Token): ReactNode {
       return <SoftBreak />;
     case "hardbreak":
       return <br />;
-    case "row":
-      return <Row token={token} />;
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
@@ -177,8 +172,6 @@ function Table({ dir, columns, children }: TableProps) {
     </div>
   );
 }
-
-const Row = ({ token }: { token: Token }) => elementsOf(readRow(token, use(Definitions)));
 
 interface TableProps {
   dir: "auto" | undefined;
@@ -221,11 +214,9 @@ function listItem(token: Token, children: readonly ReactNode[]): ReactNode {
   return createElement("li", { className: cx(looks.li, "list-none") }, box, ...children);
 }
 
-function alignment(token: Token): string {
-  const style = attribute(token, "style");
-  if (style.endsWith("center")) return "text-center";
-  if (style.endsWith("right")) return "text-right";
-  return style.endsWith("left") ? "text-left" : "text-start";
+function alignment({ info }: Token): string {
+  if (info.endsWith(":")) return info.startsWith(":") ? "text-center" : "text-right";
+  return info.startsWith(":") ? "text-left" : "text-start";
 }
 
 const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");

@@ -14,7 +14,7 @@ import { CodeIsGrowing } from "../code/code-text.tsx";
 import { KeptSelection } from "../kept-selection.ts";
 import type { BlockPart, MarkdownBlock } from "./blocks.ts";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
-import { codeBlock, Definitions, elementsOf, MarkdownPlace } from "./elements.tsx";
+import { codeBlock, elementsOf, MarkdownPlace } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
@@ -35,7 +35,7 @@ export const Markdown = memo(function Markdown({
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
-  const { blocks, definitions } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
   const start = useEndFirst(blocks, place === "reply");
   const [Box] = useState(() => {
     if (place !== "reply") return Blocks;
@@ -58,9 +58,7 @@ export const Markdown = memo(function Markdown({
     >
       <KeptSelection>
         <MarkdownPlace value={place}>
-          <Definitions value={definitions}>
-            <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
-          </Definitions>
+          <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
         </MarkdownPlace>
       </KeptSelection>
     </div>

@@ -8,7 +8,17 @@ import type {
   MessageRoutingView,
   RuntimeStatus,
 } from "../../../../shared/hq.ts";
-import { flag, list, number, optional, orElse, orNull, record, text } from "../../../lib/reader.ts";
+import {
+  flag,
+  ifGiven,
+  list,
+  number,
+  optional,
+  orElse,
+  orNull,
+  record,
+  text,
+} from "../../../lib/reader.ts";
 
 const textOrNull = orElse(orNull(text), null);
 
@@ -40,14 +50,17 @@ export const messageRouting = record<MessageRoutingView>({
   reason: optional(text),
 });
 
-interface SpeechConfig {
-  readonly config: { readonly stt: { readonly language: string | null } };
+interface Speech {
+  readonly language?: string | null;
 }
 
-export const speechConfig = record<SpeechConfig>({
-  config: record<SpeechConfig["config"]>({
-    stt: record<SpeechConfig["config"]["stt"]>({ language: textOrNull }),
-  }),
+/** All of it may be missing until a language was chosen. */
+export const speechConfig = record<{ readonly config?: { readonly stt?: Speech } }>({
+  config: ifGiven(
+    record<{ readonly stt?: Speech }>({
+      stt: ifGiven(record<Speech>({ language: ifGiven(orNull(text)) })),
+    }),
+  ),
 });
 
 const browserInstall = record<BrowserInstall>({

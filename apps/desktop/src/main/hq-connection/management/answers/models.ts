@@ -46,7 +46,10 @@ export const runtimePlugins = record<RuntimePlugins>({
   plugins: orElse(list(anyRecord), []),
 });
 
-export const keyCheck = record<ProviderKeyCheck>({ result: text, checkedAt: orNull(text) });
+export const keyCheck = record<ProviderKeyCheck>({
+  result: text,
+  checkedAt: orElse(orNull(text), null),
+});
 
 const tier = reads((value) => typeof value === "string" || typeof value === "number");
 

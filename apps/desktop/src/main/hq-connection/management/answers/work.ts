@@ -101,11 +101,12 @@ export const threadDetail = record<ThreadDetail>({
 
 type GoalPart<Key extends "criteria" | "evidence"> = GoalRecord[Key][number];
 
+/** Lists of goals tell less than the goal of a chat. */
 const goal = record<GoalRecord>({
   id: text,
-  agentId: text,
+  agentId: orElse(text, ""),
   conversationId: text,
-  controlRevision: number,
+  controlRevision: orElse(number, 0),
   status: text,
   activity: optional(text),
   reason: optional(
@@ -120,8 +121,8 @@ const goal = record<GoalRecord>({
   criteria: orElse(
     list(
       record<GoalPart<"criteria">>({
-        id: text,
-        description: text,
+        id: orElse(text, ""),
+        description: orElse(text, ""),
         status: text,
         verifiedBy: optional(text),
         scopeRevision: orElse(number, 0),
@@ -142,12 +143,14 @@ const goal = record<GoalRecord>({
   ),
   nextAction: optional(text),
   endedAt: optional(text),
-  limits: record<GoalRecord["limits"]>({
-    maxIterations: number,
-    maxDurationMs: number,
-    maxProviderRequests: number,
-    maxTokens: orElse(orNull(number), null),
-  }),
+  limits: optional(
+    record<NonNullable<GoalRecord["limits"]>>({
+      maxIterations: number,
+      maxDurationMs: number,
+      maxProviderRequests: number,
+      maxTokens: orElse(orNull(number), null),
+    }),
+  ),
   createdBy: orElse(text, ""),
   pursuingDurationMs: orElse(number, 0),
   usage: orElse(record<GoalRecord["usage"]>({ usdEstimate: orElse(orNull(number), null) }), {
