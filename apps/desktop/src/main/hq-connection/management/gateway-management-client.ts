@@ -311,7 +311,7 @@ export class GatewayManagementClient extends ManagementClient {
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.json("deleteConversation", "DELETE", conversationPath(id), anything, {
+    this.done("deleteConversation", "DELETE", conversationPath(id), {
       headers: ifMatch(revision),
     });
 

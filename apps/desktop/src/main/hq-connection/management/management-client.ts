@@ -34,7 +34,7 @@ import {
   plugins,
 } from "../../../shared/integrations.ts";
 import { keyCheck, runtimePlugins } from "../../../shared/models.ts";
-import { anything, list, type Reader, text, wholeList } from "../../../shared/reader.ts";
+import { list, type Reader, text, wholeList } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import { answerText, type HqRequest } from "./hq-fetch.ts";
@@ -61,16 +61,16 @@ export class ManagementClient extends HqRequests {
     this.#jsonIfThere(at`/agents/${agentId}/skills/${name}`, skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
-    this.#json("POST", at`/agents/${agentId}/skills`, anything, { name, description, content });
+    this.#done("POST", at`/agents/${agentId}/skills`, { name, description, content });
 
   updateSkillContent = (agentId: string, name: string, content: string) =>
-    this.#json("PUT", at`/agents/${agentId}/skills/${name}`, anything, { content });
+    this.#done("PUT", at`/agents/${agentId}/skills/${name}`, { content });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#json("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
+    this.#done("POST", at`/agents/${agentId}/skills/install`, { source, name });
 
   removeSkill = (agentId: string, name: string) =>
-    this.#json("DELETE", at`/agents/${agentId}/skills/${name}`, anything);
+    this.#done("DELETE", at`/agents/${agentId}/skills/${name}`);
 
   skillsConfig = (agentId: string) =>
     this.#json("GET", at`/agents/${agentId}/skills/config`, skillsConfig);
@@ -97,10 +97,10 @@ export class ManagementClient extends HqRequests {
     this.#jsonIfThere(at`/agents/${agentId}/memory/${name}`, memory);
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
-    this.#json("PUT", at`/agents/${agentId}/memory/${name}`, anything, input);
+    this.#done("PUT", at`/agents/${agentId}/memory/${name}`, input);
 
   removeMemory = (agentId: string, name: string) =>
-    this.#json("DELETE", at`/agents/${agentId}/memory/${name}`, anything);
+    this.#done("DELETE", at`/agents/${agentId}/memory/${name}`);
 
   memoryConfig = (agentId: string) =>
     this.#json("GET", at`/agents/${agentId}/memory/config`, memoryConfig);
@@ -146,7 +146,7 @@ export class ManagementClient extends HqRequests {
   }
 
   removeBrowserProfile = (agentId: string, name: string) =>
-    this.#json("DELETE", at`/agents/${agentId}/browser/profiles/${name}`, anything);
+    this.#done("DELETE", at`/agents/${agentId}/browser/profiles/${name}`);
 
   // Keys of AI providers
 
@@ -167,8 +167,7 @@ export class ManagementClient extends HqRequests {
   mcpAddServer = (config: ConnectorConfig) =>
     this.#json("POST", at`/runtime/mcp/servers`, connector, config);
 
-  mcpRemoveServer = (name: string) =>
-    this.#json("DELETE", at`/runtime/mcp/servers/${name}`, anything);
+  mcpRemoveServer = (name: string) => this.#done("DELETE", at`/runtime/mcp/servers/${name}`);
 
   mcpReconnectServer = (name: string) =>
     this.#json("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
@@ -177,12 +176,12 @@ export class ManagementClient extends HqRequests {
     this.#json("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
-    this.#json("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`, anything);
+    this.#done("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`);
 
   mcpGetAllowlist = () => this.#json("GET", at`/runtime/mcp/allowlist`, wholeList(text));
 
   mcpSetAllowlist = (patterns: readonly string[]) =>
-    this.#json("PUT", at`/runtime/mcp/allowlist`, anything, patterns);
+    this.#done("PUT", at`/runtime/mcp/allowlist`, patterns);
 
   // Plugins
 
@@ -199,9 +198,9 @@ export class ManagementClient extends HqRequests {
       name: name || undefined,
     });
 
-  pluginRemove = (name: string) => this.#json("DELETE", at`/plugins/${name}`, anything);
+  pluginRemove = (name: string) => this.#done("DELETE", at`/plugins/${name}`);
 
-  pluginReload = () => this.#json("POST", at`/plugins/reload`, anything);
+  pluginReload = () => this.#done("POST", at`/plugins/reload`);
 
   runtimePlugins = () => this.#json("GET", at`/runtime/plugins`, runtimePlugins);
 
@@ -234,6 +233,11 @@ export class ManagementClient extends HqRequests {
 
   #jsonIfThere<T>({ path, name }: Route, reader: Reader<T>): Promise<T | null> {
     return this.jsonOrNull(`GET ${name}`, path, reader);
+  }
+
+  /** Only the status counts, as where the HQ has nothing to say. */
+  #done(method: HqRequest["method"], { path, name }: Route, body?: unknown): Promise<void> {
+    return this.done(`${method} ${name}`, method, path, { body });
   }
 
   #json<T>(
