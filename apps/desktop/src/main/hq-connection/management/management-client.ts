@@ -1,26 +1,42 @@
-import type { MemoryConfig, MemoryInput, SkillsConfig } from "../../../shared/agents.ts";
-import type { SubagentActionResult, SubagentEntry } from "../../../shared/conversations.ts";
-import type { BrowserInstall, BrowserProfile } from "../../../shared/hq.ts";
-import type {
-  ConnectorConfig,
-  PluginInstallRequest,
-  PluginPatch,
-  PluginRecord,
-} from "../../../shared/integrations.ts";
-import { isRecord, parseJson } from "../../../shared/records.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
-import { list, type Reader, text, wholeList } from "../../lib/reader.ts";
-import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
-import { subagentAction, subagents } from "./answers/conversations.ts";
 import {
+  lessonBook,
+  type MemoryConfig,
+  type MemoryInput,
+  memory,
+  memoryConfig,
+  type SkillsConfig,
+  skill,
+  skillsConfig,
+} from "../../../shared/agents.ts";
+import {
+  type SubagentActionResult,
+  type SubagentEntry,
+  subagentAction,
+  subagents,
+} from "../../../shared/conversations.ts";
+import {
+  type BrowserInstall,
+  type BrowserProfile,
   browserProfiles,
   browserStatus,
   messageRouting,
   speechConfig,
   startedInstall,
-} from "./answers/hq.ts";
-import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
-import { keyCheck, runtimePlugins } from "./answers/models.ts";
+} from "../../../shared/hq.ts";
+import {
+  type ConnectorConfig,
+  connector,
+  type PluginInstallRequest,
+  type PluginPatch,
+  type PluginRecord,
+  plugin,
+  pluginInstallAnswer,
+  plugins,
+} from "../../../shared/integrations.ts";
+import { keyCheck, runtimePlugins } from "../../../shared/models.ts";
+import { list, type Reader, text, wholeList } from "../../../shared/reader.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
 import { answerText, type HqRequest } from "./hq-fetch.ts";
 import { decoded, HqRequests } from "./hq-requests.ts";
 
@@ -124,7 +140,7 @@ export class ManagementClient extends HqRequests {
     return (await this.#json("POST", at`/browser/install`, startedInstall)).install;
   }
 
-  async browserProfiles(agentId: string): Promise<BrowserProfile[]> {
+  async browserProfiles(agentId: string): Promise<readonly BrowserProfile[]> {
     const route = at`/agents/${agentId}/browser/profiles`;
     return (await this.#json("GET", route, browserProfiles)).profiles;
   }
@@ -169,7 +185,7 @@ export class ManagementClient extends HqRequests {
 
   // Plugins
 
-  async pluginsList(): Promise<PluginRecord[]> {
+  async pluginsList(): Promise<readonly PluginRecord[]> {
     return (await this.#json("GET", at`/plugins`, plugins)).records;
   }
 
@@ -190,7 +206,7 @@ export class ManagementClient extends HqRequests {
 
   // Sub-agents
 
-  async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
+  async listSubagents(conversationId: string): Promise<readonly SubagentEntry[]> {
     const route = at`/conversations/${conversationId}/subagents`;
     return (await this.#json("GET", route, subagents)).subagents;
   }
