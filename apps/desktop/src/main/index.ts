@@ -18,7 +18,7 @@ import { chooseLinuxKeychain } from "./launch/linux-keychain.ts";
 import { claimSingleInstance } from "./launch/single-instance.ts";
 import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
-import { inBackground } from "./lib/timers.ts";
+import { inBackground } from "./lib/in-background.ts";
 import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
 import { type DesktopServices, inertServices } from "./window/desktop-services.ts";
 import { limitPages } from "./window/page-rights.ts";

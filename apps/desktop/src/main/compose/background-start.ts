@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
 
 type Started = Pick<

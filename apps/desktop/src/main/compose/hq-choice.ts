@@ -1,7 +1,7 @@
 import type { GatewayRelayInput } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { servingHq } from "../hq-lifecycle/process/running-files.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import { createHqChoice, localHqProfile } from "../remote-hq/hq-choice.ts";
 import { createOtherHqs } from "../remote-hq/other-hqs.ts";
 import {

@@ -4,7 +4,8 @@ import type { GatewayStatus, HqHealth } from "../../shared/hq.ts";
 import { endWiresElsewhere, endWiresOfLostAddresses } from "../hq-connection/wires/wires.ts";
 import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
-import { inBackground, quietInterval } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { quietInterval } from "../lib/timers.ts";
 import type { Services } from "./services.ts";
 
 const NETWORK_LOOK_MS = 3000;

@@ -23,7 +23,7 @@ import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
 import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
 import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
 import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
 /** The HQ of this computer: its keys, its process, and what brings it back. */
 export async function superviseLocalHq(

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { app, clipboard } from "electron";
 import { countPhones } from "../account/paired-devices.ts";
 import { notify } from "../desktop/notify.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { QuitFlow } from "../quit/quit-flow.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { hasStatusArea } from "../tray/status-area.ts";

@@ -1,6 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import { type Activity, installUpdateWhenIdle } from "../update/idle-install.ts";
 import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";

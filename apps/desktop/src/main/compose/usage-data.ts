@@ -12,7 +12,7 @@ import { createLaunchAnalyticsSession } from "../analytics/launch-session.ts";
 import { desktopLocationRoots, type LocationRoots } from "../analytics/scrub/location-roots.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import { hqAnalyticsChannel } from "../launch/environment-defaults.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import { devServerUrl } from "./pages.ts";
 import type { Services } from "./services.ts";
 /** The events and error reports that go to the control plane, as far as the account allows it. */

@@ -1,5 +1,3 @@
-import { inTime } from "../../shared/in-time.ts";
-
 /** A wait that never keeps the application alive. */
 export function quietDelay(milliseconds: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
@@ -45,17 +43,4 @@ export function timeLeft(milliseconds: number): () => boolean {
     last = now;
     return left > 0;
   };
-}
-
-/** The result, or the fallback when the work fails or takes too long; it then goes on unheard. */
-export const bounded = <T, Fallback>(
-  work: () => Promise<T>,
-  fallback: Fallback,
-  milliseconds: number,
-): Promise<T | Fallback> =>
-  inTime(Promise.try(work), milliseconds, new Error("It took too long.")).catch(() => fallback);
-
-/** For work that nobody waits for: a failure is logged behind the given text. */
-export function inBackground(work: Promise<unknown>, failure: string): void {
-  work.catch((error: unknown) => console.error(failure, error));
 }

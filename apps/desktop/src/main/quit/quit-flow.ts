@@ -1,6 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import type { Leaving } from "../../shared/app.ts";
-import { inBackground, quietTimeout } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { quietTimeout } from "../lib/timers.ts";
 
 /** Where the HQ in use is on this computer. */
 const QUIT_HQ_DIALOG = {

@@ -1,5 +1,6 @@
 import { singleFlight } from "../../shared/single-flight.ts";
-import { inBackground, quietInterval } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { quietInterval } from "../lib/timers.ts";
 
 const UPDATE_IDLE_SECONDS = 600;
 const UPDATE_IDLE_POLL_MS = 60_000;

@@ -9,7 +9,7 @@ import type {
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
-import { inBackground } from "../lib/timers.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { DesktopServices } from "./desktop-services.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { bringOntoDisplay, sizeOn } from "./window-bounds.ts";

@@ -7,8 +7,9 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
+import { bounded } from "../../lib/in-background.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { bounded, quietTimeout } from "../../lib/timers.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { titleConversation } from "../conversations/conversation-titles.ts";

@@ -1,6 +1,6 @@
 import { hostname } from "node:os";
+import { bounded } from "../../lib/in-background.ts";
 import { type RunTool, runTool } from "../../lib/system-tool.ts";
-import { bounded } from "../../lib/timers.ts";
 import { readHqMeta } from "./hq-meta.ts";
 
 interface Computer {

@@ -1,7 +1,8 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { inBackground, timeLeft } from "../../lib/timers.ts";
+import { inBackground } from "../../lib/in-background.ts";
+import { timeLeft } from "../../lib/timers.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "../process/instance-id.ts";
