@@ -1,8 +1,8 @@
 import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import type { GoalRefusal } from "../../../shared/work.ts";
+import { HqRefusedError } from "../../lib/failures.ts";
 import { orElse } from "../../lib/reader.ts";
-import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
 import { answerText, fromHq, isWebPage } from "./hq-fetch.ts";
