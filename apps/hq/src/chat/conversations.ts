@@ -34,7 +34,7 @@ export function createConversations(dependencies: {
 
   const atRevision = (summary: HqConversationSummary, revision: number) => {
     if (summary.revision === revision) return;
-    throw new Failure("revision_conflict", "The conversation has changed meanwhile.", {
+    throw new Failure("revision_conflict", "The conversation has changed.", {
       retryable: true,
       details: { current: summary },
     });

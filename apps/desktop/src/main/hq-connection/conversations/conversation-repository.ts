@@ -1,4 +1,5 @@
 import type {
+  ConversationPage,
   ConversationRef,
   HqConversationSummary,
   MobileEffort,
@@ -6,7 +7,6 @@ import type {
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
-import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,

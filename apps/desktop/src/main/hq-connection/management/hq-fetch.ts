@@ -1,6 +1,6 @@
 import { parseHqJson } from "../../../shared/json.ts";
+import { type Reader, readAs } from "../../../shared/reader.ts";
 import { HqAnswerLostError, HqUnreachableError, OddAnswerError } from "../../lib/failures.ts";
-import { type Reader, readAs } from "../../lib/reader.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { listenToHqs, watchFetchesTo } from "../wires/wires.ts";
 

@@ -91,7 +91,7 @@ export function keychainSentence(error: unknown): string | null {
   }
   // On a Mac, what is left is mostly a "Deny" in the system's window.
   if (message.includes("Platform failure: ")) {
-    return "This computer did not let orvanta use its keychain. Try again, and allow it.";
+    return "This computer did not let orvanta use its keychain. Try again, and allow access.";
   }
   return null;
 }
@@ -99,8 +99,8 @@ export function keychainSentence(error: unknown): string | null {
 const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
-  ENOSPC: "The disk is full.",
-  EDQUOT: "The disk is full.",
+  ENOSPC: "The disk is full. Free some space.",
+  EDQUOT: "The disk is full. Free some space.",
 
   EROFS: "The folder can't be written to.",
   ENOENT: "The file or folder no longer exists.",

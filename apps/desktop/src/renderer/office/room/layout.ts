@@ -1,4 +1,4 @@
-import { type ArtBox, DEFAULT_ART_BOX } from "../art/art-box.ts";
+import { type ArtBox, DEFAULT_ART_BOX, DESK_COVER } from "../../pets/art/art-box.ts";
 
 // Lengths are in scene pixels unless they are said to be in art pixels, each of which is `px` wide.
 
@@ -47,8 +47,6 @@ export interface OfficeLayout {
 
 export const FALLBACK_VIEWPORT: Size = { w: 928, h: 588 };
 
-/** In art pixels: how far a desk's top edge reaches above the feet of its character. */
-export const DESK_COVER = 12;
 /** In art pixels. */
 const DESK_GAP = 12;
 /** What a name plate and a bubble need, however small the art is; and with less the plates would touch. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type FurnitureName, OFFICE_FURNITURE_META } from "../art/furniture.ts";
+import { type FurnitureName, OFFICE_FURNITURE_META } from "../../pets/art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout } from "./layout.ts";
 import { computeNooks } from "./nooks.ts";

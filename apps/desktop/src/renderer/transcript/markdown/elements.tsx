@@ -12,7 +12,6 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { holdsParts } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
@@ -26,17 +25,14 @@ export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefin
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
 
-/**
- * The page's elements for a flat list of tokens, with a block's parts in their place. HTML in the
- * text has no tokens: it stays text.
- */
-export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNode {
+/** The page's elements for a flat list of tokens. HTML in the text has none: it stays text. */
+export function elementsOf(tokens: readonly Token[]): ReactNode {
   const open: { opener: Token; siblings: ReactNode[] }[] = [];
   let children: ReactNode[] = [];
   for (const token of tokens) {
     if (token.nesting === 1) {
       open.push({ opener: token, siblings: children });
-      children = parts && holdsParts(token) ? [parts] : [];
+      children = [];
     } else if (token.nesting === 0) {
       children.push(leaf(token));
     } else {
@@ -49,10 +45,6 @@ export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNo
   }
   return createElement(Fragment, null, ...children);
 }
-
-export const codeBlock = ({ info }: Token, code: string): ReactNode => (
-  <CodeBlock code={code.replace(/\n$/, "")} info={info.trim()} />
-);
 
 /** An address or a path that didn't break would take the room of all the other columns. */
 const WORDS_IN_CELLS =
@@ -72,7 +64,7 @@ const looks: Readonly<Record<string, string>> = {
   li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max data-long:wrap-anywhere data-long:block data-long:w-fit`,
+  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max`,
   th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
   td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
@@ -96,9 +88,8 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "ordered_list_open":
     case "bullet_list_open": {
       const start = attribute(token, "start") || undefined;
-      // Its role is said outright, since the items of a long list stand in boxes.
       const className = looks[token.markup] ?? looks[tag];
-      return createElement(tag, { role: "list", dir, className, start }, ...children);
+      return createElement(tag, { dir, className, start }, ...children);
     }
     case "list_item_open":
       return listItem(token, children);
@@ -108,9 +99,6 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
           {children}
         </Table>
       );
-    case "tbody_open":
-      // The parts of a table bring bodies of their own.
-      return createElement(holdsParts(token) ? Fragment : tag, null, ...children);
     case "th_open":
     case "td_open":
       return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
@@ -143,7 +131,7 @@ function leaf(token: Token): ReactNode {
       );
     case "fence":
     case "code_block":
-      return codeBlock(token, token.content);
+      return <CodeBlock code={token.content.replace(/\n$/, "")} info={token.info.trim()} />;
     case "image":
       return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
     case "footnote_ref":

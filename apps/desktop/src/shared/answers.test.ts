@@ -1,13 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { list, type Reader } from "../../../lib/reader.ts";
-import { summary } from "../../testing/conversation-fixtures.ts";
-import { fromHq } from "../hq-fetch.ts";
-import * as accounts from "./accounts.ts";
+import { fromHq } from "../main/hq-connection/management/hq-fetch.ts";
+import { summary } from "../main/hq-connection/testing/conversation-fixtures.ts";
+import * as phones from "./account.ts";
 import * as agents from "./agents.ts";
+import * as accounts from "./connected-accounts.ts";
 import * as conversations from "./conversations.ts";
 import * as hq from "./hq.ts";
 import * as integrations from "./integrations.ts";
 import * as models from "./models.ts";
+import { list, type Reader } from "./reader.ts";
 import * as work from "./work.ts";
 
 const { heldAction } = accounts;
@@ -159,6 +160,7 @@ const LEAST: Readonly<Record<string, unknown>> = {
   health: {},
   identity: { publicKey: "k" },
   runtimeStatus: { execution: { activeCanonicalTurns: 0, activeLegacyTurns: 0 } },
+  connectionProfile: {},
   messageRouting: { config: { mode: "auto" } },
   speechConfig: { config: {} },
   startedInstall: { install: { state: "idle" } },
@@ -198,7 +200,8 @@ test.each(
     ...integrations,
     ...models,
     ...work,
-  }),
+    ...phones,
+  }).filter(([, reader]) => typeof reader === "function"),
 )("the least that an HQ has to send is enough: %s", (name, reader) => {
   fromHq(LEAST[name], name, reader as Reader<unknown>);
   expect(log).not.toHaveBeenCalled();
