@@ -1,11 +1,7 @@
 import { parseHqJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../../shared/reader.ts";
+import { HqAnswerLostError, HqUnreachableError, OddAnswerError } from "../../lib/failures.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
-import {
-  HqAnswerLostError,
-  HqUnreachableError,
-  OddAnswerError,
-} from "../../lib/transport-failure.ts";
 import { listenToHqs, watchFetchesTo } from "../wires/wires.ts";
 
 type Headers = Readonly<Record<string, string>>;
