@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /** They take the user's home, keychain or time zone from the environment of their whole process. */
 const withOwnEnvironment = [
@@ -37,8 +38,17 @@ const patience = {
   expect: { poll: { timeout: 30_000 } },
 };
 
+/** The largest files begin, as far as their times aren't known. But a walk is short to write, and goes on for long. */
+class WalksFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isWalk = ({ moduleId }: TestSpecification) => moduleId.endsWith("-screens.flow.ts");
+    return (await super.sort(files)).toSorted((a, b) => Number(isWalk(b)) - Number(isWalk(a)));
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: WalksFirst },
     projects: [
       {
         test: {

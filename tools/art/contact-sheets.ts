@@ -2,7 +2,7 @@ import {
   OFFICE_KINDS,
   OFFICE_SHEETS,
   type OfficeKind,
-} from "../../apps/desktop/src/renderer/office/art/sheets.ts";
+} from "../../apps/desktop/src/renderer/pets/art/sheets.ts";
 import {
   CREWLET_KINDS,
   companionCharacter,

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { parseArgs } from "node:util";
-import { OFFICE_KINDS } from "../../apps/desktop/src/renderer/office/art/sheets.ts";
+import { OFFICE_KINDS } from "../../apps/desktop/src/renderer/pets/art/sheets.ts";
 import { root } from "../lib/commands.ts";
 import { CONTACT_SHEETS } from "./contact-sheets.ts";
 import { drawFurniture, FURNITURE_NAMES } from "./furniture/pieces.ts";
@@ -19,7 +19,7 @@ else await writePictures();
 
 async function writePictures(): Promise<void> {
   await save(join(renderer, "pets/registry.generated.ts"), registryModule());
-  const assets = join(renderer, "office/art/assets");
+  const assets = join(renderer, "pets/art/assets");
   for (const kind of OFFICE_KINDS) {
     for (const pose of SHEET_POSES)
       await save(join(assets, kind, `${pose}.png`), drawSheet(kind, pose).png());

@@ -2,8 +2,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { PNG } from "pngjs";
 import { expect, test } from "vitest";
-import { OFFICE_FURNITURE_META } from "../../apps/desktop/src/renderer/office/art/furniture.ts";
-import { OFFICE_KINDS, OFFICE_SHEETS } from "../../apps/desktop/src/renderer/office/art/sheets.ts";
+import { OFFICE_FURNITURE_META } from "../../apps/desktop/src/renderer/pets/art/furniture.ts";
+import { OFFICE_KINDS, OFFICE_SHEETS } from "../../apps/desktop/src/renderer/pets/art/sheets.ts";
 import { PET_MOODS } from "../../apps/desktop/src/renderer/pets/moods.ts";
 import { PET_REGISTRY } from "../../apps/desktop/src/renderer/pets/registry.generated.ts";
 import { root } from "../lib/commands.ts";
@@ -11,7 +11,7 @@ import { drawFurniture, FURNITURE_NAMES } from "./furniture/pieces.ts";
 import { drawSheet, SHEET_POSES } from "./office/poses.ts";
 import { drawPet, PET_KINDS } from "./pets/pets.ts";
 
-const assets = join(root, "apps/desktop/src/renderer/office/art/assets");
+const assets = join(root, "apps/desktop/src/renderer/pets/art/assets");
 const read = (path: string) => PNG.sync.read(readFileSync(join(assets, `${path}.png`)));
 
 test("every picture of the office has its table's size, top and baseline", () => {

@@ -66,3 +66,10 @@ export async function step<T>(title: string, work: () => Promise<T>): Promise<T>
     throw error;
   }
 }
+
+/** Waits for all of it, and fails with everything that went wrong. */
+export async function together(works: readonly unknown[]): Promise<void> {
+  const results = await Promise.allSettled(works);
+  const faults = results.filter((result) => result.status === "rejected");
+  if (faults.length > 0) throw new Error(faults.map(({ reason }) => reason.message).join("\n\n"));
+}

@@ -25,8 +25,8 @@ import { controlSocket } from "./sockets.ts";
 
 const STARTING = "orvanta is already starting.";
 const RUNNING = [
-  "orvanta runs already. Its window comes to the front.",
-  "For an update or `npm run dev`, first end it with Ctrl+C where it was started. Its HQ runs on.",
+  "orvanta is already running. Its window comes to the front.",
+  "To update it or use `npm run dev`, first end it with Ctrl+C where it was started. Its HQ keeps running.",
 ].join("\n");
 
 /** The page then follows its sources, and the main process's console is heard here. */
@@ -82,12 +82,10 @@ const directions = ({ onVirtualScreen, mail }: Shell & HostedServices) => [
   ...(onVirtualScreen
     ? ["Look at it    npm run picture, which saves the window as orvanta.png"]
     : []),
-  ...(mail ? [`Mailed codes  ${mail}, where one also approves a new HQ`] : []),
-  ...(isDev
-    ? ["Change it     The page follows as you type. The main process needs a new start."]
-    : []),
+  ...(mail ? [`Mailed codes  ${mail}, where you also approve a new HQ`] : []),
+  ...(isDev ? ["Change it     The page follows as you type. For the main process, restart."] : []),
   `Its log       ${join(logFolder(), "km.log")}`,
-  'End it        Ctrl+C. The HQ runs on; "Quit and stop HQ" in the application ends both.',
+  'End it        Ctrl+C. The HQ keeps running; "Quit and stop HQ" in the application ends both.',
 ];
 
 function logFolder(): string {

@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
 import { bridge } from "@orvanta/desktop/shared/bridge-contract.ts";
-import { capture, packageScript, root, runScript, step } from "../lib/commands.ts";
+import { capture, packageScript, root, runScript, step, together } from "../lib/commands.ts";
 import { unservedMethods } from "./bridge.ts";
 import { missingBuilds } from "./builds.ts";
 import { floorFaults, importsOf } from "./floors.ts";
@@ -18,9 +18,9 @@ const projects = [
   "tools/tsconfig.json",
 ];
 
-/** All that can be told without running anything. Fails with everything that is wrong. */
-export async function check(): Promise<void> {
-  const results = await Promise.allSettled([
+/** All that can be told without running anything. */
+export const check = (): Promise<void> =>
+  together([
     step("The types fit", checkTypes),
     step("The style holds", checkStyle),
     step("The imports run downwards", checkFloors),
@@ -28,9 +28,6 @@ export async function check(): Promise<void> {
     step("Nothing is unused", checkUse),
     step("Each package runs on every system", checkBuilds),
   ]);
-  const faults = results.filter((result) => result.status === "rejected");
-  if (faults.length > 0) throw new Error(faults.map(({ reason }) => reason.message).join("\n\n"));
-}
 
 async function checkTypes(): Promise<void> {
   const compiler = packageScript("typescript", "tsc");

@@ -42,7 +42,7 @@ export function importsOf(file: string, text: string): Import[] {
 }
 
 const isForTests = (path: string): boolean =>
-  /\.(test|bench)\.|\/(testing|flows|[\w-]+-tests)\/|\/benchmark\.ts$/.test(path);
+  /\.(test|bench)\.|\/(testing|flows|[\w-]+-tests)\//.test(path);
 
 function faultOf({ from, to }: Import): string | null {
   if (isForTests(to)) return "that is for tests only";

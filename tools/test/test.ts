@@ -4,7 +4,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../lib/build.ts";
-import { packageScript, root } from "../lib/commands.ts";
+import { packageScript, root, together } from "../lib/commands.ts";
 import { runTool } from "../lib/tool.ts";
 import { ensureSystemPrograms, FOR_FLOWS } from "../system/packages.ts";
 import { hasInEnvironment, kill, runningProcesses } from "../system/processes.ts";
@@ -15,10 +15,10 @@ const withFlows = process.platform === "linux";
 
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
-  if (withFlows) await ensureSystemPrograms(FOR_FLOWS);
-  else console.log("The flows, and the tests of processes and keychains, run on Linux only.");
-  await check();
-  await build();
+  if (!withFlows) {
+    console.log("The flows, and the tests of processes and keychains, run on Linux only.");
+  }
+  await together([withFlows && ensureSystemPrograms(FOR_FLOWS), check(), build()]);
 
   // All temporary files of the tests lie in here, and by its name one knows their processes.
   const folder = await mkdtemp(join(tmpdir(), "orvanta-test-"));

@@ -96,7 +96,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await panel.getByLabel("Description").fill("Our own");
   await panel.getByLabel("Instructions", { exact: true }).fill("Keep them short.");
   await mainButton(page, "Create").click();
-  await panel.getByText("A skill's name has only lowercase letters").waitFor();
+  await panel.getByText("A skill's name can only have lowercase").waitFor();
   await panel.getByLabel("Name", { exact: true }).fill("release-notes");
   await pressKeys(page, "Enter");
   await mainButton(page, "Edit release-notes").waitFor();
@@ -231,7 +231,10 @@ test("every configuration card works by keyboard alone", async () => {
     await offer.selectOption({ index: 1 });
     await mainButton(page, /^Remove /).press("Enter");
     await expect.poll(() => patches().length).toBe(before + 2);
-    await focusReaches(mainButton(page, new RegExp(`^${kind}`)));
+    await page
+      .locator("section:focus")
+      .getByRole("button", { name: new RegExp(`^${kind}`) })
+      .waitFor();
   }
 
   await open("Swarm");

@@ -202,10 +202,8 @@ test("the live browser shows its pictures, takes input only with control, and st
 
 test("the agent's browser gets what the keys write, and what is typed when it ends goes nowhere", async () => {
   const app = await openChat(1);
-  const { page, home } = app;
-  playTrial(home.data, {
-    scenarios: { yours: [{ browser: "user" }, { waitMs: 14_000 }, { browser: "closed" }] },
-  });
+  const { page, home, api } = app;
+  playTrial(home.data, { scenarios: { yours: [{ browser: "user" }] } });
   await send(app, "yours");
   await page.getByRole("button", { name: "View browser" }).click();
   const panel = page.getByRole("complementary", { name: "Browser" });
@@ -231,8 +229,12 @@ test("the agent's browser gets what the keys write, and what is typed when it en
   await expect.poll(() => keys().length).toBe(4);
   await panel.getByText('"café ^日本"').waitFor();
 
-  await page.keyboard.type("hunter", { delay: 50 });
-  await panel.getByText("Live view ended.").waitFor();
+  // A message from a phone ends it in the midst of a word.
+  const [chat] = (await api.chatListConversations()).items;
+  const ref = { id: chat?.id ?? "", origin: "gateway" } as const;
+  await api.chatSend(ref, crypto.randomUUID(), "/browser-close");
+  const end = panel.getByText("Live view ended.");
+  while (!(await end.isVisible())) await page.keyboard.type("hunter");
   await page.keyboard.type("2 and more");
   expect(await messageBox(app).inputValue()).toBe("");
   await messageBox(app).click();

@@ -68,7 +68,7 @@ test("a provider's key is added, checked, replaced and removed, and never seen a
   await google.getByRole("button", { name: "Yes, remove" }).click();
   await google.getByText("No key", { exact: true }).waitFor();
   expect(await api.credentialsList()).toEqual([]);
-  await expect.poll(() => google.locator(":focus").count()).toBe(1);
+  await focusReaches(google);
 });
 
 test("what agents begin with and what the HQ does for them is set, also after a refusal", async () => {
@@ -121,7 +121,7 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   await page.getByRole("alert").waitFor();
   expect(await ask.isChecked()).toBe(false);
   await focusReaches(ask);
-  await page.keyboard.press("Space");
+  await ask.click();
   await lacksKey.waitFor({ state: "detached" });
   expect(await ask.isChecked()).toBe(true);
 

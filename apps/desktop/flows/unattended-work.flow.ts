@@ -12,7 +12,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   const app = await openChat();
   const { page, home } = app;
   await send(app, "/wake 1800");
-  await conversation(app).getByText("I come back when").waitFor();
+  await conversation(app).getByText("come back when").waitFor();
   await openWorkTab(app);
   const routines = page.getByRole("region", { name: /^Routines/ });
   const choose = async (title: string, entry: string) => {

@@ -52,7 +52,7 @@ test("without a status area a quit asks what becomes of the HQ", async () => {
   home.removeStatusArea();
   await expect
     .poll(async () => (await closeUntilAsked(app)).innerText())
-    .toContain("it is minimised instead");
+    .toContain("is minimised instead");
   await page.keyboard.press("Escape");
 
   const sheet = page.getByRole("dialog");

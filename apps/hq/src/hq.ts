@@ -151,7 +151,8 @@ export async function startHq(dependencies: {
 
   const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
-  const announceAgain = announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
+  const ports = { managementPort, channelPort, startedAt };
+  const announceAgain = await announceRunningHq(dataDir, ports);
   const wasClockSet = createClockWatch();
   const endWatch = watchFolder(dataDir, {
     look() {

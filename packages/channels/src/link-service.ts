@@ -17,7 +17,7 @@ const ANSWER_MS = 10_000;
 export function openLinkService(signal: AbortSignal): LinkService {
   const address = process.env.ORVANTA_WHATSAPP_URL;
   if (!address) {
-    throw new Error("This build links no real WhatsApp account, and no stand-in for it is set.");
+    throw new Error("This build can't link a real WhatsApp account, and no stand-in is set.");
   }
 
   async function ask<Answer>(method: string, path: string): Promise<Answer> {

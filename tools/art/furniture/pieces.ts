@@ -1,7 +1,7 @@
 import {
   type FurnitureName,
   OFFICE_FURNITURE_META,
-} from "../../../apps/desktop/src/renderer/office/art/furniture.ts";
+} from "../../../apps/desktop/src/renderer/pets/art/furniture.ts";
 import { Canvas } from "../pixels/canvas.ts";
 import { LOUNGE } from "./lounge.ts";
 import type { Drawing } from "./materials.ts";

@@ -1,4 +1,4 @@
-import type { OfficeKind } from "../../../apps/desktop/src/renderer/office/art/sheets.ts";
+import type { OfficeKind } from "../../../apps/desktop/src/renderer/pets/art/sheets.ts";
 import { Canvas } from "../pixels/canvas.ts";
 import { both, oval, type Point, solid, stroke, traced, union } from "../pixels/masks.ts";
 import { COLOURS, type Ramp, ramp } from "../pixels/palette.ts";

@@ -4,7 +4,7 @@ import {
   type SheetMeta,
   type SheetPose,
   WALK_ROW,
-} from "../../../apps/desktop/src/renderer/office/art/sheets.ts";
+} from "../../../apps/desktop/src/renderer/pets/art/sheets.ts";
 import { type Canvas, cycle, grid } from "../pixels/canvas.ts";
 import { QUESTION, SPARKLE, SWEAT, TICK, TWINKLE, WARNING, writing } from "../pixels/signs.ts";
 import { stamp, stampCentred } from "../pixels/stamp.ts";

@@ -1,4 +1,4 @@
-import type { WALK_ROW } from "../../../apps/desktop/src/renderer/office/art/sheets.ts";
+import type { WALK_ROW } from "../../../apps/desktop/src/renderer/pets/art/sheets.ts";
 import type { Canvas } from "../pixels/canvas.ts";
 import type { Eyes, Mouth } from "./face.ts";
 

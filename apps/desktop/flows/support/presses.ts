@@ -43,7 +43,7 @@ function keepKeysApart<Presser extends Pick<Locator, "press">>(presser: Presser)
   const { press } = presser;
   presser.press = async function (this: Presser, key, options) {
     if (["Enter", "Space", " "].includes(key)) {
-      await sleep(lastKeyAt + PACE_MS - Date.now());
+      await sleep(Math.max(0, lastKeyAt + PACE_MS - Date.now()));
     }
     await press.call(this, key, options);
     lastKeyAt = Date.now();

@@ -1,3 +1,5 @@
+import { list, number, type Read, record, text } from "./reader.ts";
+
 /** The user's account at the hosted services: its HQs, phones and usage data. */
 
 /** The account SDK's name for the only token that its page stores. */
@@ -61,23 +63,18 @@ export type PairingCheck =
   | { readonly kind: "pending" | "gone" | "not-found" }
   | { readonly kind: "ready"; readonly info: RelayPairingInfo };
 
-export interface PhoneOffer {
-  readonly offerId: string;
-  readonly qrPayload: string;
-  readonly expiresAt: number;
-}
+export type PhoneOffer = Read<typeof phoneOffer>;
+export const phoneOffer = record({ offerId: text, qrPayload: text, expiresAt: number });
 
-export interface PhoneApproval {
-  readonly approvalId: string;
-  readonly offerId: string;
-  readonly label: string;
-  readonly keyEnding: string;
-}
+/** The user says yes to the name and the code of the phone that asks, so nothing stands in for them. */
+export type PhoneApproval = Read<typeof phoneApproval>;
+const phoneApproval = record({ approvalId: text, offerId: text, label: text, keyEnding: text });
 
-export interface PhoneApprovalList {
-  readonly approvals: readonly PhoneApproval[];
-  readonly notices: readonly { readonly label: string; readonly approvedOn: string }[];
-}
+export type PhoneApprovalList = Read<typeof phoneApprovals>;
+export const phoneApprovals = record({
+  approvals: list(phoneApproval),
+  notices: list(record({ label: text, approvedOn: text })),
+});
 
 export interface PhoneApprovalOutcome {
   readonly outcome: "allowed" | "denied" | "expired" | "stopped" | "unavailable";

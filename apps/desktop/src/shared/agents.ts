@@ -1,31 +1,53 @@
 import type { MobileEffort } from "./conversations.ts";
+import {
+  anyRecord,
+  flag,
+  ifGiven,
+  list,
+  number,
+  optional,
+  orElse,
+  orNull,
+  type Read,
+  record,
+  text,
+  wholeList,
+  word,
+} from "./reader.ts";
 
-/** An HQ leaves out what was never set. */
-export interface AgentConfig {
-  readonly workspace?: string | null;
-  readonly model?: string;
-  readonly fallbackModels?: readonly string[];
-  readonly systemPrompt?: string;
-  readonly tools?: readonly string[];
-  readonly mcpServers?: readonly string[];
+const names = ifGiven(wholeList(text));
+
+/**
+ * An HQ leaves out what was never set. Changed and written back, so an odd value isn't taken for one
+ * that was never set.
+ */
+export type AgentConfig = Read<typeof agentConfig>;
+const agentConfig = record({
+  workspace: ifGiven(orNull(text)),
+  model: ifGiven(text),
+  fallbackModels: names,
+  systemPrompt: ifGiven(text),
+  tools: names,
+  mcpServers: names,
   /** Null: every loaded plugin. */
-  readonly plugins?: readonly string[] | null;
+  plugins: ifGiven(orNull(wholeList(text))),
   /** Null: every provider. */
-  readonly providers?: readonly string[] | null;
-  readonly swarm?: Readonly<Record<string, unknown>>;
-  readonly subagents?: { readonly enabled?: boolean };
-  readonly messaging?: { readonly send?: boolean; readonly receive?: boolean };
-}
+  providers: ifGiven(orNull(wholeList(text))),
+  swarm: ifGiven(anyRecord),
+  subagents: ifGiven(record({ enabled: ifGiven(flag) })),
+  messaging: ifGiven(record({ send: ifGiven(flag), receive: ifGiven(flag) })),
+});
 
-export interface AgentRecord {
-  readonly id: string;
-  readonly name: string;
-  readonly status: "active" | "registered" | "disabled";
-  readonly registeredAt: string;
-  readonly effortLevels: readonly MobileEffort[];
+export type AgentRecord = Read<typeof agent>;
+export const agent = record({
+  id: text,
+  name: text,
+  status: orElse(word<"active" | "registered" | "disabled">(), "registered"),
+  registeredAt: orElse(text, ""),
+  effortLevels: orElse(list(word<MobileEffort>()), []),
   /** An HQ may list an agent without it. */
-  readonly config?: AgentConfig;
-}
+  config: optional(agentConfig),
+});
 
 export type ConfiguredAgent = Required<AgentRecord>;
 
@@ -40,45 +62,40 @@ export interface AgentCreateRequest {
 
 export type AgentPatch = AgentConfig & { readonly name?: string };
 
-export interface SkillRecord {
-  readonly name: string;
-  readonly description: string;
-  readonly source: string;
-  readonly editable: boolean;
-  readonly content?: string;
-}
+export type SkillRecord = Read<typeof skill>;
+export const skill = record({
+  name: text,
+  description: orElse(text, ""),
+  source: orElse(text, ""),
+  editable: orElse(flag, false),
+  content: ifGiven(text),
+});
 
-export interface SkillLesson {
-  readonly id: string;
-  readonly text: string;
-  readonly helpful: number;
-  readonly harmful: number;
-}
+export type SkillsConfig = Read<typeof skillsConfig>;
+export const skillsConfig = record({ paths: names });
 
-export interface LessonBook {
-  readonly bullets: readonly SkillLesson[];
-}
+export type SkillLesson = Read<typeof lesson>;
+const lesson = record({
+  id: text,
+  text,
+  helpful: orElse(number, 0),
+  harmful: orElse(number, 0),
+});
 
-export interface SkillsConfig {
-  readonly paths?: readonly string[];
-}
+export type LessonBook = Read<typeof lessonBook>;
+export const lessonBook = record({ bullets: list(lesson, "id") });
 
-export interface MemoryEntry {
-  readonly name: string;
-  readonly description: string;
-  readonly type: string;
-  readonly source: string;
-  readonly updatedAt: string;
-  readonly content?: string;
-}
+export type MemoryEntry = Read<typeof memory>;
+export const memory = record({
+  name: text,
+  description: orElse(text, ""),
+  type: orElse(text, ""),
+  source: orElse(text, ""),
+  updatedAt: orElse(text, ""),
+  content: ifGiven(text),
+});
 
-export interface MemoryInput {
-  readonly description: string;
-  readonly type: string;
-  readonly content: string;
-}
+export type MemoryInput = Pick<Required<MemoryEntry>, "description" | "type" | "content">;
 
-export interface MemoryConfig {
-  readonly enabled: boolean;
-  readonly sweep: "auto" | "on" | "off";
-}
+export type MemoryConfig = Read<typeof memoryConfig>;
+export const memoryConfig = record({ enabled: flag, sweep: word<"auto" | "on" | "off">() });

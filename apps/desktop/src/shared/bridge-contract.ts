@@ -143,7 +143,7 @@ export const bridge = {
   agentsEnable: request<[id: string], void>("agents:enable"),
 
   // Work that agents do on their own; null means "not on this HQ"
-  needsYouList: request<[], { items: NeedsYouItem[] } | null>("needsYou:list"),
+  needsYouList: request<[], { items: readonly NeedsYouItem[] } | null>("needsYou:list"),
   autonomyGet: request<[agentId: string], AutonomyStatus | null>("autonomy:get"),
   autonomyPatch: request<[agentId: string, patch: AutonomyPatch], AutonomyStatus>("autonomy:patch"),
   threadsList: request<[agentId: string, cursor?: string], ThreadPage | null>("threads:list"),
@@ -153,8 +153,10 @@ export const bridge = {
   goalCommand: request<[conversationId: string, request: GoalCommand], GoalCommandAnswer>(
     "goals:command",
   ),
-  goalsList: request<[agentId: string], { items: GoalRecord[] } | null>("goals:list"),
-  routinesList: request<[agentId: string], { items: RoutineRecord[] } | null>("routines:list"),
+  goalsList: request<[agentId: string], { items: readonly GoalRecord[] } | null>("goals:list"),
+  routinesList: request<[agentId: string], { items: readonly RoutineRecord[] } | null>(
+    "routines:list",
+  ),
   routineCreate: request<[agentId: string, request: RoutineRequest], RoutineRecord>(
     "routines:create",
   ),
@@ -311,7 +313,7 @@ export const bridge = {
   ),
 
   // Sub-agents
-  subagentsList: request<[conversationId: string], SubagentEntry[]>("subagents:list"),
+  subagentsList: request<[conversationId: string], readonly SubagentEntry[]>("subagents:list"),
   subagentStop: request<[subagentId: string], SubagentActionResult>("subagents:stop"),
   subagentResume: request<
     [subagentId: string, message: string, requestId?: string],
@@ -353,7 +355,7 @@ export const bridge = {
   ),
   skillsCreate: request<
     [agentId: string, name: string, description: string, content: string],
-    SkillRecord
+    unknown
   >("skills:create"),
   skillsGetConfig: request<[agentId: string], SkillsConfig>("skills:getConfig"),
   skillsUpdateConfig: request<[agentId: string, config: SkillsConfig], SkillsConfig>(
@@ -375,7 +377,9 @@ export const bridge = {
   // The browser that agents use
   browserStatus: request<[opts?: { refresh?: boolean }], BrowserStatus>("browser:status"),
   browserInstall: request<[], BrowserInstall>("browser:install"),
-  browserProfilesList: request<[agentId: string], BrowserProfile[]>("browser:profiles:list"),
+  browserProfilesList: request<[agentId: string], readonly BrowserProfile[]>(
+    "browser:profiles:list",
+  ),
   browserProfilesDelete: request<[agentId: string, name: string], void>("browser:profiles:delete"),
 
   // Message routing and voice input
@@ -442,7 +446,7 @@ export const bridge = {
   onMcpStatusChanged: event<[change: ConnectorStatusChange]>("mcp:statusChanged"),
 
   plugins: {
-    list: request<[], PluginRecord[]>("plugins:list"),
+    list: request<[], readonly PluginRecord[]>("plugins:list"),
     setState: request<[name: string, patch: PluginPatch], PluginRecord>("plugins:setState"),
     install: request<[req: PluginInstallRequest], PluginInstallAnswer>("plugins:install"),
     remove: request<[name: string], unknown>("plugins:remove"),

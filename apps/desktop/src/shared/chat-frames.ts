@@ -1,4 +1,5 @@
 import type { MobileApiErrorCode } from "./hq-error.ts";
+import { list, number, oneOf, optional, orElse, type Read, record, text, word } from "./reader.ts";
 
 /** The frames of the chat WebSocket between the application and an HQ. */
 
@@ -45,11 +46,13 @@ export type ConversationKind = OneOf<typeof CONVERSATION_KINDS>;
 export type RunOutcome = OneOf<typeof RUN_OUTCOMES>;
 export type BrowserViewControl = OneOf<typeof BROWSER_VIEW_CONTROLS>;
 
-export interface MobileImage {
-  readonly mediaType: OneOf<typeof IMAGE_MEDIA_TYPES>;
+export type MobileImage = Read<typeof image>;
+const image = record({
+  mediaType: word<OneOf<typeof IMAGE_MEDIA_TYPES>>(),
   /** Base64. */
-  readonly data: string;
-}
+  data: text,
+});
+export const images = optional(list(image));
 
 export interface ClientLocation {
   readonly timezone: string;
@@ -58,17 +61,12 @@ export interface ClientLocation {
   readonly region?: string;
 }
 
-export interface QuestionAnswer {
-  readonly question: string;
-  readonly selected: readonly string[];
-  readonly other?: string;
-}
+export type QuestionAnswer = Read<typeof questionAnswer>;
+const questionAnswer = record({ question: text, selected: list(text), other: optional(text) });
 
 /** The answers of one question card, with the tool call that asked. */
-export interface QuestionCardAnswers {
-  readonly toolCallId: string;
-  readonly answers: readonly QuestionAnswer[];
-}
+export type QuestionCardAnswers = Read<typeof questionAnswers>;
+export const questionAnswers = record({ toolCallId: text, answers: list(questionAnswer) });
 
 export interface ProviderFailure {
   readonly category: string;
@@ -86,27 +84,30 @@ export interface ProviderFailure {
   };
 }
 
+export const routedBy = optional(oneOf(["auto"]));
+
 /** A steer or follow-up in a conversation's queue. */
-export interface PendingInput {
-  readonly inputId: string;
-  readonly kind: OneOf<typeof INPUT_KINDS>;
-  readonly text: string;
-  readonly state: OneOf<typeof INPUT_STATES>;
-  readonly revision: number;
-  readonly enqueueOrder: number;
-  readonly createdAt: string;
-  readonly updatedAt: string;
-  readonly targetTurnId?: string;
-  readonly images?: readonly MobileImage[];
-  readonly runId?: string;
-  readonly segmentTurnId?: string;
-  readonly userMessageId?: string;
-  readonly assistantMessageId?: string;
-  readonly failureCode?: MobileApiErrorCode;
-  readonly failureMessage?: string;
-  readonly deliveredAt?: string;
-  readonly routedBy?: "auto";
-}
+export type PendingInput = Read<typeof pendingInput>;
+export const pendingInput = record({
+  inputId: text,
+  kind: orElse(oneOf(INPUT_KINDS), "steer"),
+  text,
+  state: word<OneOf<typeof INPUT_STATES>>(),
+  revision: number,
+  enqueueOrder: orElse(number, 0),
+  createdAt: orElse(text, ""),
+  updatedAt: orElse(text, ""),
+  targetTurnId: optional(text),
+  images,
+  runId: optional(text),
+  segmentTurnId: optional(text),
+  userMessageId: optional(text),
+  assistantMessageId: optional(text),
+  failureCode: optional(word<MobileApiErrorCode>()),
+  failureMessage: optional(text),
+  deliveredAt: optional(text),
+  routedBy,
+});
 
 /** What an agent does; the transcript reads the fields by type and survives a type it doesn't know. */
 export interface MobileAgentEvent {

@@ -1,60 +1,80 @@
+import {
+  list,
+  number,
+  optional,
+  orElse,
+  type Read,
+  record,
+  shownText,
+  text,
+  wholeList,
+  word,
+} from "./reader.ts";
+
 /** Accounts at outside services that the HQ signs in to, and the actions it holds for a yes. */
 
 export const ACCOUNTS_CHANGED_EVENT = "accounts:changed";
 
-export interface AccountService {
-  readonly id: string;
-  readonly title: string;
-  readonly capabilityId: string;
-  readonly redirects: readonly string[];
-}
+export type AccountService = Read<typeof service>;
+const service = record({
+  id: text,
+  title: shownText,
+  capabilityId: orElse(text, ""),
+  redirects: orElse(list(text), []),
+});
 
-export interface ConnectedAccount {
-  readonly id: string;
-  readonly serviceId: string;
-  readonly label: string;
-  readonly address?: string;
-  readonly status: string;
-  readonly allowed: readonly string[];
-  readonly attemptId?: string;
-}
+export type ConnectedAccount = Read<typeof account>;
+const account = record({
+  id: text,
+  serviceId: text,
+  label: orElse(shownText, ""),
+  address: optional(shownText),
+  status: text,
+  allowed: orElse(list(text), []),
+  attemptId: optional(text),
+});
 
-export interface SignInAttempt {
-  readonly id: string;
-  readonly accountId: string;
-  readonly existingAccountId?: string;
-  readonly phase: string;
-  readonly end?: string;
-}
+export type SignInAttempt = Read<typeof attempt>;
+const attempt = record({
+  id: text,
+  accountId: text,
+  existingAccountId: optional(text),
+  phase: text,
+  end: optional(text),
+});
 
-export interface HeldAction {
-  readonly id: string;
-  readonly accountId: string;
-  readonly conversationId: string;
-  readonly toolCallId: string;
-  readonly title: string;
-  readonly agentName: string;
-  readonly effect: "send" | "delete";
-  readonly status: string;
-  readonly expiresAt: string;
-  readonly createdAt: string;
-}
+export type HeldAction = Read<typeof action>;
+const action = record({
+  id: text,
+  accountId: text,
+  conversationId: orElse(text, ""),
+  toolCallId: orElse(text, ""),
+  title: shownText,
+  agentName: orElse(shownText, ""),
+  effect: word<"send" | "delete">(),
+  status: text,
+  expiresAt: text,
+  createdAt: orElse(text, ""),
+});
 
-export interface ConnectedAccountsSnapshot {
-  readonly cursor: number;
-  readonly serverTime: string;
-  readonly services: readonly AccountService[];
-  readonly capabilities: readonly { readonly id: string; readonly title: string }[];
-  readonly accounts: readonly ConnectedAccount[];
-  readonly attempts: readonly SignInAttempt[];
-  readonly actions: readonly HeldAction[];
-}
+export type ConnectedAccountsSnapshot = Read<typeof accountsSnapshot>;
+export const accountsSnapshot = record({
+  cursor: number,
+  serverTime: orElse(text, ""),
+  services: list(service, "id"),
+  capabilities: orElse(list(record({ id: text, title: text })), []),
+  accounts: list(account, "id"),
+  attempts: list(attempt, "id"),
+  actions: list(action, "id"),
+});
 
-export interface HeldActionDetail {
-  readonly actionId: string;
-  readonly digest: string;
-  readonly fields: readonly { readonly label: string; readonly value: string }[];
-}
+/** The user says yes to exactly these fields, so none may be left out. */
+export type HeldActionDetail = Read<typeof heldAction>;
+export const heldAction = record({
+  actionId: text,
+  digest: text,
+  fields: wholeList(record({ label: shownText, value: shownText })),
+});
 
 export type AccountOperation =
   | {
@@ -74,25 +94,24 @@ export interface AccountCommand {
   readonly operation: AccountOperation;
 }
 
+export const accountRefusal = record({
+  error: optional(text),
+  details: record({ reason: text, snapshot: optional(accountsSnapshot) }),
+});
+
 export interface AccountRefusal {
   readonly ok: false;
   readonly status: number;
   /** The HQ's answer, when it names a reason. */
-  readonly error: {
-    readonly error?: string;
-    readonly details: { readonly reason: string; readonly snapshot?: ConnectedAccountsSnapshot };
-  } | null;
+  readonly error: Read<typeof accountRefusal> | null;
   readonly message: string;
 }
 
-export interface AccountCommandResult {
-  readonly snapshot: ConnectedAccountsSnapshot;
-  readonly signIn?: {
-    readonly attemptId: string;
-    readonly expiresAt: string;
-    readonly authorizeUrl: string;
-  };
-}
+export type AccountCommandResult = Read<typeof accountCommandResult>;
+export const accountCommandResult = record({
+  snapshot: accountsSnapshot,
+  signIn: optional(record({ attemptId: text, expiresAt: orElse(text, ""), authorizeUrl: text })),
+});
 
 export type AccountCommandAnswer =
   { readonly ok: true; readonly result: AccountCommandResult } | AccountRefusal;

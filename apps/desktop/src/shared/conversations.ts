@@ -1,13 +1,35 @@
-import type {
-  ConversationKind,
-  MessageOrigin,
-  MobileAgentEvent,
-  MobileImage,
-  PendingInput,
-  QuestionCardAnswers,
+import {
+  type ConversationKind,
+  images,
+  type MessageOrigin,
+  type MobileAgentEvent,
+  type MobileImage,
+  pendingInput,
+  questionAnswers,
+  routedBy,
 } from "./chat-frames.ts";
 import type { FailureKind } from "./failure-kinds.ts";
 import type { MobileApiError } from "./hq-error.ts";
+import {
+  anyRecord,
+  byKind,
+  flag,
+  ifGiven,
+  list,
+  number,
+  oneOf,
+  optional,
+  orElse,
+  orNull,
+  type Read,
+  type Reader,
+  reads,
+  record,
+  restOf,
+  text,
+  textOrNull,
+  word,
+} from "./reader.ts";
 import type { GoalStatus } from "./work.ts";
 
 export const MOBILE_EFFORTS = ["low", "medium", "high", "xhigh"] as const;
@@ -26,45 +48,63 @@ export const EVERY_CONVERSATION: ConversationRef = { id: "*", origin: "gateway" 
 
 export type ConversationStatus = "idle" | "running" | "interrupted" | "archived" | "deleted";
 
-export interface GoalSummary {
-  readonly id: string;
-  readonly status: GoalStatus;
-  readonly activity?: string;
-  readonly objective: string;
-  readonly checksVerified: number;
-  readonly checksTotal: number;
-  readonly iteration: number;
-  readonly updatedAt: string;
-}
+export type GoalSummary = Read<typeof goalSummary>;
+const goalSummary = record({
+  id: text,
+  status: word<GoalStatus>(),
+  activity: optional(text),
+  objective: text,
+  checksVerified: orElse(number, 0),
+  checksTotal: orElse(number, 0),
+  iteration: orElse(number, 0),
+  updatedAt: orElse(text, ""),
+});
+
+/** Rows, tabs and questions all go by it: without one they would be blank. */
+const title = orElse(
+  reads((value): value is string => typeof value === "string" && value.trim() !== ""),
+  "Untitled",
+);
 
 /** A conversation's row as the HQ sends it. */
-export interface HqConversationSummary {
-  readonly id: string;
-  readonly agentId: string;
-  readonly agentName: string;
-  readonly title: string;
+export type HqConversationSummary = Read<typeof conversation>;
+export const conversation = record({
+  id: text,
+  agentId: text,
+  agentName: orElse(text, ""),
+  title,
   /** Grows with every change; renames and deletions name it. */
-  readonly revision: number;
-  readonly status: ConversationStatus;
-  readonly activeTurnId: string | null;
-  readonly lastSeq: number;
-  readonly lastMessagePreview: string | null;
-  readonly createdAt: string;
-  readonly updatedAt: string;
-  readonly kind?: ConversationKind;
-  readonly parentConversationId?: string;
-  readonly parentTurnId?: string;
-  readonly subagent?: Readonly<Record<string, unknown>>;
+  revision: number,
+  status: word<ConversationStatus>(),
+  activeTurnId: textOrNull,
+  /** Without it a chat would pass for a new one and be used as such. */
+  lastSeq: number,
+  lastMessagePreview: textOrNull,
+  createdAt: orElse(text, ""),
+  updatedAt: orElse(text, ""),
+  kind: ifGiven(word<ConversationKind>()),
+  parentConversationId: optional(text),
+  parentTurnId: optional(text),
+  subagent: optional(anyRecord),
   /** The sub-agents that work on while no reply runs. */
-  readonly backgroundAgents?: number;
-  readonly effort?: MobileEffort | null;
-  readonly goal?: GoalSummary | null;
-  readonly archivedAt?: string | null;
-  readonly deletedAt?: string | null;
-  readonly pendingCount: number;
-  readonly pendingScheduling: "running" | "paused";
-  readonly queueRevision: number;
-}
+  backgroundAgents: optional(number),
+  effort: optional(orNull(word<MobileEffort>())),
+  goal: optional(orNull(goalSummary)),
+  archivedAt: optional(orNull(text)),
+  deletedAt: optional(orNull(text)),
+  pendingCount: orElse(number, 0),
+  pendingScheduling: orElse(word<"running" | "paused">(), "running"),
+  queueRevision: orElse(number, 0),
+});
+
+export type ConversationPage = Read<typeof conversationPage>;
+export const conversationPage = record({
+  items: list(conversation, "id"),
+  nextCursor: textOrNull,
+});
+
+/** Without a title the conversation keeps its placeholder. */
+export const conversationTitle = record({ title: orElse(text, "") });
 
 /** The row as pages see it: the main process adds where it comes from and whether it can change. */
 export interface ConversationSummary extends HqConversationSummary {
@@ -84,26 +124,28 @@ export interface ConversationListResult {
 export type MessageStatus =
   "accepted" | "streaming" | "completed" | "failed" | "cancelled" | "interrupted";
 
-export interface UserContent {
-  readonly type: "user";
-  readonly text: string;
-  readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionCardAnswers;
-}
+export type MessageContent = Read<typeof content>;
+const content = byKind("type", {
+  user: record({
+    type: word<"user">(),
+    text: orElse(text, ""),
+    images,
+    questionAnswers: optional(questionAnswers),
+  }),
+  assistant: record({
+    type: word<"assistant">(),
+    events: orElse(list(record({ type: text }) as Reader<MobileAgentEvent>), []),
+  }),
+  notice: record({
+    type: word<"notice">(),
+    kind: orElse(text, ""),
+    text: orElse(text, ""),
+    conversationId: optional(text),
+  }),
+});
 
-export interface AssistantContent {
-  readonly type: "assistant";
-  readonly events: readonly MobileAgentEvent[];
-}
-
-export interface NoticeContent {
-  readonly type: "notice";
-  readonly kind: string;
-  readonly text: string;
-  readonly conversationId?: string;
-}
-
-export type MessageContent = UserContent | AssistantContent | NoticeContent;
+export type AssistantContent = Extract<MessageContent, { readonly type: "assistant" }>;
+export type NoticeContent = Extract<MessageContent, { readonly type: "notice" }>;
 
 /** Where a message from another sender came from; `kind` repeats the origin. */
 export interface OriginDetail {
@@ -111,41 +153,51 @@ export interface OriginDetail {
   readonly [field: string]: unknown;
 }
 
-export interface ConversationMessage {
-  readonly id: string;
-  readonly conversationId: string;
-  readonly turnId: string;
-  readonly runId: string;
-  readonly segmentIndex: number;
-  readonly ordinal: number;
-  readonly role: "user" | "assistant";
-  readonly status: MessageStatus;
-  readonly deliveryKind?: "normal" | "steer" | "follow_up";
-  readonly deliveryStatus?: "pending" | "delivered" | "not_delivered";
-  readonly routedBy?: "auto";
-  readonly origin?: MessageOrigin;
-  readonly originDetail?: OriginDetail;
-  readonly content: MessageContent;
-  readonly createdAt: string;
-  readonly updatedAt: string;
-}
+export type ConversationMessage = Read<typeof message>;
+const message = record({
+  id: text,
+  conversationId: orElse(text, ""),
+  turnId: orElse(text, ""),
+  runId: orElse(text, ""),
+  segmentIndex: orElse(number, 0),
+  ordinal: orElse(number, 0),
+  role: word<"user" | "assistant">(),
+  status: orElse(word<MessageStatus>(), "completed"),
+  deliveryKind: optional(oneOf(["normal", "steer", "follow_up"])),
+  deliveryStatus: optional(word<"pending" | "delivered" | "not_delivered">()),
+  routedBy,
+  origin: optional(word<MessageOrigin>()),
+  originDetail: optional(record({ kind: word<MessageOrigin>() }) as Reader<OriginDetail>),
+  content,
+  createdAt: orElse(text, ""),
+  updatedAt: orElse(text, ""),
+});
+
+/** Odd messages never make a conversation unreadable. */
+const messages = restOf(message);
 
 /** One atomic read of a conversation: it holds exactly the frames up to `throughSeq`. */
-export interface ConversationBootstrap<Summary = ConversationSummary> {
-  readonly conversation: Summary;
-  readonly messages: readonly ConversationMessage[];
-  readonly pendingInputs: readonly PendingInput[];
-  readonly nextCursor: string | null;
-  readonly throughSeq: number;
-  readonly queuePaused: boolean;
-  readonly queueRevision: number;
-}
+export type ConversationBootstrap<Summary = ConversationSummary> = Omit<
+  Read<typeof bootstrap>,
+  "conversation"
+> & { readonly conversation: Summary };
+export const bootstrap = record({
+  conversation,
+  messages,
+  pendingInputs: restOf(pendingInput),
+  nextCursor: textOrNull,
+  /** Says where the frames go on: a wrong one would lose or double text. */
+  throughSeq: number,
+  queuePaused: orElse(flag, false),
+  queueRevision: orElse(number, 0),
+});
 
-export interface MessagePage {
-  readonly items: readonly ConversationMessage[];
-  readonly nextCursor: string | null;
-  readonly throughSeq?: number;
-}
+export type MessagePage = Read<typeof messagePage>;
+export const messagePage = record({
+  items: messages,
+  nextCursor: textOrNull,
+  throughSeq: optional(number),
+});
 
 export interface ConversationInvalidation {
   readonly type: "changed" | "deleted" | "resynced";
@@ -218,27 +270,28 @@ export interface ChatIpcFailure {
   readonly error: ChatIpcError;
 }
 
-export interface SubagentEntry {
+export type SubagentEntry = Read<typeof subagent>;
+const subagent = record({
   /** Also the id of the sub-agent's own conversation. */
-  readonly id: string;
-  readonly status:
-    | "running"
-    | "waiting_input"
-    | "done"
-    | "failed"
-    | "cancelled"
-    | "interrupted"
-    | "max_turns";
-  readonly type: string;
-  readonly name: string;
-  readonly description: string;
-  readonly toolCallCount: number;
-  readonly startedAt: string;
-  readonly endedAt?: string;
-  readonly usage?: { readonly inputTokens: number; readonly outputTokens: number };
-  readonly report?: string;
-  readonly oneShot?: boolean;
-}
+  id: text,
+  status: word<
+    "running" | "waiting_input" | "done" | "failed" | "cancelled" | "interrupted" | "max_turns"
+  >(),
+  type: orElse(text, ""),
+  name: orElse(text, ""),
+  description: orElse(text, ""),
+  toolCallCount: orElse(number, 0),
+  startedAt: orElse(text, ""),
+  endedAt: optional(text),
+  usage: optional(record({ inputTokens: number, outputTokens: number })),
+  report: optional(text),
+  oneShot: optional(flag),
+});
+
+export const subagents = record({ subagents: list(subagent, "id") });
 
 export type SubagentActionResult =
   { readonly ok: true } | { readonly ok: false; readonly reason: string };
+
+/** A sub-agent or worker did what was asked. */
+export const subagentAction = record({ ok: orElse(flag, true) as Reader<true> });

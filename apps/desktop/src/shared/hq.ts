@@ -1,4 +1,18 @@
 import type { ConnectionIssue } from "./conversations.ts";
+import {
+  flag,
+  ifGiven,
+  list,
+  number,
+  optional,
+  orElse,
+  orNull,
+  type Read,
+  record,
+  text,
+  textOrNull,
+  word,
+} from "./reader.ts";
 
 /** The HQ as the application sees it: its health, version, connection and browser. */
 
@@ -24,20 +38,21 @@ export interface HqVersionContext {
   readonly relay: RelayConnection | null;
 }
 
-export interface GatewayConnectionProfile {
-  readonly mode: "local" | "relay";
-  readonly name?: string;
-  readonly managementBaseUrl?: string;
-  readonly chatBaseUrl?: string;
-  readonly updatedAt?: string;
-  readonly gatewayId?: string;
-  readonly apiVersion?: number;
-  readonly capabilities?: readonly string[];
+export type GatewayConnectionProfile = Read<typeof connectionProfile>;
+export const connectionProfile = record({
+  mode: orElse(word<"local" | "relay">(), "local"),
+  name: optional(text),
+  managementBaseUrl: optional(text),
+  chatBaseUrl: optional(text),
+  updatedAt: optional(text),
+  gatewayId: optional(text),
+  apiVersion: optional(number),
+  capabilities: optional(list(text)),
   /** The id of its tokens in the keychain. Older versions had room for one HQ, and no such id. */
-  readonly keysId?: string;
+  keysId: optional(text),
   /** The arguments that lead `ssh` to its server, when the application has installed it there. */
-  readonly server?: string;
-}
+  server: optional(text),
+});
 
 /** An HQ that lies on this computer, or was used from it, besides the one in use. */
 export interface OtherHq {
@@ -98,61 +113,77 @@ export interface DeploymentStatus {
 }
 
 export type BrowserSource = "chrome" | "edge" | "managed" | "config";
+const sourceOrNull = orElse(orNull(word<BrowserSource>()), null);
 
-export interface BrowserInstall {
-  readonly state: "idle" | "downloading" | "verifying" | "done" | "failed";
-  readonly done: number;
-  readonly total: number;
-  readonly error?: string | null;
-}
+export type BrowserInstall = Read<typeof browserInstall>;
+const browserInstall = record({
+  state: word<"idle" | "downloading" | "verifying" | "done" | "failed">(),
+  done: orElse(number, 0),
+  total: orElse(number, 0),
+  error: optional(orNull(text)),
+});
 
-export interface BrowserStatus {
-  readonly source: BrowserSource | null;
-  readonly path: string | null;
-  readonly managedBuildId: string | null;
-  readonly unverifiedSource: BrowserSource | null;
-  readonly unverifiedPath: string | null;
-  readonly unverifiedReason?: string | null;
-  readonly unverifiedDetail: string | null;
-  readonly install: BrowserInstall;
-  readonly sizes: { readonly downloadMb: number; readonly diskMb: number };
-  readonly liveSessions: number;
-}
+export const startedInstall = record({ install: browserInstall });
 
-export interface BrowserProfile {
-  readonly name: string;
-  readonly inUse: boolean;
-  readonly lastUsedAt: string;
-  readonly sizeBytes: number;
-}
+export type BrowserStatus = Read<typeof browserStatus>;
+export const browserStatus = record({
+  source: sourceOrNull,
+  path: textOrNull,
+  managedBuildId: textOrNull,
+  unverifiedSource: sourceOrNull,
+  unverifiedPath: textOrNull,
+  unverifiedReason: optional(orNull(text)),
+  unverifiedDetail: textOrNull,
+  install: browserInstall,
+  sizes: record({ downloadMb: number, diskMb: number }),
+  liveSessions: orElse(number, 0),
+});
 
-export interface MessageRoutingView {
-  readonly config: { readonly mode: "auto" | "ask" };
-  readonly reason?: string;
-}
+export type BrowserProfile = Read<typeof browserProfile>;
+const browserProfile = record({
+  name: text,
+  inUse: orElse(flag, false),
+  lastUsedAt: orElse(text, ""),
+  sizeBytes: orElse(number, 0),
+});
 
-export interface HqHealth {
-  readonly status: string;
-  readonly startedAt: string;
-  readonly pid?: number;
-  readonly version?: string;
+export const browserProfiles = record({ profiles: list(browserProfile, "name") });
+
+export type MessageRoutingView = Read<typeof messageRouting>;
+export const messageRouting = record({
+  config: record({ mode: word<"auto" | "ask">() }),
+  reason: optional(text),
+});
+
+/** All of it may be missing until a language was chosen. */
+export const speechConfig = record({
+  config: ifGiven(record({ stt: ifGiven(record({ language: ifGiven(orNull(text)) })) })),
+});
+
+/** Lenient, since what answers may be an HQ of any release, or none: the callers judge it. */
+export type HqHealth = Read<typeof health>;
+export const health = record({
+  status: orElse(text, ""),
+  startedAt: orElse(text, ""),
+  pid: optional(number),
+  version: optional(text),
   /** The hash of its program, which tells apart what was built of one version. */
-  readonly build?: string;
-  readonly contractVersion?: number;
-  readonly apiVersion?: number;
-  readonly capabilities?: readonly string[];
-}
+  build: optional(text),
+  contractVersion: optional(number),
+  apiVersion: optional(number),
+  capabilities: optional(list(text)),
+});
 
-export interface RuntimeStatus {
-  readonly execution: {
-    readonly activeCanonicalTurns: number;
-    readonly activeLegacyTurns: number;
-  };
-  readonly relay?: { readonly connection: RelayConnection };
-}
+/** Without the counts an update would end the work that they stand for. */
+export type RuntimeStatus = Read<typeof runtimeStatus>;
+export const runtimeStatus = record({
+  execution: record({ activeCanonicalTurns: number, activeLegacyTurns: number }),
+  relay: optional(record({ connection: word<RelayConnection>() })),
+});
 
-export interface HqIdentity {
+export type HqIdentity = Read<typeof identity>;
+export const identity = record({
   /** None before an account has given it one. */
-  readonly gatewayId?: string;
-  readonly publicKey: string;
-}
+  gatewayId: optional(text),
+  publicKey: text,
+});

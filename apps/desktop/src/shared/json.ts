@@ -1,11 +1,4 @@
-/** The value of a JSON text, or undefined when it isn't one. */
-export function parseJson(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? "");
-  } catch {
-    return undefined;
-  }
-}
+import { parseJson } from "./records.ts";
 
 /** An HQ refuses what is nested more deeply. */
 export const MOST_LEVELS = 32;

@@ -1,36 +1,57 @@
-export interface CatalogModel {
+import {
+  anyRecord,
+  flag,
+  list,
+  number,
+  optional,
+  orElse,
+  type Read,
+  reads,
+  record,
+  text,
+  textOrNull,
+  word,
+} from "./reader.ts";
+import { isRecord } from "./records.ts";
+
+export type CatalogModel = Read<typeof catalogModel>;
+const catalogModel = record({
   /** "<provider>/<model>", as an agent's configuration stores it. */
-  readonly value: string;
-  readonly label: string;
-  readonly provider: string;
-}
+  value: text,
+  label: text,
+  provider: text,
+});
 
-export interface ModelCatalog {
-  readonly models: readonly CatalogModel[];
-}
+export type ModelCatalog = Read<typeof modelCatalog>;
+export const modelCatalog = record({ models: list(catalogModel, "value") });
 
-export interface RuntimeProvider {
-  readonly id: string;
-  readonly label: string;
-  readonly keyless?: boolean;
-  readonly pluginName?: string;
-  readonly ui?: {
-    readonly sortOrder?: number;
-    readonly description?: string;
-    readonly keyConsoleUrl?: string;
-    readonly keyPlaceholder?: string;
-  };
-}
+export type RuntimeProvider = Read<typeof runtimeProvider>;
+const runtimeProvider = record({
+  id: text,
+  label: text,
+  keyless: optional(flag),
+  pluginName: optional(text),
+  ui: optional(
+    record({
+      sortOrder: optional(number),
+      description: optional(text),
+      keyConsoleUrl: optional(text),
+      keyPlaceholder: optional(text),
+    }),
+  ),
+});
 
-export interface RuntimePlugins {
-  readonly providers: readonly RuntimeProvider[];
-  readonly plugins: readonly Readonly<Record<string, unknown>>[];
-}
+export type RuntimePlugins = Read<typeof runtimePlugins>;
+export const runtimePlugins = record({
+  providers: list(runtimeProvider, "id"),
+  plugins: orElse(list(anyRecord), []),
+});
 
-export interface ProviderKeyCheck {
-  readonly result: "accepted" | "not_accepted" | "not_checked";
-  readonly checkedAt: string | null;
-}
+export type ProviderKeyCheck = Read<typeof keyCheck>;
+export const keyCheck = record({
+  result: word<"accepted" | "not_accepted" | "not_checked">(),
+  checkedAt: textOrNull,
+});
 
 export interface ProviderOAuthCredential {
   readonly provider: string;
@@ -49,21 +70,25 @@ export interface ClaudeOAuthFlow {
   readonly verifier: string;
 }
 
+const tier = reads((value) => typeof value === "string" || typeof value === "number");
+
+const isTexts = (value: unknown): value is Record<string, string> =>
+  isRecord(value) && Object.values(value).every((each) => typeof each === "string");
+
+const listedModels = orElse(list(record({ value: text, label: text })), []);
+
 /** Where the HQ's list of models came from, and what it left out. */
-export interface ModelsDebugSnapshot {
+export type ModelsDebugSnapshot = Read<typeof modelsDebug>;
+export const modelsDebug = record({
   /** "live": from the providers; "bootstrap": the built-in list, while no provider has a key. */
-  readonly source: string;
-  readonly fetchedAt: string;
-  readonly supportedModelsReviewedAt: string;
-  readonly providersConfigured: readonly string[];
-  readonly providersAvailable: readonly string[];
-  readonly models: readonly { readonly value: string; readonly label: string }[];
-  readonly bootstrap: readonly { readonly value: string; readonly label: string }[];
-  readonly patterns: readonly {
-    readonly provider: string;
-    readonly pattern: string;
-    readonly tier: number | string;
-  }[];
+  source: text,
+  fetchedAt: orElse(text, ""),
+  supportedModelsReviewedAt: orElse(text, ""),
+  providersConfigured: orElse(list(text), []),
+  providersAvailable: orElse(list(text), []),
+  models: listedModels,
+  bootstrap: listedModels,
+  patterns: orElse(list(record({ provider: text, pattern: text, tier })), []),
   /** The last failed fetch of each provider. */
-  readonly errors: Readonly<Record<string, string>>;
-}
+  errors: orElse(reads(isTexts), {}),
+});

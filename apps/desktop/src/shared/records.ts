@@ -16,3 +16,12 @@ export function isNonemptyString(value: unknown): value is string {
 
 /** An empty text for anything that is none. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+/** The value of a JSON text, or undefined when it isn't one. */
+export function parseJson(text: string | null | undefined): unknown {
+  try {
+    return JSON.parse(text ?? "");
+  } catch {
+    return undefined;
+  }
+}

@@ -1,20 +1,22 @@
-import type { GatewayConnectionProfile } from "./hq.ts";
+import { connectionProfile } from "./hq.ts";
+import { flag, list, number, optional, type Read, record, text } from "./reader.ts";
 
 /** The application's own preferences; a missing key means "not set". */
-export interface DesktopSettings {
-  readonly activeHqId?: string;
-  readonly setupCompletedAt?: string;
-  readonly gatewayConnection?: GatewayConnectionProfile;
-  readonly accountEmail?: string;
-  readonly closeSheetSeen?: boolean;
-  readonly companionWindowPos?: { readonly x: number; readonly y: number };
-  readonly defaultModel?: string;
-  readonly defaultFallbackModels?: readonly string[];
+export type DesktopSettings = Read<typeof desktopSettings>;
+export const desktopSettings = record({
+  activeHqId: optional(text),
+  setupCompletedAt: optional(text),
+  gatewayConnection: optional(connectionProfile),
+  accountEmail: optional(text),
+  closeSheetSeen: optional(flag),
+  companionWindowPos: optional(record({ x: number, y: number })),
+  defaultModel: optional(text),
+  defaultFallbackModels: optional(list(text)),
   /** The HQ that is being installed on a server. */
-  readonly deploying?: string;
+  deploying: optional(text),
   /** Written by older versions only. */
-  readonly hqId?: string;
-}
+  hqId: optional(text),
+});
 
 /** Any other mode than "local" names an HQ elsewhere. */
 export const isLocalHqInUse = ({ gatewayConnection }: DesktopSettings): boolean =>
@@ -30,9 +32,7 @@ export interface KeptDrafts {
 }
 
 /** A key with the value undefined is removed from the file. */
-export type SettingsPatch = {
-  readonly [K in keyof DesktopSettings]?: DesktopSettings[K] | undefined;
-};
+export type SettingsPatch = Partial<DesktopSettings>;
 
 /** All that pages write: the models of new agents. */
 export type PageSettingsPatch = Pick<SettingsPatch, "defaultModel" | "defaultFallbackModels">;

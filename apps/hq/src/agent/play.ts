@@ -43,7 +43,7 @@ export async function playReply(stage: Stage, steps: readonly Step[]): Promise<v
 
 async function takeSteers(stage: Stage): Promise<void> {
   for (let steer = stage.nextSteer(); steer !== null; steer = stage.nextSteer()) {
-    await say(stage, `Understood, I take that in: “${steer}”.\n\n`);
+    await say(stage, `Got it, I'll keep that in mind: “${steer}”.\n\n`);
   }
 }
 

@@ -147,5 +147,5 @@ function endOf(run: Run, error: unknown): RunEnd {
   if (error instanceof RunFailure) return error.failure;
   console.error("[run]", error);
   if (isDiskFull(error)) return { error: asFailure(error).message, retryable: true };
-  return { error: "The reply broke off: its script has a mistake.", retryable: true };
+  return { error: "The reply was interrupted: its script has a mistake.", retryable: true };
 }

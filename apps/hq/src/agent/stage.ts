@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as delay, setImmediate as nextTurn } from "node:timers/promises";
-import type { BrowserViewControl, MobileAgentEvent } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { BrowserViewControl } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { NoticeContent } from "@orvanta/desktop/shared/conversations.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
@@ -8,26 +8,7 @@ import type { InputQueue } from "../chat/input-queue.ts";
 import { postNotice, steerRun } from "../chat/turns.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { Run } from "./run.ts";
-import type { Arrival, Scene, SubagentTask } from "./steps.ts";
-
-/** What the script can do to the run it plays in. Every wait ends with a throw once it is stopped. */
-export interface Stage {
-  readonly scene: Scene;
-  /** Milliseconds of the script's own time, which can run faster than the clock. */
-  now(): number;
-  emit(event: MobileAgentEvent): void;
-  wait(milliseconds: number): Promise<void>;
-  /** A tool call's time; true when the user stopped the step. */
-  step(milliseconds: number): Promise<boolean>;
-  answer(questionId: string, question: string): Promise<string>;
-  subagent(task: SubagentTask): Promise<void>;
-  notice(notice: Omit<NoticeContent, "type">): void;
-  arrive(arrivals: readonly Arrival[]): void;
-  browser(control: BrowserViewControl | "closed"): void;
-  closeSockets(code: number, reason: string): void;
-  /** The next steer that waits: from here on the reply answers it. */
-  nextSteer(): string | null;
-}
+import type { Arrival, SubagentTask } from "./steps.ts";
 
 export interface StageDependencies {
   readonly store: ConversationStore;
@@ -42,7 +23,10 @@ export interface StageDependencies {
   readonly speed: () => number;
 }
 
-export function createStage(run: Run, dependencies: StageDependencies): Stage {
+export type Stage = ReturnType<typeof createStage>;
+
+/** What the script can do to the run it plays in. Every wait ends with a throw once it is stopped. */
+export function createStage(run: Run, dependencies: StageDependencies) {
   const { store, log, queue, browsers, subagent, closeSockets } = dependencies;
   const { conversationId } = run;
   const { signal } = run.stop;
@@ -51,21 +35,23 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
 
   return {
     scene: { agentId, conversationId, runId: run.runId },
+    /** Milliseconds of the script's own time, which can run faster than the clock. */
     now: () => performance.now() * speed,
     emit: run.emit,
     // A script that is late still lets others have their turn.
-    wait: (milliseconds) =>
+    wait: (milliseconds: number): Promise<void> =>
       milliseconds > 0
         ? delay(milliseconds / speed, undefined, { signal })
         : nextTurn(undefined, { signal }),
-    async step(milliseconds) {
+    /** A tool call's time; true when the user stopped the step. */
+    async step(milliseconds: number): Promise<boolean> {
       run.step = new AbortController();
       const either = AbortSignal.any([signal, run.step.signal]);
       await delay(milliseconds / speed, undefined, { signal: either }).catch(() => undefined);
       signal.throwIfAborted();
       return run.step.signal.aborted;
     },
-    async answer(questionId, question) {
+    async answer(questionId: string, question: string): Promise<string> {
       run.watcher?.onQuestion(question);
       const askedAt = new Date().toISOString();
       const answered = new Promise<string>((resolve, reject) => {
@@ -80,13 +66,13 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
       run.watcher?.onQuestion(null);
       return answer;
     },
-    subagent: (task) => subagent(run, task),
-    notice: (notice) =>
+    subagent: (task: SubagentTask) => subagent(run, task),
+    notice: (notice: Omit<NoticeContent, "type">) =>
       log.change(conversationId, (draft) => {
         postNotice(draft, notice);
         draft.announce();
       }),
-    arrive(arrivals) {
+    arrive(arrivals: readonly Arrival[]): void {
       run.arrivals = arrivals.map(({ origin, text, detail }) => ({
         runId: randomUUID(),
         text,
@@ -95,12 +81,13 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
         news: { origin },
       }));
     },
-    browser(control) {
+    browser(control: BrowserViewControl | "closed"): void {
       if (control === "closed") browsers.close(conversationId);
       else browsers.open(conversationId, agentId, control);
     },
-    closeSockets: (code, reason) => closeSockets(conversationId, code, reason),
-    nextSteer() {
+    closeSockets: (code: number, reason: string) => closeSockets(conversationId, code, reason),
+    /** The next steer that waits: from here on the reply answers it. */
+    nextSteer(): string | null {
       signal.throwIfAborted();
       const [steer] = queue.steers(conversationId);
       if (!steer) return null;

@@ -1,7 +1,5 @@
 import { compareText } from "@orvanta/desktop/shared/compare.ts";
 import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
-import type { Scenario } from "../agent/scenarios/scenario.ts";
-import type { Routes } from "../http/routes.ts";
 import { openAccounts } from "./accounts/accounts.ts";
 import type { Area, HqCore } from "./area.ts";
 import { openChannels } from "./channels/channels.ts";
@@ -19,17 +17,9 @@ import { openRoutines } from "./routines/routines.ts";
 import { openSkills } from "./skills/skills.ts";
 import { openThreads } from "./threads/threads.ts";
 
-export interface Areas {
-  readonly routes: Routes;
-  readonly capabilities: readonly string[];
-  readonly scenarios: readonly Scenario[];
-  beforeArchive(conversationId: string): void;
-  forgetAgent(agentId: string): void;
-  forgetConversation(conversationId: string): void;
-  close(): void;
-}
+export type Areas = ReturnType<typeof openAreas>;
 
-export function openAreas(core: HqCore): Areas {
+export function openAreas(core: HqCore) {
   const plugins = openPlugins(core);
   const limits = openLimits(core);
   const areas: readonly Area[] = [
@@ -63,16 +53,16 @@ export function openAreas(core: HqCore): Areas {
     ),
     capabilities: [...new Set(areas.flatMap(({ capabilities = [] }) => capabilities))],
     scenarios: [...areas.flatMap(({ scenarios = [] }) => scenarios), crewletScenario(core, areas)],
-    beforeArchive(conversationId) {
+    beforeArchive(conversationId: string): void {
       for (const area of areas) area.beforeArchive?.(conversationId);
     },
-    forgetConversation(conversationId) {
+    forgetConversation(conversationId: string): void {
       for (const area of areas) area.forgetConversation?.(conversationId);
     },
-    forgetAgent(agentId) {
+    forgetAgent(agentId: string): void {
       for (const area of areas) area.forgetAgent?.(agentId);
     },
-    close() {
+    close(): void {
       for (const area of areas) area.close?.();
     },
   };

@@ -85,7 +85,7 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
   const useUp = (rest: (budget: Budget) => Partial<Budget["usage"]>): Step => ({
     act({ agentId, conversationId }: Scene) {
       spend(agentId, { ...rest(today(agentId)), turns: 12 }, conversationId);
-      return [{ say: "That was all I may spend on my own today." }];
+      return [{ say: "That's all I may spend on my own today." }];
     },
   });
 

@@ -11,7 +11,7 @@ const bash = (command: string, result: string, seconds: number): Step => ({
 
 /** Done in under a minute. */
 const RESEARCH: readonly Step[] = [
-  { think: "Night trains first, then what they cost beside a flight and a hotel." },
+  { think: "Night trains first, then what they cost compared with a flight and a hotel." },
   say("Let me look for night trains to Vienna."),
   {
     tool: {
@@ -30,7 +30,7 @@ const MODULES = ["dates", "invoices", "search", "exports", "reminders", "sign-in
 /** Goes on for some minutes. */
 const REPAIR: readonly Step[] = [
   ...MODULES.flatMap((name) => [
-    say(`Now the tests of ${name}.`),
+    say(`Now the tests for ${name}.`),
     bash(`npm test -- ${name}`, "1 failed, 11 passed", 9),
     say("One fails. It waits for a time instead of a state."),
     bash(`git apply fixes/${name}.patch && npm test -- ${name}`, "12 passed", 12),
@@ -49,6 +49,6 @@ export const liveChatsArea = (core: HqCore): Area => ({
         steps,
       );
     ask(mira.id, "The night train", "Is there a good night train to Vienna?", RESEARCH);
-    ask(otto.id, "Unsteady tests", "Some tests fail now and then. Please mend them.", REPAIR);
+    ask(otto.id, "Flaky tests", "Some tests fail now and then. Please fix them.", REPAIR);
   },
 });

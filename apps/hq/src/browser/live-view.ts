@@ -15,17 +15,11 @@ interface Viewer {
   timer: NodeJS.Timeout | undefined;
 }
 
-export interface LiveView {
-  start(frame: BrowserViewStartFrame): void;
-  receive(frame: RelayedClientFrame): void;
-  close(): void;
-}
-
 /** Shows one socket one browser at a time; the next picture waits until the last one was seen. */
 export function createLiveView(
   sessions: BrowserSessions,
   send: (frame: BrowserViewServerFrame) => void,
-): LiveView {
+) {
   let viewer: Viewer | null = null;
 
   const sendPicture = (current: Viewer) => {
@@ -60,7 +54,7 @@ export function createLiveView(
   });
 
   return {
-    start({ id, conversationId }) {
+    start({ id, conversationId }: BrowserViewStartFrame) {
       stop("replaced");
       const session = sessions.get(conversationId);
       if (!session) {
@@ -73,7 +67,7 @@ export function createLiveView(
       send({ type: "browser_view_started", id, ...size, url, title, control });
       sendPicture(viewer);
     },
-    receive(frame) {
+    receive(frame: RelayedClientFrame) {
       const current = viewer;
       if (current?.id !== frame.id) return;
       if (frame.type === "browser_view_stop") return stop("client");
@@ -84,7 +78,7 @@ export function createLiveView(
       clearTimeout(current.timer);
       current.timer = setTimeout(sendPicture, FRAME_INTERVAL_MS, current);
     },
-    close() {
+    close(): void {
       clearTimeout(viewer?.timer);
       viewer = null;
       unwatch();

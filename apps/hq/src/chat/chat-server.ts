@@ -1,4 +1,4 @@
-import { createServer, type Server } from "node:http";
+import { createServer } from "node:http";
 import { type WebSocket, WebSocketServer } from "ws";
 import { addressOf } from "../http/address.ts";
 import { sameSecret } from "../http/same-secret.ts";
@@ -8,13 +8,7 @@ const AUTHORIZATION_FAILED = 4401;
 const GOING_AWAY = 1001;
 const MAX_FRAME_BYTES = 256 * 1024 * 1024;
 
-export interface ChatServer {
-  readonly http: Server;
-  closeConversation(conversationId: string, code: number, reason: string): void;
-  close(): void;
-}
-
-export function createChatServer(token: string, dependencies: ChatSocketDependencies): ChatServer {
+export function createChatServer(token: string, dependencies: ChatSocketDependencies) {
   const http = createServer((_request, response) => response.writeHead(404).end());
   const upgrades = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
   const sockets = new Map<WebSocket, ChatSocket>();
@@ -36,12 +30,12 @@ export function createChatServer(token: string, dependencies: ChatSocketDependen
 
   return {
     http,
-    closeConversation(conversationId, code, reason) {
+    closeConversation(conversationId: string, code: number, reason: string): void {
       for (const socket of sockets.values()) {
         if (socket.conversationId() === conversationId) socket.close(code, reason);
       }
     },
-    close() {
+    close(): void {
       for (const socket of sockets.values()) socket.close(GOING_AWAY, "");
       http.close();
     },

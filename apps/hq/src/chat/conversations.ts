@@ -6,8 +6,7 @@ import {
   type MessagePage,
   UNTITLED,
 } from "@orvanta/desktop/shared/conversations.ts";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 import { conflict, Failure, found, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore, StoredMessage } from "../store/conversation-store.ts";
@@ -35,7 +34,7 @@ export function createConversations(dependencies: {
 
   const atRevision = (summary: HqConversationSummary, revision: number) => {
     if (summary.revision === revision) return;
-    throw new Failure("revision_conflict", "The conversation has changed meanwhile.", {
+    throw new Failure("revision_conflict", "The conversation has changed.", {
       retryable: true,
       details: { current: summary },
     });

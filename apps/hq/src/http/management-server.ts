@@ -41,8 +41,11 @@ export function createManagementServer(dependencies: {
     const isNews = isPlain(trials) && !url.pathname.endsWith("/resume");
     const body = isRecord(asked) ? (isNews ? asNew(asked) : asked) : {};
     const list = Array.isArray(asked) ? asked : null;
-    const answer = (await handle({ params, query: url.searchParams, headers, body, list })) ?? {};
-    return { status: 200, body: isPlain(trials) ? asPromised(answer) : answer };
+    const answer = await handle({ params, query: url.searchParams, headers, body, list });
+    if (!isPlain(trials)) return { status: 200, body: answer ?? {} };
+    return answer === undefined
+      ? { status: 204, body: "" }
+      : { status: 200, body: asPromised(answer) };
   };
 
   return createServer(async (request, response) => {

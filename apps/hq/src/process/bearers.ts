@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isNonemptyString, isRecord } from "@orvanta/desktop/shared/records.ts";
+import { isNonemptyString, isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 
 /** The three secrets of an HQ: they come over a pipe or the environment, never as arguments. */
 export interface Bearers {

@@ -4,12 +4,12 @@ import { once } from "node:events";
 import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { getProcessIdentity } from "@orvanta/desktop/process-identity.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { replaceJson } from "../store/replace-file.ts";
 import { connectChat } from "../testing/chat-client.ts";
 import { BEARERS, messageTo } from "../testing/test-hq.ts";
-import { processIdentity } from "./process-identity.ts";
 
 let dataDir: string;
 let children: ChildProcess[];
@@ -70,7 +70,7 @@ test("its files prove the running process, and its output holds no bearer", asyn
   const { startedAt } = health;
   expect(portsFile()).toMatchObject({ pid, startedAt });
   const lock = () => JSON.parse(readFileSync(join(dataDir, "hq.lock"), "utf8"));
-  const proof = { pid, startedAt, processIdentity: processIdentity(pid ?? 0) };
+  const proof = { pid, startedAt, processIdentity: await getProcessIdentity(pid ?? 0) };
   expect(lock()).toMatchObject(proof);
 
   hq.child.kill("SIGTERM");

@@ -1,10 +1,9 @@
 import { readFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { getProcessIdentity } from "@orvanta/desktop/process-identity.ts";
+import { isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 import { replaceJson } from "../store/replace-file.ts";
-import { processIdentity } from "./process-identity.ts";
 
 export interface RunningHq {
   readonly managementPort: number;
@@ -17,12 +16,12 @@ export interface RunningHq {
  * They stay when the HQ ends: with its process gone they prove nothing, while removing them would
  * hit the files of an HQ that starts at that moment.
  */
-export function announceRunningHq(dataDir: string, hq: RunningHq): () => void {
+export async function announceRunningHq(dataDir: string, hq: RunningHq): Promise<() => void> {
   const { pid } = process;
   const { startedAt } = hq;
   const computer = hostname();
-  const identity = processIdentity(pid) ?? undefined;
-  const lock = { pid, startedAt, processIdentity: identity, computer };
+  const processIdentity = (await getProcessIdentity(pid)) ?? undefined;
+  const lock = { pid, startedAt, processIdentity, computer };
   const files = { "hq.lock": lock, "ports.json": { ...hq, pid } };
 
   const isTold = (name: string) => readRecord(join(dataDir, name)).startedAt === startedAt;

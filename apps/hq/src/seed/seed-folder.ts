@@ -28,7 +28,7 @@ const QUESTIONS = [
   "Which train should I take on Friday?",
   "Tidy up the notes in the projects folder.",
   "What is still open for the logo?",
-  "The tests fail since this morning. Can you look?",
+  "The tests have been failing since this morning. Can you take a look?",
   "Summarise the long mail from the supplier.",
 ];
 

@@ -1,11 +1,8 @@
 import { type Database, fromJson } from "./database.ts";
 
-export interface SettingsStore {
-  get<T>(name: string, fallback: T): T;
-  set(name: string, value: unknown): void;
-}
+export type SettingsStore = ReturnType<typeof createSettingsStore>;
 
-export function createSettingsStore({ sql }: Database): SettingsStore {
+export function createSettingsStore({ sql }: Database) {
   const get = sql.prepare("SELECT value FROM settings WHERE name = ?");
   const put = sql.prepare("INSERT OR REPLACE INTO settings VALUES (?, ?)");
   return {
@@ -13,7 +10,7 @@ export function createSettingsStore({ sql }: Database): SettingsStore {
       const row = get.get(name);
       return row ? fromJson<T>(row.value) : fallback;
     },
-    set: (name, value) => void put.run(name, JSON.stringify(value)),
+    set: (name: string, value: unknown) => void put.run(name, JSON.stringify(value)),
   };
 }
 

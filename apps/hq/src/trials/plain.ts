@@ -24,20 +24,26 @@ const UNTOLD = new Set([
   "routedBy",
   "originDetail",
   "retryOf",
+  "deliveredAt",
+  "oneShot",
 ]);
 
-const UNTOLD_IF_USUAL = new Set(["paths", "goal", "archivedAt", "effort", "deliveryKind"]);
+const UNTOLD_IF_EMPTY = new Set(["paths", "fallbackModels", "mcpServers", "tools"]);
 
-const isUsual = (value: unknown) =>
-  value === null || value === "normal" || (Array.isArray(value) && value.length === 0);
+/** Frames name these keys in any case. */
+const TOLD_AS_NULL = new Set(["credentialSlot", "authMethod", "credentialRevision"]);
+
+const isUntold = (key: string, value: unknown) =>
+  UNTOLD.has(key) ||
+  (key === "deliveryKind" && value === "normal") ||
+  (value === null && !TOLD_AS_NULL.has(key)) ||
+  (UNTOLD_IF_EMPTY.has(key) && Array.isArray(value) && value.length === 0);
 
 /** An answer or a frame without what an HQ may keep to itself. */
 export function asPromised(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(asPromised);
   if (!isRecord(value)) return value;
-  const told = Object.entries(value).filter(
-    ([key, field]) => !UNTOLD.has(key) && !(UNTOLD_IF_USUAL.has(key) && isUsual(field)),
-  );
+  const told = Object.entries(value).filter(([key, field]) => !isUntold(key, field));
   return Object.fromEntries(told.map(([key, field]) => [key, asPromised(field)]));
 }
 

@@ -103,6 +103,10 @@ test("a plain HQ keeps to itself what it may, and knows nothing again that comes
   const create = () => hq.client.createConversation(conversation.agentId, requestId);
   expect((await create()).id).not.toBe((await create()).id);
 
+  // Where there is nothing to say it says nothing.
+  await hq.client.mcpSetAllowlist(["https://*"]);
+  expect(await hq.client.mcpGetAllowlist()).toEqual(["https://*"]);
+
   const message = messageTo(conversation, "Hello");
   chat.send(message);
   await chat.frame("done");

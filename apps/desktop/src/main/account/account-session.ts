@@ -24,17 +24,10 @@ export interface AccountSessionDeps {
   readonly noteFreshSignIn: () => void;
 }
 
-/** Keeps the main process in step with the sign-in that the page reports. */
-export interface AccountHandlers {
-  /** `fresh` is a sign-in that the user has just made, not one from an earlier run. */
-  signedIn(email: string, fresh: boolean, identity: AccountIdentity): Promise<void>;
-  signedOut(): Promise<void>;
-  tokenChanged(identity: AccountIdentity): void;
-  /** Whether anybody has been signed in since the start. */
-  wasSignedIn(): boolean;
-}
+export type AccountHandlers = ReturnType<typeof createAccountHandlers>;
 
-export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers {
+/** Keeps the main process in step with the sign-in that the page reports. */
+export function createAccountHandlers(deps: AccountSessionDeps) {
   const { analytics } = deps;
   let held: AccountIdentity | null = null;
 
@@ -53,7 +46,8 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
     deps.saveEmail(email).catch(logFailed("saving the account's e-mail"));
 
   return {
-    async signedIn(email, fresh, identity) {
+    /** `fresh` is a sign-in that the user has just made, not one from an earlier run. */
+    async signedIn(email: string, fresh: boolean, identity: AccountIdentity): Promise<void> {
       if (fresh) deps.noteFreshSignIn();
       adopt(identity, !fresh);
       const signal = analytics.accountSignal();
@@ -66,7 +60,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
       deps.healChatToken().catch(logFailed("chat token repair"));
     },
 
-    async signedOut() {
+    async signedOut(): Promise<void> {
       const before = held;
       await analytics.signOut(deps.clearToken);
       // Meanwhile another account has signed in, or the same one stays: its sign-out failed in the page.
@@ -76,7 +70,8 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
       await saveEmail(undefined);
     },
 
-    tokenChanged: (identity) => adopt(identity, false),
+    tokenChanged: (identity: AccountIdentity) => adopt(identity, false),
+    /** Whether anybody has been signed in since the start. */
     wasSignedIn: () => held !== null,
   };
 }

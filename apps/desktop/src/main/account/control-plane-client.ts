@@ -70,24 +70,6 @@ export interface AnalyticsBatch {
   }[];
 }
 
-export interface ControlPlaneClient {
-  /** Also the way to ask whether a pending approval has been decided. */
-  createGateway(gateway: NewGateway): Promise<PendingApproval | GatewayRegistration>;
-  updateGatewayDisplayName(gatewayId: string, displayName: string): Promise<void>;
-  createPairing(gatewayId: string, deviceLabel: string): Promise<PairingMint>;
-  claimPairingCredential(gatewayId: string, pairingId: string): Promise<PairingClaim>;
-  setWebChatToken(gatewayId: string, chatToken: string): Promise<void>;
-  listGateways(): Promise<AccountGateway[]>;
-  deleteGateway(gatewayId: string): Promise<void>;
-  revokePairing(gatewayId: string, pairingId: string): Promise<void>;
-  listSigners(): Promise<Signer[]>;
-  sendEvents(batch: AnalyticsBatch, signal: AbortSignal): Promise<void>;
-  getFlags(signal: AbortSignal): Promise<Record<string, unknown>>;
-  getAnalyticsEnabled(signal: AbortSignal): Promise<boolean>;
-  getAnalyticsPreference(signal: AbortSignal): Promise<AnalyticsPreference>;
-  setAnalyticsEnabled(enabled: boolean, signal: AbortSignal): Promise<boolean>;
-}
-
 interface RequestOptions {
   readonly body?: unknown;
   /** What of the body is for the account alone, and must not come back in a failure. */
@@ -95,12 +77,14 @@ interface RequestOptions {
   readonly signal?: AbortSignal;
 }
 
+export type ControlPlaneClient = ReturnType<typeof createControlPlaneClient>;
+
 /** Reaches the hosted control plane for the account whose bearer `getToken` gives. */
 export function createControlPlaneClient(
   baseUrl: string,
   getToken: () => Promise<string | null>,
   transport: typeof fetch = fetch,
-): ControlPlaneClient {
+) {
   const root = baseUrl.replace(/\/+$/, "");
 
   const send = async (method: string, path: string, { body, secrets, signal }: RequestOptions) => {
@@ -145,17 +129,18 @@ export function createControlPlaneClient(
   };
 
   return {
-    async createGateway({ gatewayId, publicKey, displayName = null }) {
-      const body = { gatewayId, publicKey, displayName };
+    /** Also the way to ask whether a pending approval has been decided. */
+    async createGateway({ gatewayId, publicKey, displayName }: NewGateway) {
+      const body = { gatewayId, publicKey, displayName: displayName ?? null };
       const answer = await call("POST", "/v1/gateways", { body });
       return answer.status === "pending" ? pendingApproval(answer) : registration(answer);
     },
 
-    async updateGatewayDisplayName(gatewayId, displayName) {
+    async updateGatewayDisplayName(gatewayId: string, displayName: string) {
       await call("PATCH", gatewayPath(gatewayId), { body: { displayName } });
     },
 
-    async createPairing(gatewayId, deviceLabel) {
+    async createPairing(gatewayId: string, deviceLabel: string) {
       const { capabilities } = await call("GET", "/health");
       if (!Array.isArray(capabilities) || !capabilities.includes(PAIRING_ID_CAPABILITY)) {
         throw new Error(
@@ -166,7 +151,7 @@ export function createControlPlaneClient(
       return pairingMint(await call("POST", path, { body: { deviceLabel } }));
     },
 
-    async claimPairingCredential(gatewayId, pairingId) {
+    async claimPairingCredential(gatewayId: string, pairingId: string): Promise<PairingClaim> {
       const path = `${pairingPath(gatewayId, pairingId)}/credential`;
       const answer = await send("POST", path, {});
       const kind = CLAIM_BY_STATUS.get(answer.status);
@@ -181,14 +166,14 @@ export function createControlPlaneClient(
       return { kind: "ready", credential };
     },
 
-    async setWebChatToken(gatewayId, chatToken) {
+    async setWebChatToken(gatewayId: string, chatToken: string) {
       await call("PUT", `${gatewayPath(gatewayId)}/web-chat-token`, {
         body: { chatToken },
         secrets: [chatToken],
       });
     },
 
-    async listGateways() {
+    async listGateways(): Promise<AccountGateway[]> {
       const answer = await call("GET", "/v1/gateways");
       return Promise.all(
         recordsIn(answer, "gateways").map(async (gateway) =>
@@ -197,34 +182,35 @@ export function createControlPlaneClient(
       );
     },
 
-    deleteGateway: (gatewayId) => remove(gatewayPath(gatewayId)),
+    deleteGateway: (gatewayId: string) => remove(gatewayPath(gatewayId)),
 
-    revokePairing: (gatewayId, pairingId) => remove(pairingPath(gatewayId, pairingId)),
+    revokePairing: (gatewayId: string, pairingId: string) =>
+      remove(pairingPath(gatewayId, pairingId)),
 
-    async listSigners() {
+    async listSigners(): Promise<Signer[]> {
       const answer = await call("GET", "/v1/signers");
       return recordsIn(answer, "signers").map(({ status }) => ({ status: String(status) }));
     },
 
-    async sendEvents(batch, signal) {
+    async sendEvents(batch: AnalyticsBatch, signal: AbortSignal) {
       await call("POST", "/v1/events", { body: batch, signal });
     },
 
-    async getFlags(signal) {
+    async getFlags(signal: AbortSignal): Promise<Record<string, unknown>> {
       const { flags } = await call("GET", "/v1/flags", { signal });
       return isRecord(flags) ? flags : {};
     },
 
-    async getAnalyticsEnabled(signal) {
+    async getAnalyticsEnabled(signal: AbortSignal) {
       return (await call("GET", "/v1/analytics", { signal })).enabled === true;
     },
 
-    async getAnalyticsPreference(signal) {
+    async getAnalyticsPreference(signal: AbortSignal): Promise<AnalyticsPreference> {
       const { enabled, available } = await call("GET", "/v1/analytics", { signal });
       return { enabled: enabled === true, available: available === true };
     },
 
-    async setAnalyticsEnabled(enabled, signal) {
+    async setAnalyticsEnabled(enabled: boolean, signal: AbortSignal) {
       const answer = await call("PUT", "/v1/analytics", { body: { enabled }, signal });
       return answer.enabled === true;
     },

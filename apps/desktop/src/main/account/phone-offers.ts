@@ -1,5 +1,5 @@
 import type { MessageBoxOptions } from "electron";
-import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
+import type { PhoneApprovalOutcome } from "../../shared/account.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
@@ -8,33 +8,23 @@ import { ALLOW_BUTTON, phoneApprovalDialog, plainLine } from "./phone-approval-d
 
 const PHONE_TOO_MANY_CODES_MESSAGE = "Too many codes. Try again in an hour.";
 
-/**
- * Adds a trusted phone to the account: the HQ makes a code, a phone scans it, and the user is asked
- * here, where no page can answer for them. One code is open at a time, and only while they can see it.
- */
-export interface PhoneOffers {
-  /** None where the HQ can't add phones. */
-  create(): Promise<PhoneOffer | null>;
-  cancel(offerId: string): Promise<void>;
-  listApprovals(): Promise<PhoneApprovalList | null>;
-  confirm(approvalId: string): Promise<PhoneApprovalOutcome>;
-  /** The user has left the computer; the page is told. */
-  closeOn(reason: "sleep" | "lock"): void;
-  /** The page that showed the code is gone. */
-  releasePage(): void;
-}
-
 interface OpenOffer {
   readonly offerId: string;
   /** Takes the offer's question off the screen. */
   readonly closing: AbortController;
 }
 
+export type PhoneOffers = ReturnType<typeof createPhoneOffers>;
+
+/**
+ * Adds a trusted phone to the account: the HQ makes a code, a phone scans it, and the user is asked
+ * here, where no page can answer for them. One code is open at a time, and only while they can see it.
+ */
 export function createPhoneOffers(deps: {
   hq(): Promise<GatewayManagementClient>;
   ask: (question: MessageBoxOptions) => Promise<number>;
   onClosed: (offerId: string) => void;
-}): PhoneOffers {
+}) {
   const { hq } = deps;
   const making = createLatest();
   let open: OpenOffer | null = null;
@@ -87,6 +77,7 @@ export function createPhoneOffers(deps: {
   return {
     listApprovals,
 
+    /** None where the HQ can't add phones. */
     async create() {
       const { isLast: isWanted } = making.begin();
       const offer = await (await hq()).createPhoneOffer().catch(sayTooManyCodes);
@@ -99,12 +90,12 @@ export function createPhoneOffers(deps: {
       return offer;
     },
 
-    async cancel(offerId) {
+    async cancel(offerId: string): Promise<void> {
       if (open?.offerId === offerId) forget();
       await cancel(offerId);
     },
 
-    async confirm(approvalId) {
+    async confirm(approvalId: string): Promise<PhoneApprovalOutcome> {
       if (isConfirming) throw new Error("A confirm is already open.");
       isConfirming = true;
       try {
@@ -114,12 +105,14 @@ export function createPhoneOffers(deps: {
       }
     },
 
-    closeOn(reason) {
+    /** The user has left the computer; the page is told. */
+    closeOn(reason: "sleep" | "lock"): void {
       const offerId = close(reason);
       if (offerId) deps.onClosed(offerId);
     },
 
-    releasePage() {
+    /** The page that showed the code is gone. */
+    releasePage(): void {
       close("window close or reload");
     },
   };

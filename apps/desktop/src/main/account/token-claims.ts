@@ -1,5 +1,4 @@
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 
 /** What a bearer says of itself; nothing for a text that isn't one. */
 export function tokenClaims(token: string): Readonly<Record<string, unknown>> {

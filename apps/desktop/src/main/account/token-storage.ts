@@ -2,8 +2,7 @@ import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { TokenStorage } from "@clerk/electron";
 import { ACCOUNT_TOKEN_KEY } from "../../shared/account.ts";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 
 const TOKEN_FILE = "clerk-tokens";
 

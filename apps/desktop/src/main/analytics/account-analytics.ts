@@ -1,5 +1,5 @@
 import type { AccountAnalytics } from "../account/account-session.ts";
-import { bounded } from "../lib/bounded.ts";
+import { bounded } from "../lib/in-background.ts";
 import type { DesktopAnalytics } from "./desktop-analytics.ts";
 import type { LaunchAnalyticsSession } from "./launch-session.ts";
 

@@ -3,21 +3,13 @@ import type { DesktopAnalytics } from "./desktop-analytics.ts";
 
 const FLAG_REFRESH_MS = 600_000;
 
-/** Counts the launch once its account is known, and keeps the feature flags fresh from then on. */
-export interface LaunchAnalyticsSession {
-  /** False when the account isn't known yet: the launch then waits for `resume`. */
-  start(): Promise<boolean>;
-  /** False when no launch was waiting. */
-  resume(): Promise<boolean>;
-  /** For a sign-in that the user has just made. */
-  openIfNone(): void;
-  stop(): void;
-}
+export type LaunchAnalyticsSession = ReturnType<typeof createLaunchAnalyticsSession>;
 
+/** Counts the launch once its account is known, and keeps the feature flags fresh from then on. */
 export function createLaunchAnalyticsSession(deps: {
   readonly analytics: DesktopAnalytics;
   readonly replayErrors: () => void;
-}): LaunchAnalyticsSession {
+}) {
   const { analytics } = deps;
   let opened = false;
   let pending = false;
@@ -56,16 +48,19 @@ export function createLaunchAnalyticsSession(deps: {
   };
 
   return {
-    start() {
+    /** False when the account isn't known yet: the launch then waits for `resume`. */
+    start(): Promise<boolean> {
       keepFlagsFresh();
       pending = true;
       return run();
     },
-    async resume() {
+    /** False when no launch was waiting. */
+    async resume(): Promise<boolean> {
       keepFlagsFresh();
       return pending && run();
     },
-    openIfNone() {
+    /** For a sign-in that the user has just made. */
+    openIfNone(): void {
       open();
       keepFlagsFresh();
     },

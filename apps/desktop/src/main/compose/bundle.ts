@@ -1,22 +1,33 @@
+import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { app } from "electron";
 import type { BuildChannel } from "../../shared/app.ts";
-import { readBundleHome, readBundleName } from "../hq-lifecycle/data-home/bundle-values.ts";
-import { buildChannelOf } from "../launch/build-channel.ts";
 import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 
+/** The data home that a macOS bundle sets for itself. */
+export const readBundleHome = (): string | null => readBundle("LSEnvironment.ORVANTA_HOME");
+
+const readBundleName = () => readBundle("CFBundleName");
+
+export function buildChannel(): BuildChannel {
+  if (!app.isPackaged) return "dev";
+  if (RENDERER_CHANNEL.channel === "qa") return "qa";
+  // A staging build says in its name what it is.
+  return /\bstaging\b/i.test(readBundleName() ?? "") ? "staging" : "production";
+}
+
 /** Only a packaged application on macOS has a bundle that says more about it. */
-const fromBundle = (read: (infoPlist: string) => string | null) => (): string | null =>
-  app.isPackaged && process.platform === "darwin"
-    ? read(join(process.resourcesPath, "../Info.plist"))
-    : null;
-
-export const bundleHome = fromBundle(readBundleHome);
-const bundleName = fromBundle(readBundleName);
-
-export const buildChannel = (): BuildChannel =>
-  buildChannelOf({
-    packaged: app.isPackaged,
-    compiledChannel: RENDERER_CHANNEL.channel,
-    bundleName: bundleName(),
-  });
+function readBundle(key: string): string | null {
+  if (!app.isPackaged || process.platform !== "darwin") return null;
+  const infoPlist = join(process.resourcesPath, "../Info.plist");
+  try {
+    const value = execFileSync("plutil", ["-extract", key, "raw", "-o", "-", infoPlist], {
+      stdio: ["ignore", "pipe", "ignore"],
+      timeout: 2000,
+      encoding: "utf8",
+    });
+    return value.trim() || null;
+  } catch {
+    return null;
+  }
+}

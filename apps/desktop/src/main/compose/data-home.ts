@@ -8,18 +8,17 @@ import {
 } from "../hq-lifecycle/data-home/paths.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
-import { ensurePrivateFolder } from "../lib/private-folder.ts";
+import { ensurePrivateFolder } from "../lib/files.ts";
 import { initKmLogging } from "../log/km-log.ts";
 import { createRemoteHqs } from "../remote-hq/remote-hqs.ts";
 import { createDraftStore } from "../settings/draft-store.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
-import { bundleHome } from "./bundle.ts";
+import { readBundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
 import { openSecretStore } from "./secret-store.ts";
-
 /** Finds or makes the folders of this run, with its secrets, and starts the log in them. */
 export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
-  const hqHome = profileHqHome(process.env, bundleHome);
+  const hqHome = profileHqHome(process.env, readBundleHome);
   if (hqHome) {
     process.env.ORVANTA_HOME = hqHome;
     console.info(`[hq] KM_DATA_DIR is set: HQ folders live in ${hqHome}`);

@@ -25,7 +25,6 @@ import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
 import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
-
 /** The HQ of this computer: its keys, its process, and what brings it back. */
 export async function superviseLocalHq(
   deps: Pick<Services, "home" | "controlPlane" | "push" | "scriptFolder"> & {

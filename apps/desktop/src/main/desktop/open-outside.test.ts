@@ -58,7 +58,9 @@ test("only folders are opened, and a program is only shown", async () => {
   expect(shell.showItemInFolder.mock.calls).toEqual([[program]]);
 
   await writeFile(join(home, "run.sh"), "");
-  await expect(openFolder(join(home, "run.sh"), shell, "linux")).rejects.toThrow(/only folders/);
+  await expect(openFolder(join(home, "run.sh"), shell, "linux")).rejects.toThrow(
+    /only open folders/,
+  );
   for (const path of ["~/work", "work", "", `//${home}`, "\\\\server\\share"]) {
     await expect(openFolder(path, shell, "linux")).rejects.toThrow(/full path|this computer/);
   }

@@ -71,11 +71,11 @@ export async function openFolder(
   platform = process.platform,
 ): Promise<void> {
   // Even a look at another computer's folder makes Windows sign in there.
-  if (/^[\\/]{2}/.test(path)) throw new Error("orvanta opens only folders of this computer.");
+  if (/^[\\/]{2}/.test(path)) throw new Error("orvanta can only open folders on this computer.");
   if (!isAbsolute(path)) throw new Error("orvanta needs the full path of the folder to open it.");
   if (!existsSync(path)) await mkdir(path, { recursive: true });
   if (!(await stat(path)).isDirectory()) {
-    throw new Error("orvanta opens only folders here, and this is a file.");
+    throw new Error("This is a file. orvanta can only open folders here.");
   }
   const isProgram = platform === "darwin" && existsSync(join(path, "Contents"));
   if (isProgram) return shell.showItemInFolder(path);

@@ -1,33 +1,15 @@
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import {
-  type ActiveHq,
-  type ConnectionSettings,
-  createActiveHq,
-  type LocalHq,
-} from "./active-hq/active-hq.ts";
+import { type ConnectionSettings, createActiveHq, type LocalHq } from "./active-hq/active-hq.ts";
 import { chatConnection, type RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
-import { type ChatRuntime, createChatRuntime } from "./chat/chat-runtime.ts";
-import { type ChatService, createChatService } from "./chat/chat-service.ts";
+import { createChatRuntime } from "./chat/chat-runtime.ts";
+import { createChatService } from "./chat/chat-service.ts";
 import { readCoarseLocation } from "./chat/coarse-location.ts";
 import { createConversationCaches } from "./conversations/conversation-cache.ts";
-import {
-  type ConversationController,
-  createConversationController,
-} from "./conversations/conversation-controller.ts";
-import { type BrowserViewClient, createBrowserViewClient } from "./sockets/browser-view.ts";
+import { createConversationController } from "./conversations/conversation-controller.ts";
+import { createBrowserViewClient } from "./sockets/browser-view.ts";
 
-export interface HqConnection {
-  readonly activeHq: ActiveHq;
-  readonly runtime: ChatRuntime;
-  readonly chat: ChatService;
-  readonly conversations: ConversationController;
-  readonly browserView: BrowserViewClient;
-  /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
-  releasePage(pageId?: number): void;
-  /** For the end of the application; the HQ runs on. */
-  close(): Promise<void>;
-}
+export type HqConnection = ReturnType<typeof createHqConnection>;
 
 /** Everything between the application and its HQ, for the application's whole life. */
 export function createHqConnection(deps: {
@@ -38,7 +20,7 @@ export function createHqConnection(deps: {
   dataDir: string;
   system: { getLocale(): string; getLocaleCountryCode(): string };
   push: PushToPage;
-}): HqConnection {
+}) {
   const { settings, push } = deps;
   const activeHq = createActiveHq(deps);
   const conversations = createConversationController();
@@ -61,12 +43,14 @@ export function createHqConnection(deps: {
     chat,
     conversations,
     browserView,
-    releasePage(pageId) {
+    /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
+    releasePage(pageId?: number): void {
       browserView.stop();
       if (pageId === undefined) chat.releaseAllConversationWatches();
       else chat.releaseConversationWatches(pageId);
     },
-    async close() {
+    /** For the end of the application; the HQ runs on. */
+    async close(): Promise<void> {
       await chat.drainBackgroundTasks();
       runtime.dispose();
       browserView.stop();

@@ -8,10 +8,8 @@ import type { ChatIpcResult } from "../../shared/conversations.ts";
 import { isAbsence } from "../../shared/failure-kinds.ts";
 import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
 import { failureKind, toldFailure } from "../hq-connection/management/told-failure.ts";
-import { chatIpcError } from "./chat-failure.ts";
-import { logFailure, noteSuccess } from "./log-failure.ts";
+import { chatIpcError, logFailure, noteSuccess } from "./chat-failure.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
-
 /** The page that calls; pages are told apart by identity. */
 export interface PageSender {
   readonly id: number;

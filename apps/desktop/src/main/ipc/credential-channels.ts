@@ -4,9 +4,8 @@ import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import { createKeyTrials } from "../account/provider-sign-ins/key-trials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { bounded } from "../lib/bounded.ts";
+import { bounded } from "../lib/in-background.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-
 export function registerCredentialChannels(
   channels: ChannelRegistry,
   deps: {

@@ -129,7 +129,7 @@ test.each([
 });
 
 test.each([
-  ["", "links no real WhatsApp account"],
+  ["", "can't link a real WhatsApp account"],
   ["http://127.0.0.1:1", "doesn't answer at http://127.0.0.1:1."],
 ])("with the stand-in at %j the pairing says why it fails", async (address, failure) => {
   const { pair } = await setUp();

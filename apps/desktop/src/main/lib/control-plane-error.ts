@@ -1,5 +1,4 @@
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 
 /** An answer of the control plane that isn't a success. */
 export class ControlPlaneError extends Error {

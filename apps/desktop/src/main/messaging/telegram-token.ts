@@ -1,6 +1,5 @@
 import type { TelegramBot } from "../../shared/integrations.ts";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 

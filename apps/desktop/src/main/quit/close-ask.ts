@@ -1,6 +1,6 @@
 import type { Leaving } from "../../shared/app.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
-import { bounded } from "../lib/bounded.ts";
+import { bounded } from "../lib/in-background.ts";
 
 const CLOSE_ACK_TIMEOUT_MS = 1000;
 

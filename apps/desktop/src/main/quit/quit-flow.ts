@@ -17,11 +17,11 @@ export const HQ_STAYS_ON = "Your HQ runs on another computer. It keeps running."
 
 /** The one of this computer may run on beside it, and doesn't start again with the application. */
 const OTHER_HQ_STOPS =
-  "The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.";
+  "The HQ on this computer stops, and so do its running tasks. Your phone and web app lose it until you use it here again.";
 
 /** Of whatever ends the application before a deployed HQ was taken into use. */
 export const NEW_HQ_IS_LOST =
-  "You don't use the new HQ on your server yet. If you go on, you have to deploy it again.";
+  "You are not using the new HQ on your server yet. If you continue, you will have to deploy it again.";
 
 /** Of whatever ends the application while the disk takes no drafts. */
 export const TYPED_IS_LOST =

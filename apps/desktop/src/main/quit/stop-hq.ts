@@ -1,5 +1,5 @@
 import { inTime } from "../../shared/in-time.ts";
-import { bounded } from "../lib/bounded.ts";
+import { bounded } from "../lib/in-background.ts";
 
 const QUIT_CLEANUP_TIMEOUT_MS = 2000;
 const QUIT_STOP_TIMEOUT_MS = 20_000;

@@ -8,7 +8,7 @@ import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { getProcessIdentity } from "../hq-lifecycle/process/process-identity.ts";
 import { servingHq } from "../hq-lifecycle/process/running-files.ts";
 import { hqFolderHoldsData } from "../hq-lifecycle/secrets/store-facts.ts";
-import { bounded } from "../lib/bounded.ts";
+import { bounded } from "../lib/in-background.ts";
 import type { RemoteHqs } from "./remote-hqs.ts";
 
 /** A keychain or an account service that is slow must not hold up the list. */

@@ -1,13 +1,12 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { parseJson } from "../../shared/json.ts";
+import { connectionProfile, type GatewayConnectionProfile } from "../../shared/hq.ts";
+import { readAs } from "../../shared/reader.ts";
+import { parseJson } from "../../shared/records.ts";
 import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
-import { readAs } from "../lib/reader.ts";
-import { connectionProfile } from "../settings/settings-store.ts";
 import type { RemoteHq } from "./relay-input.ts";
 
 /**

@@ -1,12 +1,11 @@
 import { appendFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
-import { unlessMissing } from "../lib/file-errors.ts";
+import { unlessMissing } from "../lib/files.ts";
 
 /** No disk has to keep up with a typist, and nobody misses what a power cut takes of this time. */
 const SAVE_AFTER_MS = 2000;
@@ -14,17 +13,7 @@ const SAVE_AFTER_MS = 2000;
 const SAVE_AGAIN_MS = 10_000;
 
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
-export interface DraftStore {
-  read(): Promise<Drafts>;
-  /** A draft that is null goes. */
-  write(changes: Drafts): void;
-  /** Never fails: what could not be written is tried again. */
-  save(): Promise<void>;
-  /** Whether the disk takes nothing, so that what was typed would end with the application. */
-  isStuck(): boolean;
-}
-
-export function createDraftStore(dataDir: string): DraftStore {
+export function createDraftStore(dataDir: string) {
   const path = join(dataDir, "drafts.json");
   const inTurn = createTurns();
   let unsaved: Drafts = {};
@@ -52,6 +41,7 @@ export function createDraftStore(dataDir: string): DraftStore {
     }
   }
 
+  /** Never fails: what could not be written is tried again. */
   function save(): Promise<void> {
     clearTimeout(timer);
     timer = undefined;
@@ -71,12 +61,14 @@ export function createDraftStore(dataDir: string): DraftStore {
 
   return {
     read: () => inTurn(async () => withChanges(await read(), unsaved)),
-    write(changes) {
+    /** A draft that is null goes. */
+    write(changes: Drafts): void {
       unsaved = { ...unsaved, ...changes };
       note(isRefused ? unsaved : changes);
       timer ??= setTimeout(save, SAVE_AFTER_MS);
     },
     save,
+    /** Whether the disk takes nothing, so that what was typed would end with the application. */
     isStuck: () => isRefused && !isSaved(),
   };
 }

@@ -1,42 +1,15 @@
 import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
-import type { DesktopSettings, SettingsPatch } from "../../shared/settings.ts";
+import { readAs } from "../../shared/reader.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
+import {
+  type DesktopSettings,
+  desktopSettings,
+  type SettingsPatch,
+} from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
-import { unlessMissing } from "../lib/file-errors.ts";
-import { flag, list, number, optional, orElse, readAs, record, text } from "../lib/reader.ts";
-import { readSmallFile } from "../lib/small-file.ts";
-
-export const connectionProfile = record<GatewayConnectionProfile>({
-  mode: orElse(text, "local"),
-  name: optional(text),
-  managementBaseUrl: optional(text),
-  chatBaseUrl: optional(text),
-  updatedAt: optional(text),
-  gatewayId: optional(text),
-  apiVersion: optional(number),
-  capabilities: optional(list(text)),
-  keysId: optional(text),
-  server: optional(text),
-});
-
-const desktopSettings = record<DesktopSettings>({
-  activeHqId: optional(text),
-  setupCompletedAt: optional(text),
-  gatewayConnection: optional(connectionProfile),
-  accountEmail: optional(text),
-  closeSheetSeen: optional(flag),
-  companionWindowPos: optional(
-    record<NonNullable<DesktopSettings["companionWindowPos"]>>({ x: number, y: number }),
-  ),
-  defaultModel: optional(text),
-  defaultFallbackModels: optional(list(text)),
-  deploying: optional(text),
-  hqId: optional(text),
-});
+import { readSmallFile, unlessMissing } from "../lib/files.ts";
 
 export interface SettingsStore {
   /**

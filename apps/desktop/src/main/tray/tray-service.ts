@@ -7,23 +7,6 @@ import { type TrayState, trayStatus } from "./tray-menu.ts";
 const TRAY_COUNTS_FALLBACK_MS = 600_000;
 const TRAY_PHONES_MIN_GAP_MS = 60_000;
 
-/** The icon in the menu bar with what it tells: the HQ's name, its state and who is there. */
-export interface TrayService {
-  exists(): boolean;
-  start(): void;
-  tearDown(): void;
-  label(): string;
-  /** Reads the name anew and answers it. */
-  refreshLabel(): Promise<string>;
-  pollerStatus(): GatewayStatus;
-  setPollerStatus(status: GatewayStatus): void;
-  setAgents(count: number): void;
-  setPhones(count: number): void;
-  offerUpdate(restart: () => void): void;
-  /** The main window went into the tray: says so once in a run, and shows where each time. */
-  onWindowHidden(): void;
-}
-
 export interface TrayServiceDeps {
   readonly createTray: (state: () => TrayState, onMenuOpen: () => void) => HqTray;
   readonly hqName: () => Promise<string>;
@@ -37,7 +20,10 @@ export interface TrayServiceDeps {
   readonly notify: (title: string, body: string) => void;
 }
 
-export function createTrayService(deps: TrayServiceDeps): TrayService {
+export type TrayService = ReturnType<typeof createTrayService>;
+
+/** The icon in the menu bar with what it tells: the HQ's name, its state and who is there. */
+export function createTrayService(deps: TrayServiceDeps) {
   let tray: HqTray | undefined;
   let stopCounting = () => {};
   let poller: GatewayStatus = "starting";
@@ -58,7 +44,8 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   });
   const refresh = () => tray?.refresh();
 
-  const refreshLabel = async () => {
+  /** Reads the name anew and answers it. */
+  const refreshLabel = async (): Promise<string> => {
     label = await deps.hqName();
     isElsewhere = await deps.isHqElsewhere();
     refresh();
@@ -91,7 +78,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
 
   return {
     exists: () => tray !== undefined,
-    start() {
+    start(): void {
       try {
         tray = deps.createTray(state, () => void refreshCounts());
       } catch (error) {
@@ -100,7 +87,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
       stopCounting = quietInterval(() => void refreshCounts(), TRAY_COUNTS_FALLBACK_MS);
       void refreshLabel();
     },
-    tearDown() {
+    tearDown(): void {
       stopCounting();
       tray?.destroy();
       tray = undefined;
@@ -108,24 +95,25 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
     label: () => label,
     refreshLabel,
     pollerStatus: () => poller,
-    setPollerStatus(status) {
+    setPollerStatus(status: GatewayStatus): void {
       poller = status;
       refresh();
       if (status === "healthy") void refreshCounts({ force: true });
     },
-    setAgents(count) {
+    setAgents(count: number): void {
       agents = count;
       refresh();
     },
-    setPhones(count) {
+    setPhones(count: number): void {
       phones = count;
       refresh();
     },
-    offerUpdate(restart) {
+    offerUpdate(restart: () => void): void {
       restartToUpdate = restart;
       refresh();
     },
-    onWindowHidden() {
+    /** The main window went into the tray: says so once in a run, and shows where each time. */
+    onWindowHidden(): void {
       inBackground(announceHide(), "[tray] hide announce failed:");
       void refreshCounts();
     },

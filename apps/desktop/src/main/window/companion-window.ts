@@ -11,19 +11,6 @@ import type { MainWindow, MainWindowDeps } from "./main-window.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { createReloadLimit } from "./window-recovery.ts";
 
-/** The pet's window. The main window's page decides whether it is wanted and what it shows. */
-export interface Companion {
-  setCompanionVisible(visible: boolean, settings: PositionSettings): void;
-  /** The main window is back: so is the companion, if it is wanted. */
-  restoreCompanion(): void;
-  /** Closes the window; the page's wish stays. */
-  destroyCompanionWindow(): void;
-  isCompanionSender(sender: { readonly id: number }): boolean;
-  forwardPet(selection: unknown): void;
-  sendCompanionCommand(command: "show" | "hide"): void;
-  toggleCompanionFromMenu(visible: boolean): Promise<void>;
-}
-
 type StoredPosition = Pick<DesktopSettings, "companionWindowPos">;
 
 interface PositionSettings {
@@ -45,7 +32,10 @@ interface CompanionDeps {
 /** Linux tells of every step of a drag, and never of its end. */
 const DRAG_SETTLED_MS = 300;
 
-export function createCompanion(deps: CompanionDeps): Companion {
+export type Companion = ReturnType<typeof createCompanion>;
+
+/** The pet's window. The main window's page decides whether it is wanted and what it shows. */
+export function createCompanion(deps: CompanionDeps) {
   const { mainWindow, screen } = deps;
   let current: BrowserWindow | undefined;
   /** The page's last "show", with the settings that hold the position. It outlasts a stay in the tray. */
@@ -70,12 +60,14 @@ export function createCompanion(deps: CompanionDeps): Companion {
     deps.setMenuChecked(value);
   }
 
+  /** The main window is back: so is the companion, if it is wanted. */
   function restoreCompanion(): void {
     if (!wanted || !mainIsOnDesktop()) return;
     setOpen(true);
     if (!live()) inBackground(createCompanionWindow(wanted), "[companion] could not open:");
   }
 
+  /** Closes the window; the page's wish stays. */
   function destroyCompanionWindow(): void {
     setOpen(false);
     live()?.destroy();
@@ -132,14 +124,14 @@ export function createCompanion(deps: CompanionDeps): Companion {
     restoreCompanion,
     destroyCompanionWindow,
     sendCompanionCommand,
-    setCompanionVisible(visible, settings) {
+    setCompanionVisible(visible: boolean, settings: PositionSettings): void {
       wanted = visible ? settings : undefined;
       if (visible) restoreCompanion();
       else destroyCompanionWindow();
     },
-    isCompanionSender: ({ id }) => live()?.webContents.id === id,
-    forwardPet: (selection) => createPushToPage(live)(bridge.onCompanionPet, selection),
-    async toggleCompanionFromMenu(visible) {
+    isCompanionSender: ({ id }: { readonly id: number }): boolean => live()?.webContents.id === id,
+    forwardPet: (selection: unknown) => createPushToPage(live)(bridge.onCompanionPet, selection),
+    async toggleCompanionFromMenu(visible: boolean): Promise<void> {
       // The checkbox follows the window, not the click.
       deps.setMenuChecked(isOpen);
       if (!mainIsOnDesktop()) await mainWindow.reveal();

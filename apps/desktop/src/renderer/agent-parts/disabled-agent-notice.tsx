@@ -21,7 +21,7 @@ export function DisabledAgentNotice({ agentId }: { agentId: string }) {
           </Button>
         }
       >
-        {agent.name} is disabled. Enable it to go on.
+        {agent.name} is disabled. Enable it to continue.
       </Notice>
       <FailureLine>{failure}</FailureLine>
     </>

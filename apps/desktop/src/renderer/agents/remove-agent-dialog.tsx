@@ -28,12 +28,12 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
       onClose={onClose}
     >
       <p className="text-ink-muted">
-        This also deletes its routines, memories, skills and browser profiles. What waits for your
-        answer is not done. Its chats stay in the archive.
+        This also deletes its routines, memories, skills and browser profiles. Anything that still
+        waits for your answer is dropped. Its chats stay in the archive.
       </p>
       {apps.length > 0 && (
         <p className="wrap-anywhere text-warn">
-          {name} answers in {listInWords(apps)}. After this nobody does, until you choose another
+          {name} answers in {listInWords(apps)}. After this, nobody does until you choose another
           agent in Settings &gt; Messaging Apps.
         </p>
       )}

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { useHqReturn } from "./hq-return.ts";
-import { isHqAway } from "./ipc-error.ts";
+import { isAnswerLost, isHqAway } from "./ipc-error.ts";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
@@ -19,7 +19,7 @@ export function useRefusal(what: string) {
     setRefusal(text);
     setOfAbsence(isHqAway(error));
     if (text === null) takeBackToast(what);
-    sayIfLeft(reason && `${what}: ${reason}`, what);
+    sayIfLeft(reason && `${isAnswerLost(error) ? unsure(what) : what}: ${reason}`, what);
   };
   /** Says what becomes of a change, and answers whether it was made. */
   async function follow(

@@ -17,7 +17,7 @@ export interface GoalStore {
   readonly missing: PerConversation<true>;
   readonly errors: PerConversation<string | null>;
   readonly pending: PerConversation<GoalOperation["type"] | undefined>;
-  /** Whose details the user has opened, or closed; those of a blocked goal open by themselves. */
+  /** Whose details are open. */
   readonly expanded: PerConversation<boolean>;
   /** The goal whose band the user has put away. */
   readonly dismissed: PerConversation<string>;
@@ -38,17 +38,14 @@ export const createGoalStore = () =>
       set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
 
     const apply = (id: string, snapshot: GoalSnapshot) =>
-      set(({ snapshots, missing, errors, expanded }) => {
+      set(({ snapshots, missing, errors }) => {
         const held = snapshots[id];
         if (held && held.cursor > snapshot.cursor) return {};
-        const hasMovedOn = held?.goal?.status !== snapshot.goal?.status;
         return {
           snapshots: { ...snapshots, [id]: snapshot },
           missing: withoutKey(missing, id),
           // What was refused of one goal says nothing of the next.
           ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
-          // They were closed when the user had read why the goal was blocked. A new reason opens them again.
-          ...(hasMovedOn && !expanded[id] && { expanded: withoutKey(expanded, id) }),
         };
       });
 
@@ -140,7 +137,7 @@ export const createGoalStore = () =>
         for (const id of [...held.map(([id]) => id), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
-        set((state) => ({ expanded: { ...state.expanded, [id]: !showsGoalDetails(state, id) } }));
+        set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));
       },
       dismiss(id, goalId) {
         set(({ dismissed }) => ({ dismissed: { ...dismissed, [id]: goalId } }));
@@ -149,11 +146,6 @@ export const createGoalStore = () =>
   });
 
 export const useGoalStore = createGoalStore();
-
-export const showsGoalDetails = (
-  { expanded, snapshots }: Pick<GoalStore, "expanded" | "snapshots">,
-  conversationId: string,
-): boolean => expanded[conversationId] ?? snapshots[conversationId]?.goal?.status === "blocked";
 
 const STATUS_AFTER: Partial<Record<GoalOperation["type"], GoalStatus>> = {
   pause: "paused",

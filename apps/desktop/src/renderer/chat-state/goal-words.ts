@@ -104,7 +104,7 @@ export function goalMetaLine(
   return parts.join(" · ");
 }
 
-export function limitsLine(limits: GoalRecord["limits"]): string {
+export function limitsLine(limits: NonNullable<GoalRecord["limits"]>): string {
   const { maxIterations, maxDurationMs, maxProviderRequests, maxTokens } = limits;
   const parts = [
     `${maxIterations} iterations`,

@@ -1,5 +1,4 @@
-import { parseJson } from "../../shared/json.ts";
-import { isRecord, textOf } from "../../shared/records.ts";
+import { isRecord, parseJson, textOf } from "../../shared/records.ts";
 
 const STATUSES = ["delivered", "queued", "refused"] as const;
 

@@ -1,5 +1,4 @@
-import { parseJson } from "../../shared/json.ts";
-import { isNonemptyString, isRecord } from "../../shared/records.ts";
+import { isNonemptyString, isRecord, parseJson } from "../../shared/records.ts";
 import { truncateText } from "../words/truncate-text.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { late } from "../lib/late.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
-import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { MessagesOnTheirWay } from "./late-parts.ts";
 import { type SelectedChat, useAgentName } from "./selected-chat.ts";
@@ -47,12 +47,17 @@ export function UnopenedChat({ chatKey, children }: UnopenedChatProps) {
   );
 }
 
+/** The pictures come once the chat can be used. */
+const AgentAtDesk = late(async () => (await import("../pets/agent-at-desk.tsx")).AgentAtDesk);
+
 /** A chat in which nobody has written yet. */
 export function NewChat({ chat }: { chat: SelectedChat }) {
   const name = useAgentName(chat);
   return (
     <div className="m-auto flex animate-appear flex-col items-center gap-5 py-6 text-center">
-      <DeskInTheEvening />
+      <div className="h-36">
+        <AgentAtDesk agentId={chat.agentId} />
+      </div>
       <p className="text-ink-muted text-title">
         {chat.isEditable && name ? `What can ${name} do for you?` : "No messages yet."}
       </p>

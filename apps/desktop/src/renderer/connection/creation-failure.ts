@@ -35,16 +35,16 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
   hqHangs: STOP_HQ,
   hqDataUnreadable: { hint: "If it fails again, send us the log.", wayOut: RESET },
   hqFolderGone: {
-    hint: "If it is lost, reset the HQ to begin with a new one.",
+    hint: "If it is lost, reset the HQ to make a new one.",
     wayOut: RESET,
   },
   idTaken: {
-    hint: "Reset HQ begins with a new one. The files of this one stay on this Mac.",
+    hint: "Reset HQ makes a new HQ. The files of this one stay on this Mac.",
     wayOut: RESET,
   },
   signedOut: { signInLabel: "Sign in again" },
   otherAccount: {
-    hint: "To go on with the agents on this Mac, or to sign in with another account, sign out.",
+    hint: "To keep using the agents on this Mac, sign out, then sign in with the account they belong to.",
     wayOut: { label: "Set up a new HQ", run: () => api().hqUseNewHq(), isOnlyWay: true },
     signInLabel: "Sign out",
   },

@@ -8,7 +8,9 @@ for (const type of ["keydown", "pointerdown", "click", "input"]) {
     if (isLetter && event.target === document.body) return;
     // What is typed into an agent's browser, passwords too, makes no input of the page's own.
     const isInBrowser = type === "keydown" && event.target instanceof HTMLCanvasElement;
-    isWriting = event instanceof InputEvent || isInBrowser;
+    // What has been sent leaves its field empty.
+    const isText = event instanceof InputEvent && Reflect.get(event.target ?? {}, "value") !== "";
+    isWriting = isText || isInBrowser;
   };
   addEventListener(type, note, true);
 }

@@ -3,7 +3,7 @@ import { screenTitle } from "./screen-title.ts";
 /** A hand that hasn't moved there for longer is elsewhere, or the user reads. */
 const REST_MS = 3000;
 
-const LISTS = "ul, ol, tbody, [data-list]";
+export const LISTS = "ul, ol, tbody, [data-list]";
 const ROWS = "li, tr, section, article";
 /** They ask about one of the rows, and the hand and the focus come back to the others. */
 const OVERLAYS = "[role=dialog], [role=menu]";

@@ -177,7 +177,7 @@ test("a yes whose answer is lost goes out once, and the HQ shows what became of 
   const held = snapshot(3);
   installFakeBridge({ connectedAccountsCommand, connectedAccountsGet: async () => held });
   const answer = store().answer({ type: "confirm_action", actionId: "a", digest: "d" });
-  expect(await answer).toEqual({ failed: expect.stringContaining("may have done this") });
+  expect(await answer).toEqual({ failed: expect.stringContaining("may still have done this") });
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
   expect(connectedAccountsCommand).toHaveBeenCalledOnce();
   expect(store().snapshot).toBe(held);

@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { create } from "zustand";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
 import { useLayOver } from "../lib/lay-over.ts";

@@ -45,7 +45,7 @@ test("a slow HQ is neither hurried nor misjudged: it answers, or a look finds wh
 test("a change that nobody can look at is sent once, and said to be perhaps done", async () => {
   const send = vi.fn(lost);
   const [failure] = (await outcomeOf(settle(send))) as [Error];
-  expect(failure.message).toMatch(/^HQ did not answer\. It may have done this all the same/);
+  expect(failure.message).toMatch(/^HQ did not answer\. It may still have done this/);
   expect(send).toHaveBeenCalledOnce();
 });
 
@@ -71,9 +71,11 @@ test("another HQ is never asked what became of a change", async () => {
     throw answerLost();
   }, look);
   expect(await outcomeOf(change)).toEqual([
-    new Error(
-      "You changed to another HQ before the answer came. Change back to see whether this was done.",
-    ),
+    expect.objectContaining({
+      message:
+        "You changed to another HQ before the answer came. Change back to see whether this was done.",
+      kind: "hqAnswerLost",
+    }),
     0,
   ]);
   expect(look).not.toHaveBeenCalled();

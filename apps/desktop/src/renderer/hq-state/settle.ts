@@ -30,7 +30,7 @@ export async function settle<Answer, Value = never>(
   let isKnown = false;
   const answered = send().catch((failure) => {
     if (!isAnswerLost(failure)) throw failure;
-    if (!look) throw new Error(MAYBE_DONE);
+    if (!look) throw perhapsDone(MAYBE_DONE);
     refusal = ipcErrorMessage(failure);
     waiting.resolve();
     return new Promise<never>(() => {});
@@ -52,7 +52,7 @@ export async function settle<Answer, Value = never>(
       if (reading && refusal !== undefined) misses += 1;
       if (refusal !== undefined && misses === MOST_MISSES) throw new Error(refusal);
     }
-    throw new Error(
+    throw perhapsDone(
       "You changed to another HQ before the answer came. Change back to see whether this was done.",
     );
   }
@@ -69,8 +69,11 @@ export async function settle<Answer, Value = never>(
   return Promise.race([outcome, patience]);
 }
 
-const MAYBE_DONE =
-  "HQ did not answer. It may have done this all the same, so check before you try again.";
+const MAYBE_DONE = "HQ did not answer. It may still have done this, so check before you try again.";
+
+/** Here nobody will know what became of the change. */
+const perhapsDone = (sentence: string): Error =>
+  Object.assign(new Error(sentence), { kind: "hqAnswerLost" });
 
 /** A refused removal counts as done if the thing is gone by then: another try could never succeed. */
 export async function removeUnlessGone(

@@ -1,5 +1,4 @@
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { plural } from "../words/plural.ts";
 

@@ -1,5 +1,5 @@
 import { type ReactNode, use } from "react";
-import { parseJson } from "../../shared/json.ts";
+import { parseJson } from "../../shared/records.ts";
 import { CONNECT_ACCOUNT_TOOL, parseConnectCardInput } from "../chat-state/connect-card.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../hq-state/hq-capabilities.ts";

@@ -1,4 +1,4 @@
-import { parseJson } from "../../shared/json.ts";
+import { parseJson } from "../../shared/records.ts";
 
 /** What the page itself remembers. Storage that can't be read is as good as an empty one. */
 export function readStored(key: string): unknown {

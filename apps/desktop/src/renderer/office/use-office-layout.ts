@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useState } from "react";
 import { reuse } from "../lib/reuse.ts";
-import { OFFICE_ART_BOX } from "./art/art-box.ts";
+import { OFFICE_ART_BOX } from "../pets/art/art-box.ts";
 import { computeLayout, FALLBACK_VIEWPORT, type OfficeLayout } from "./room/layout.ts";
 
 const RESIZE_DEBOUNCE_MS = 100;

@@ -74,7 +74,7 @@ test("a key of which nobody knows whether it is saved stays in its box, and is s
   fireEvent.change(box, { target: { value: "secret" } });
   await press("Save the key");
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(screen.getByRole("alert").textContent).toContain("may have done this");
+  expect(screen.getByRole("alert").textContent).toContain("may still have done this");
   expect([box.value, credentialsSet.mock.calls.length]).toEqual(["secret", 1]);
 });
 

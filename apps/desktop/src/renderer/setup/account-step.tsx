@@ -20,7 +20,7 @@ export function AccountStep({ signInEnded, onEvent }: AccountStepProps) {
   return (
     <>
       {signInEnded && (
-        <Notice role="status" className="mx-auto mb-4 w-full max-w-[420px]">
+        <Notice role="status" className="mx-auto mb-4 w-full max-w-105">
           Your sign-in ended. Sign in again to continue setup.
         </Notice>
       )}

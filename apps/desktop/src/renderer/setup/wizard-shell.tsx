@@ -27,7 +27,7 @@ export function WizardShell({ step, skipped, children }: WizardShellProps) {
         ref={frame}
         className="min-h-0 flex-1 overflow-y-auto px-8 [scrollbar-gutter:stable_both-edges]"
       >
-        <div className="mx-auto flex min-h-full w-full max-w-[560px] flex-col py-4">
+        <div className="mx-auto flex min-h-full w-full max-w-140 flex-col py-4">
           <FooterSlot value={footer}>{children}</FooterSlot>
         </div>
       </main>

@@ -5,24 +5,17 @@ export const BUNCH_SIZE = 24;
 
 export interface BunchedProps<Item> {
   item: Item;
-  /** It is the last of a list that is still being written. */
-  isGrowing: boolean;
 }
 
 export interface BoxProps<Item = unknown> {
   items: readonly Item[];
-  /** The place of the bunch's first item. */
-  from: number;
   children: ReactNode;
 }
 
 interface BunchesProps<Item> {
   items: readonly Item[];
-  /** The first item to be drawn. */
-  from?: number;
-  isGrowing?: boolean;
   /** What tells an item from the others; without it, its place does. */
-  keyOf?: (item: Item, place: number) => string | number;
+  keyOf?: ((item: Item) => string) | undefined;
   /** Draws one item, and is memoised. */
   View: ComponentType<BunchedProps<Item>>;
   /** Stands around each bunch, so that the browser can pass over it too. */
@@ -30,54 +23,24 @@ interface BunchesProps<Item> {
 }
 
 /** A long list that changes at its end, in bunches: a change there passes over those above. */
-export function Bunches<Item>({
-  items,
-  from = 0,
-  isGrowing = false,
-  keyOf = placeOf,
-  View,
-  Box,
-}: BunchesProps<Item>) {
-  const bunches: ReactNode[] = [];
-  for (let at = from - (from % BUNCH_SIZE); at < items.length; at += BUNCH_SIZE) {
-    const first = Math.max(at, from);
-    const end = at + BUNCH_SIZE;
-    bunches.push(
-      <Bunch
-        key={at}
-        items={items.slice(first, end)}
-        isGrowing={isGrowing && end >= items.length}
-        {...{ from: first, keyOf, View, Box }}
-      />,
-    );
-  }
-  return bunches;
+export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
+  return Array.from({ length: Math.ceil(items.length / BUNCH_SIZE) }, (_, at) => {
+    const bunch = items.slice(at * BUNCH_SIZE, (at + 1) * BUNCH_SIZE);
+    // biome-ignore lint/suspicious/noArrayIndexKey: a bunch has nothing but its place
+    return <Bunch key={at} items={bunch} {...views} />;
+  });
 }
 
-const placeOf = (_item: unknown, place: number) => place;
-
-function BunchView<Item>({
-  items,
-  from,
-  isGrowing,
-  keyOf,
-  View,
-  Box,
-}: Required<BunchesProps<Item>>) {
+function BunchView<Item>({ items, keyOf, View, Box }: BunchesProps<Item>) {
   return (
-    <Box items={items} from={from}>
+    <Box items={items}>
       {items.map((item, index) => (
-        <View
-          key={keyOf(item, from + index)}
-          item={item}
-          isGrowing={isGrowing && index === items.length - 1}
-        />
+        <View key={keyOf?.(item) ?? index} item={item} />
       ))}
     </Box>
   );
 }
 
-const Bunch = memo(
-  BunchView,
-  (before, now) => before.isGrowing === now.isGrowing && isSameList(before.items, now.items),
+const Bunch = memo(BunchView, (before, now) =>
+  isSameList(before.items, now.items),
 ) as typeof BunchView;

@@ -1,20 +1,18 @@
 import { memo, useMemo } from "react";
 import { truncateText } from "../words/truncate-text.ts";
-import { useSteps } from "./use-steps.ts";
 
 /** In characters; a shorter text is drawn as it is. */
 export const PIECE_LENGTH = 20_000;
 
 /**
- * A text in one block, such as a whole program in one line, would be laid out anew from its start for
- * each step, and keep the page busy for minutes. So it stands in pieces, which are copied as one.
+ * A text in one block, such as a whole program in one line, would keep the page busy for minutes. So it
+ * stands in pieces, which are copied as one.
  */
 export function LongText({ children: text }: { children: string }) {
   const pieces = useMemo(() => piecesOf(text), [text]);
-  const shown = useSteps(pieces.length, 1);
   if (pieces.length === 1) return text;
   // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing but their place
-  return pieces.slice(0, shown).map((piece, index) => <Piece key={index}>{piece}</Piece>);
+  return pieces.map((piece, index) => <Piece key={index}>{piece}</Piece>);
 }
 
 /** Whole lines are laid out only where they are in sight. */

@@ -9,7 +9,6 @@ import {
   event,
   pendingInput,
   storedRun,
-  word,
 } from "../chat-state/testing/fixtures.ts";
 import { useReach } from "./use-reach.ts";
 
@@ -18,24 +17,23 @@ test("what is in reach stays when a delivered follow-up at its start comes back 
   const { result, rerender } = renderHook((projection) => useReach(projection, container)[0], {
     initialProps: applyFrames(
       projectionFromBootstrap(bootstrap({ messages: storedRun("first", 0) })),
-      [
-        delivered(1, pendingInput("next"), "next"),
-        { ...event("next", 2, word("a".repeat(5700))), segmentTurnId: "next-next" },
-      ],
+      ["next", "then", "last"].flatMap((run, at) => [
+        delivered(2 * at + 1, pendingInput(run), run),
+        { ...event(run, 2 * at + 2), segmentTurnId: `${run}-${run}` },
+      ]),
     ).state,
   });
   expect(result.current).toBe(2);
 
-  const messages = ["first", "next", "last"].flatMap((run, index) =>
-    storedRun(run, 2 * index, "a".repeat(5700)),
-  );
+  const runs = ["first", "next", "then", "last", "newest"];
+  const messages = runs.flatMap((run, at) => storedRun(run, 2 * at));
   rerender(projectionFromBootstrap(bootstrap({ messages })));
   expect(result.current).toBe(2);
 });
 
 test("who selects all gets the whole conversation", () => {
   const container = { current: document.createElement("div") };
-  const messages = ["first", "next"].flatMap((run, at) => storedRun(run, 2 * at, "a".repeat(5700)));
+  const messages = ["a", "b", "c", "d"].flatMap((run, at) => storedRun(run, 2 * at));
   const projection = projectionFromBootstrap(bootstrap({ messages }));
   const { result } = renderHook(() => useReach(projection, container)[0]);
   expect(result.current).toBeGreaterThan(0);

@@ -1,14 +1,12 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { textOf } from "../../shared/records.ts";
 import { letter } from "../../shared/shortcuts.ts";
-import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
+import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { entryId } from "../chat-state/projection/timeline.ts";
 import { isChord } from "../hands/is-chord.ts";
-import { stepBack } from "./use-steps.ts";
 
-/** What an entry takes besides its words, and so does each tool call in it. */
-const ROW_LENGTH = 200;
+/** In entries. */
+const STEP = 6;
 /** How far above the visible part entries are put in place before the reader gets there. */
 const REACH = "1500px";
 /** A chat may stay open for weeks: of more entries than this, only the newer half stays in place. */
@@ -29,11 +27,11 @@ export function useReach(
   const [oldest, setOldest] = useState<string>();
   const idAt = (place: number) => timeline[place] && entryId(timeline[place]);
   const known = timeline.findIndex((entry) => entryId(entry) === oldest);
-  const start = known < 0 ? startOf(projection, timeline.length) : known;
+  const start = known < 0 ? Math.max(0, timeline.length - STEP) : known;
   const first = idAt(start);
   if (first !== oldest) setOldest(first);
 
-  const addOlder = useEffectEvent(() => setOldest(idAt(startOf(projection, start))));
+  const addOlder = useEffectEvent(() => setOldest(idAt(Math.max(0, start - STEP))));
   const addAll = () => flushSync(() => setOldest(idAt(0)));
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, target, ctrlKey, metaKey } = event;
@@ -101,20 +99,4 @@ function goToStart(container: HTMLElement): void {
     if (isStill && container.scrollHeight > scrollHeight) goToStart(container);
   };
   requestAnimationFrame(() => requestAnimationFrame(goOn));
-}
-
-const startOf = (projection: ConversationProjection, end: number): number =>
-  stepBack(end, (place) => ROW_LENGTH + lengthOf(projection, projection.timeline[place]));
-
-function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: TimelineEntry) {
-  if (entry?.kind === "assistant_segment") {
-    const { events = [] } = liveSegments.get(entry.assistantMessageId) ?? {};
-    return events.reduce(
-      (length, { type, text }) =>
-        length + (type === "tool_use_start" ? ROW_LENGTH : textOf(text).length),
-      0,
-    );
-  }
-  const content = entry?.kind === "message" && messages.get(entry.messageId)?.content;
-  return content && "text" in content ? content.text.length : 0;
 }

@@ -3,8 +3,9 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, test, vi } from "vitest";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { useWrite } from "../asking/use-write.ts";
+import { settle } from "../hq-state/settle.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { failure, installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { FailureLine } from "./failure-line.tsx";
 
 afterEach(cleanup);
@@ -52,6 +53,16 @@ test("who has left is told of a failure until the change is tried again", async 
   render(<Saver save={async () => {}} />);
   await act(async () => fireEvent.click(screen.getByText("Save")));
   expect(toast()).toBeUndefined();
+});
+
+test("who has left isn't told that a change failed where nobody will know", async () => {
+  render(<Saver save={() => settle(() => Promise.reject(answerLost()))} />);
+  fireEvent.click(screen.getByText("Save"));
+  cleanup();
+  await act(async () => {});
+  expect(useUndoToastStore.getState().toast?.message).toMatch(
+    /^The rule may not have been saved: HQ did not answer\. It may still have done this/,
+  );
 });
 
 test("who has left isn't told that a change failed while nobody knows", async () => {

@@ -15,10 +15,7 @@ interface FinishInBrowserProps {
  */
 export function FinishInBrowser({ titleAs, text, children }: FinishInBrowserProps) {
   return (
-    <div
-      data-awaits-browser
-      className="mx-auto flex w-full max-w-[420px] flex-col gap-4 roomy:gap-6"
-    >
+    <div data-awaits-browser className="mx-auto flex w-full max-w-105 flex-col gap-4 roomy:gap-6">
       <ScreenHeading title="Finish in your browser" titleAs={titleAs}>
         {text}
       </ScreenHeading>

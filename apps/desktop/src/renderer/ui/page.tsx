@@ -2,7 +2,7 @@ import { type ReactNode, type Ref, useEffect, useRef } from "react";
 import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 
-const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
+const widths = { column: "max-w-3xl", wide: "max-w-6xl", full: "" };
 
 interface PageProps {
   title: ReactNode;
@@ -40,7 +40,7 @@ export function Page({
   return (
     <div
       ref={ref}
-      className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
+      className="@container relative min-h-0 min-w-0 flex-1 scroll-py-6 overflow-y-auto [scrollbar-gutter:stable]"
     >
       <div
         className={cx(

@@ -11,7 +11,7 @@ export function Screen({ wide = false, children }: { wide?: boolean; children: R
     <div
       className={cx(
         "m-auto flex min-h-112 w-full flex-col gap-4 roomy:min-h-125 roomy:gap-6",
-        !wide && "max-w-[420px]",
+        !wide && "max-w-105",
       )}
     >
       {children}

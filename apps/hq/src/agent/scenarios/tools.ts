@@ -134,7 +134,7 @@ export const tools: readonly Scenario[] = [
         },
       },
       {
-        say: "All four files are written. The last drawing holds a script, so it is shown as text.",
+        say: "All four files are written. The last drawing contains a script, so it is shown as text.",
       },
     ],
   },

@@ -80,7 +80,7 @@ export const working: readonly Scenario[] = [
     about: "a sub-agent that goes on after the reply has ended, and reports later",
     steps: [
       { subagents: [{ ...FILES, background: true }] },
-      { say: "It works in the background. I'll tell you when it's back." },
+      { say: "It's working in the background. I'll tell you when it's back." },
     ],
   },
   {
@@ -128,7 +128,7 @@ export const working: readonly Scenario[] = [
     command: "/senders",
     about: "messages of other agents, a routine, a goal, a wake-up and a notification",
     steps: [
-      { say: "Others will write now, one after the other." },
+      { say: "Now others will write, one after another." },
       {
         arrive: [
           {

@@ -73,7 +73,7 @@ export function accountScenarios(
       });
       const name = `${serviceId}_${wish.effect}`;
       return [
-        { say: "It's ready. Please read it before it goes out.\n\n" },
+        { say: "It's ready. Please check it first.\n\n" },
         { tool: { id: toolCallId, name, input: { action: id }, result: "Held for the user." } },
       ];
     },
@@ -88,7 +88,7 @@ export function accountScenarios(
       const noticed = { agentId, conversationId, at: new Date().toISOString() };
       const { id, label } = accounts.put({ ...choose(), status: "needs_reauth", noticed });
       return [
-        { say: `The sign-in of “${label}” has expired.\n\n` },
+        { say: `The sign-in for “${label}” has expired.\n\n` },
         askToConnect({ accountId: id }),
       ];
     },

@@ -44,7 +44,8 @@ export function createSignIns(book: AccountBook) {
         throw refusal("redirect_unsupported", "This service can't be connected that way.");
       }
       const label = typeof given === "string" ? given.trim() : "";
-      if (!label || label.length > 40) throw refusal("label_invalid", "The label doesn't fit.");
+      if (!label || label.length > 40)
+        throw refusal("label_invalid", "The label must have 1 to 40 characters.");
       const isTaken = accounts
         .all()
         .some(
@@ -58,7 +59,7 @@ export function createSignIns(book: AccountBook) {
 
     cancel(attemptId: string) {
       const attempt = book.running().find(({ id }) => id === attemptId);
-      if (!attempt) throw refusal("not_allowed", "The sign-in is over already.");
+      if (!attempt) throw refusal("not_allowed", "The sign-in is already over.");
       end(attempt, "cancelled");
     },
 

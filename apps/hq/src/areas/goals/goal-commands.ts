@@ -8,7 +8,7 @@ import { type Goal, hasEnded, newGoal, withObjective, withStatus } from "./goal.
 import type { GoalBook } from "./goal-book.ts";
 import type { Pursuit } from "./pursuit.ts";
 
-export const HAS_A_GOAL = "This chat has a goal already. Clear it first.";
+export const HAS_A_GOAL = "This chat already has a goal. Clear it first.";
 
 const TYPES: readonly GoalOperation["type"][] = ["create", "pause", "resume", "edit", "clear"];
 
@@ -37,7 +37,7 @@ export function createGoalCommands(core: HqCore, book: GoalBook, pursuit: Pursui
       return newGoal({ agentId, conversationId, objective: objective(), createdBy: "user" });
     }
     if (!goal || goal.id !== body.goalId || goal.controlRevision !== body.expectedControlRevision) {
-      throw refusal("revision_conflict", "The goal has changed meanwhile.");
+      throw refusal("revision_conflict", "The goal has changed.");
     }
     if (type === "clear") return withStatus(goal, "cancelled");
     if (hasEnded(goal)) throw refusal("goal_ended", "This goal has ended.");

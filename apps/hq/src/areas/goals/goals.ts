@@ -93,7 +93,7 @@ export function openGoals(core: HqCore, limits: Limits): Area {
     beforeArchive(conversationId) {
       const status = book.find(conversationId)?.status;
       if (status === "active" || status === "waiting") {
-        throw conflict("The agent still works on this chat's goal.", "goal");
+        throw conflict("The agent is still working on this chat's goal.", "goal");
       }
     },
     forgetConversation: book.remove,

@@ -28,7 +28,7 @@ const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; nex
   },
   2: {
     steps: [
-      { say: "A helper works through the steps.\n\n" },
+      { say: "Let me hand the steps to a helper.\n\n" },
       {
         subagents: [
           {
@@ -48,7 +48,7 @@ const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; nex
     next: "Sum up the result.",
   },
   1: {
-    steps: [{ waitMs: 4000 }, { say: "It is done: the plan was made and carried out in full." }],
+    steps: [{ waitMs: 4000 }, { say: "All done: I made a plan and carried out every step." }],
     found: "The last reply sums up the result.",
   },
 };

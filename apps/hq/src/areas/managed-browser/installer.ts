@@ -37,7 +37,7 @@ export function createInstaller({ database, options, trials }: HqCore) {
     const total = SIZES.downloadMb;
     if (found().nextDownloadFails && done > total / 2) {
       records.put("found", { ...found(), nextDownloadFails: false });
-      install = { state: "failed", done, total, error: "The download broke off." };
+      install = { state: "failed", done, total, error: "The download was interrupted." };
     } else if (done < total) {
       install = { state: "downloading", done, total };
       after(STEP_MS, () => download(done + STEP_MB));

@@ -43,7 +43,7 @@ export function managedBrowserArea(core: HqCore): Area {
         "/broken-browser",
         "a browser that doesn't start, and a download that fails once",
         { managedBuildId: null, brokenChrome: true, nextDownloadFails: true },
-        "The only browser here no longer starts, and the next download will break off.",
+        "The only browser here no longer starts, and the next download will be interrupted.",
       ),
       {
         command: "/profiles",

@@ -30,8 +30,13 @@ export const CREW_MEMORIES: Readonly<Record<string, readonly Example[]>> = {
     TONE,
     entry("feedback", "sources", "Every figure comes with its source", "One was once wrong."),
     entry("project", "heat-pumps", "The heat pump study is due in March", "Three makers are left."),
-    entry("project", "reading-list", "Twelve papers wait to be read", "The newest come first."),
-    entry("reference", "archive", "Old reports lie in the shared archive", "One folder a year."),
+    entry(
+      "project",
+      "reading-list",
+      "Twelve papers are waiting to be read",
+      "The newest come first.",
+    ),
+    entry("reference", "archive", "Old reports are in the shared archive", "One folder a year."),
   ],
   Otto: [
     entry("feedback", "small-commits", "Commits are small", "Each one passes the tests."),

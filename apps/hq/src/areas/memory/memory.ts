@@ -92,7 +92,7 @@ export function openMemory({ database, agents }: HqCore): Area {
           { event: { type: "context_compacted", overflow: false } },
           { say: "I've summarised the beginning of this chat.\n\n" },
           { event: { type: "context_compacted", overflow: true } },
-          { say: "And once more, because there was no room left." },
+          { say: "And again, because there was no room left." },
         ],
       },
     ],

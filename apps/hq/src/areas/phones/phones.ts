@@ -11,7 +11,7 @@ export function phonesArea({ options, relayToken }: HqCore): Area {
   async function ask(method: string, path: string, body?: object): Promise<unknown> {
     const { controlPlaneUrl } = options;
     if (!controlPlaneUrl || !relayToken) {
-      throw new Failure("unavailable", "This HQ belongs to no account.");
+      throw new Failure("unavailable", "This HQ does not belong to an account.");
     }
     const answer = await fetch(`${controlPlaneUrl.replace(/\/+$/, "")}/v1/hq${path}`, {
       method,

@@ -1,7 +1,6 @@
 import { readFileSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
-import { parseJson } from "@orvanta/desktop/shared/json.ts";
-import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import { isRecord, parseJson } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
 
 export interface Manifest {
@@ -28,7 +27,7 @@ export function readManifest(source: string): Manifest {
 
 const SCAN_REASONS = {
   dangerous: ["It downloads and runs a script.", "It reads the folder of SSH keys."],
-  suspicious: ["It holds obfuscated code."],
+  suspicious: ["It contains obfuscated code."],
 };
 
 /** A source is what it calls itself. */
@@ -41,7 +40,7 @@ export function scan(source: string): { scanVerdict: string; scanReasons: readon
 function manifestIn(folder: string): Manifest {
   const read = parseJson(readText(join(folder, "plugin.json")));
   if (!isRecord(read) || typeof read.name !== "string") {
-    throw invalid('The folder holds no "plugin.json" with a name.');
+    throw invalid('The folder has no "plugin.json" with a name.');
   }
   const text = (value: unknown) => (typeof value === "string" ? value : undefined);
   const kinds = Object.entries(isRecord(read.contributes) ? read.contributes : {});

@@ -61,7 +61,7 @@ export function routineScenarios(
       {
         command: "/routine",
         about: "a routine that the agent sets itself, on a schedule of its own",
-        steps: setting(({ agentId }) => watch(agentId), "I look twice a day: see my Work tab."),
+        steps: setting(({ agentId }) => watch(agentId), "I'll check twice a day: see my Work tab."),
       },
       {
         command: "/routine-stopped",
@@ -72,7 +72,10 @@ export function routineScenarios(
         command: "/wake",
         about: "`/wake <seconds>`: the agent comes back to this chat later",
         steps: (seconds = 120) =>
-          setting((place) => wakeUp(place, seconds), "I come back when the build should be done."),
+          setting(
+            (place) => wakeUp(place, seconds),
+            "I'll come back when the build should be done.",
+          ),
       },
     ],
     furnish([mira, otto, juno, pablo, wren]) {

@@ -101,7 +101,8 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
       },
       "POST /routines/:id/run": ({ params: [id] }) => {
         const routine = live(id);
-        if (routine.lastRun?.status === "running") throw conflict("This routine runs already.");
+        if (routine.lastRun?.status === "running")
+          throw conflict("This routine is already running.");
         return scheduler.runNow(routine);
       },
     },

@@ -60,7 +60,7 @@ export function readSchedule(value: unknown, now: Date): RoutineSchedule {
   const at = text(given, "at");
   if (kind === "once") {
     if (new Date(at) > now) return { kind, at: new Date(at).toISOString() };
-    throw invalid("The time must lie in the future.");
+    throw invalid("The time must be in the future.");
   }
   if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(at)) throw invalid("A time is written as 08:00.");
   const timezone = knownZone(text(given, "timezone"));

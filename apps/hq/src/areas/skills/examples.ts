@@ -30,9 +30,9 @@ const learned = (name: string, description: string, ...texts: string[]): Skill =
 
 export const TIDY_DATES = learned(
   "tidy-dates",
-  "When a table holds dates in several forms.",
+  "When a table has dates in several formats.",
   "Look at the whole column before deciding whether the day or the month comes first.",
-  "Keep the original beside the tidied value.",
+  "Keep the original next to the tidied value.",
   "Treat a year of two digits as this century's.",
 );
 

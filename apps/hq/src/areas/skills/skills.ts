@@ -45,13 +45,13 @@ export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area
   function editable(agentId: string, name: string): Skill {
     const skill = get(agentId, name);
     if (skill.source === "plugin") throw invalid("This skill comes from a plugin.");
-    if (!skill.editable) throw invalid("This skill lies in an extra directory. Change it there.");
+    if (!skill.editable) throw invalid("This skill is in an extra directory. Change it there.");
     return skill;
   }
 
   function add(agentId: string, skill: Omit<SkillRecord, "editable">): Skill {
     if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(entryName(skill.name))) {
-      throw invalid("A skill's name has only lowercase letters, digits and hyphens.");
+      throw invalid("A skill's name can only have lowercase letters, digits and hyphens.");
     }
     if (records.get(keyOf(agentId, skill.name))) {
       throw conflict(`A skill named "${skill.name}" already exists.`);

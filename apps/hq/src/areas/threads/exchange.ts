@@ -17,7 +17,7 @@ const LINES = [
   "Could you check the figures for March? The total looks too high to me.",
   "I get **12,480**. Which total do you have?",
   "13,720. The difference is exactly one invoice of 1,240.",
-  "Then invoice `2026-031` stands in your list twice.",
+  "Then invoice `2026-031` is in your list twice.",
   "It was sent twice, but was it paid twice?",
   "The bank shows one payment, on 14 March.",
   "Good. Shall I correct the report, or will you?",

@@ -1,7 +1,7 @@
 /** Errors of the main process wait on disk for the next launch, since this one may be ending. */
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
+import { parseJson } from "../../../shared/records.ts";
 import type { AnalyticsEvent, DesktopAnalytics } from "../desktop-analytics.ts";
 import { asErrorReport } from "./error-report.ts";
 

@@ -1,14 +1,25 @@
 import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { HqConversationSummary } from "../../../shared/conversations.ts";
-import { parseHqJson, parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import {
+  type ConversationPage,
+  conversation,
+  type HqConversationSummary,
+} from "../../../shared/conversations.ts";
+import { parseHqJson } from "../../../shared/json.ts";
+import {
+  list,
+  type Read,
+  type Reader,
+  readAs,
+  record,
+  text,
+  textOrNull,
+} from "../../../shared/reader.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { list, orElse, orNull, type Reader, readAs, record, text } from "../../lib/reader.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import { type ConversationPage, conversation } from "../management/answers/conversations.ts";
 import type { ConversationListParams } from "../management/gateway-management-client.ts";
 
 /** How long a change may wait, so that one write serves many. */
@@ -180,14 +191,10 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
   };
 }
 
-interface CachedListPage {
-  readonly ids: readonly string[];
-  readonly nextCursor: string | null;
-}
-
-const listPage = record<CachedListPage>({
+type CachedListPage = Read<typeof listPage>;
+const listPage = record({
   ids: list(text),
-  nextCursor: orElse(orNull(text), null),
+  nextCursor: textOrNull,
 });
 
 const readEach = <T>(name: string, kept: object, reader: Reader<T>): Map<string, T> =>

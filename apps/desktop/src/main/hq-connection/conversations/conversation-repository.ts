@@ -1,14 +1,12 @@
 import type {
-  ConversationBootstrap,
+  ConversationPage,
   ConversationRef,
   HqConversationSummary,
-  MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
-import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
@@ -50,31 +48,19 @@ export interface ReadThrough<T> {
   readonly offline: boolean;
 }
 
+const RECONCILIATION_CONCURRENCY = 4;
+
+export type GatewayConversationRepository = ReturnType<typeof createConversationRepository>;
+
 /**
  * The conversations of one HQ. Lists and summaries come from the cache while the HQ can't be
  * reached; histories and changes need the HQ itself.
  */
-export interface GatewayConversationRepository {
-  list(params?: ConversationListParams): Promise<ReadThrough<ConversationPage>>;
-  get(id: string): Promise<ReadThrough<HqConversationSummary | null>>;
-  bootstrap(id: string): Promise<ConversationBootstrap<HqConversationSummary>>;
-  messages(id: string, params: { limit?: number; before?: string }): Promise<MessagePage>;
-  create(agentId: string, requestId: string): Promise<HqConversationSummary>;
-  patch(id: string, revision: number, patch: ConversationPatch): Promise<HqConversationSummary>;
-  delete(id: string, revision: number): Promise<void>;
-  archive(id: string): Promise<HqConversationSummary>;
-  restore(id: string): Promise<HqConversationSummary>;
-  /** The HQ's event stream told of a deletion. */
-  forget(id: string): Promise<void>;
-}
-
-const RECONCILIATION_CONCURRENCY = 4;
-
 export function createConversationRepository(deps: {
   client: ConversationClient;
   cache: GatewayConversationCache;
   onDeleted(conversation: ConversationRef): void;
-}): GatewayConversationRepository {
+}) {
   const { client, cache } = deps;
   let offline = false;
   /** Cached conversations may have been deleted on the HQ while nobody was listening. */
@@ -179,7 +165,7 @@ export function createConversationRepository(deps: {
   }
 
   return {
-    list(params = {}) {
+    list(params: ConversationListParams = {}) {
       const isFirstPage = !params.cursor && !params.agentId;
       return readThrough(
         async () => {
@@ -192,7 +178,7 @@ export function createConversationRepository(deps: {
       );
     },
 
-    get: (id) =>
+    get: (id: string): Promise<ReadThrough<HqConversationSummary | null>> =>
       readThrough(
         () => refresh(id),
         async () => {
@@ -205,10 +191,11 @@ export function createConversationRepository(deps: {
         },
       ),
 
-    bootstrap: (id) => read(() => client.getConversationBootstrap(id)),
-    messages: (id, params) => read(() => client.getConversationMessages(id, params)),
+    bootstrap: (id: string) => read(() => client.getConversationBootstrap(id)),
+    messages: (id: string, params: { limit?: number; before?: string }) =>
+      read(() => client.getConversationMessages(id, params)),
 
-    async create(agentId, requestId) {
+    async create(agentId: string, requestId: string): Promise<HqConversationSummary> {
       const known = new Set((await cache.getConversations()).map(({ id }) => id));
       const isNew = ({ id, lastSeq }: HqConversationSummary) => lastSeq === 0 && !known.has(id);
       const created = await write(
@@ -218,7 +205,7 @@ export function createConversationRepository(deps: {
       await cache.putCreatedConversation(created);
       return created;
     },
-    patch: (id, revision, patch) =>
+    patch: (id: string, revision: number, patch: ConversationPatch) =>
       writeRow(
         () => client.patchConversation(id, revision, patch),
         async () => {
@@ -226,9 +213,9 @@ export function createConversationRepository(deps: {
           return summary !== null && holds(summary, patch) && summary;
         },
       ),
-    archive: (id) => writeRow(() => client.archiveConversation(id)),
-    restore: (id) => writeRow(() => client.restoreConversation(id)),
-    async delete(id, revision) {
+    archive: (id: string) => writeRow(() => client.archiveConversation(id)),
+    restore: (id: string) => writeRow(() => client.restoreConversation(id)),
+    async delete(id: string, revision: number): Promise<void> {
       await write(
         async () => {
           // A conversation that is gone already counts as deleted.
@@ -242,7 +229,8 @@ export function createConversationRepository(deps: {
       );
     },
 
-    forget: (id) => cache.removeConversation(id),
+    /** The HQ's event stream told of a deletion. */
+    forget: (id: string) => cache.removeConversation(id),
   };
 }
 

@@ -1,7 +1,6 @@
 import { bridge } from "../../../shared/bridge-contract.ts";
 import { type ConversationRef, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { createGatewayEventStreamManager, type GatewayEventStreamManager } from "./event-stream.ts";

@@ -1,19 +1,16 @@
-import type {
-  AccountCommand,
-  AccountCommandAnswer,
-  AccountRefusal,
-  ConnectedAccountsSnapshot,
-  HeldActionAnswer,
-} from "../../../shared/connected-accounts.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
 import {
+  type AccountCommand,
+  type AccountCommandAnswer,
+  type AccountRefusal,
   accountCommandResult,
   accountRefusal,
   accountsSnapshot,
+  type ConnectedAccountsSnapshot,
+  type HeldActionAnswer,
   heldAction,
-} from "./answers/accounts.ts";
+} from "../../../shared/connected-accounts.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
 import { acceptUnread, answerText, fromHq, hqJson } from "./hq-fetch.ts";
 import type { HqRequests } from "./hq-requests.ts";
 import { GatewayHttpError } from "./management-errors.ts";

@@ -1,43 +1,44 @@
-import type { AgentCreateRequest, AgentPatch } from "../../../shared/agents.ts";
-import type { MobileEffort } from "../../../shared/conversations.ts";
-import type { HqHealth } from "../../../shared/hq.ts";
-import type { ChannelConfig, ChannelPatch } from "../../../shared/integrations.ts";
-import type { ProviderOAuthCredential } from "../../../shared/models.ts";
-import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
-import type {
-  AutonomyPatch,
-  GoalCommand,
-  GoalSnapshot,
-  RoutinePatch,
-  RoutineRequest,
-  ThreadAction,
-} from "../../../shared/work.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
-import { anything, list, text } from "../../lib/reader.ts";
-import { agent } from "./answers/agents.ts";
+import { phoneApprovals, phoneOffer } from "../../../shared/account.ts";
+import { type AgentCreateRequest, type AgentPatch, agent } from "../../../shared/agents.ts";
 import {
   bootstrap,
   conversation,
   conversationPage,
   conversationTitle,
+  type MobileEffort,
   messagePage,
-} from "./answers/conversations.ts";
-import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
-import { channel, connector, named } from "./answers/integrations.ts";
-import { modelCatalog, modelsDebug } from "./answers/models.ts";
+} from "../../../shared/conversations.ts";
+import { type HqHealth, health, identity, runtimeStatus } from "../../../shared/hq.ts";
 import {
+  type ChannelConfig,
+  type ChannelPatch,
+  channel,
+  connector,
+  named,
+} from "../../../shared/integrations.ts";
+import { modelCatalog, modelsDebug, type ProviderOAuthCredential } from "../../../shared/models.ts";
+import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
+import { anything, list, text } from "../../../shared/reader.ts";
+import {
+  type AutonomyPatch,
   autonomy,
+  type GoalCommand,
+  type GoalSnapshot,
   goalCommandResult,
   goalSnapshot,
   goals,
   needsYou,
+  type RoutinePatch,
+  type RoutineRequest,
   routine,
   routineRun,
   routines,
+  type ThreadAction,
   thread,
   threadDetail,
   threadPage,
-} from "./answers/work.ts";
+} from "../../../shared/work.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
 import {
   acceptUnread,
   askAgainIfLost,
@@ -310,7 +311,7 @@ export class GatewayManagementClient extends ManagementClient {
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.json("deleteConversation", "DELETE", conversationPath(id), anything, {
+    this.done("deleteConversation", "DELETE", conversationPath(id), {
       headers: ifMatch(revision),
     });
 

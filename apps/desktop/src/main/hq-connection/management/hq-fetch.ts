@@ -1,5 +1,5 @@
 import { parseHqJson } from "../../../shared/json.ts";
-import { type Reader, readAs } from "../../lib/reader.ts";
+import { type Reader, readAs } from "../../../shared/reader.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import {
   HqAnswerLostError,

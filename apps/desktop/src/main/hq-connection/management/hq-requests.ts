@@ -1,4 +1,4 @@
-import type { Reader } from "../../lib/reader.ts";
+import type { Reader } from "../../../shared/reader.ts";
 import {
   type AssertHqThere,
   acceptUnread,

@@ -1,27 +1,42 @@
-import type { MemoryConfig, MemoryInput, SkillsConfig } from "../../../shared/agents.ts";
-import type { SubagentActionResult, SubagentEntry } from "../../../shared/conversations.ts";
-import type { BrowserInstall, BrowserProfile } from "../../../shared/hq.ts";
-import type {
-  ConnectorConfig,
-  PluginInstallRequest,
-  PluginPatch,
-  PluginRecord,
-} from "../../../shared/integrations.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
-import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
-import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
-import { subagentAction, subagents } from "./answers/conversations.ts";
 import {
+  lessonBook,
+  type MemoryConfig,
+  type MemoryInput,
+  memory,
+  memoryConfig,
+  type SkillsConfig,
+  skill,
+  skillsConfig,
+} from "../../../shared/agents.ts";
+import {
+  type SubagentActionResult,
+  type SubagentEntry,
+  subagentAction,
+  subagents,
+} from "../../../shared/conversations.ts";
+import {
+  type BrowserInstall,
+  type BrowserProfile,
   browserProfiles,
   browserStatus,
   messageRouting,
   speechConfig,
   startedInstall,
-} from "./answers/hq.ts";
-import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
-import { keyCheck, runtimePlugins } from "./answers/models.ts";
+} from "../../../shared/hq.ts";
+import {
+  type ConnectorConfig,
+  connector,
+  type PluginInstallRequest,
+  type PluginPatch,
+  type PluginRecord,
+  plugin,
+  pluginInstallAnswer,
+  plugins,
+} from "../../../shared/integrations.ts";
+import { keyCheck, runtimePlugins } from "../../../shared/models.ts";
+import { list, type Reader, text, wholeList } from "../../../shared/reader.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
 import { answerText, type HqRequest } from "./hq-fetch.ts";
 import { decoded, HqRequests } from "./hq-requests.ts";
 
@@ -46,16 +61,16 @@ export class ManagementClient extends HqRequests {
     this.#jsonIfThere(at`/agents/${agentId}/skills/${name}`, skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
-    this.#json("POST", at`/agents/${agentId}/skills`, skill, { name, description, content });
+    this.#done("POST", at`/agents/${agentId}/skills`, { name, description, content });
 
   updateSkillContent = (agentId: string, name: string, content: string) =>
-    this.#json("PUT", at`/agents/${agentId}/skills/${name}`, anything, { content });
+    this.#done("PUT", at`/agents/${agentId}/skills/${name}`, { content });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#json("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
+    this.#done("POST", at`/agents/${agentId}/skills/install`, { source, name });
 
   removeSkill = (agentId: string, name: string) =>
-    this.#json("DELETE", at`/agents/${agentId}/skills/${name}`, anything);
+    this.#done("DELETE", at`/agents/${agentId}/skills/${name}`);
 
   skillsConfig = (agentId: string) =>
     this.#json("GET", at`/agents/${agentId}/skills/config`, skillsConfig);
@@ -82,10 +97,10 @@ export class ManagementClient extends HqRequests {
     this.#jsonIfThere(at`/agents/${agentId}/memory/${name}`, memory);
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
-    this.#json("PUT", at`/agents/${agentId}/memory/${name}`, anything, input);
+    this.#done("PUT", at`/agents/${agentId}/memory/${name}`, input);
 
   removeMemory = (agentId: string, name: string) =>
-    this.#json("DELETE", at`/agents/${agentId}/memory/${name}`, anything);
+    this.#done("DELETE", at`/agents/${agentId}/memory/${name}`);
 
   memoryConfig = (agentId: string) =>
     this.#json("GET", at`/agents/${agentId}/memory/config`, memoryConfig);
@@ -96,12 +111,14 @@ export class ManagementClient extends HqRequests {
   // Voice input and message routing
 
   async sttLanguage(): Promise<string | null> {
-    return (await this.#json("GET", at`/speech/config`, speechConfig)).config.stt.language;
+    const { config } = await this.#json("GET", at`/speech/config`, speechConfig);
+    return config?.stt?.language ?? null;
   }
 
   async setSttLanguage(language: string | null): Promise<string | null> {
     const patch = { stt: { language } };
-    return (await this.#json("PATCH", at`/speech/config`, speechConfig, patch)).config.stt.language;
+    const { config } = await this.#json("PATCH", at`/speech/config`, speechConfig, patch);
+    return config?.stt?.language ?? null;
   }
 
   messageRoutingConfig = () => this.#json("GET", at`/message-routing/config`, messageRouting);
@@ -123,13 +140,13 @@ export class ManagementClient extends HqRequests {
     return (await this.#json("POST", at`/browser/install`, startedInstall)).install;
   }
 
-  async browserProfiles(agentId: string): Promise<BrowserProfile[]> {
+  async browserProfiles(agentId: string): Promise<readonly BrowserProfile[]> {
     const route = at`/agents/${agentId}/browser/profiles`;
     return (await this.#json("GET", route, browserProfiles)).profiles;
   }
 
   removeBrowserProfile = (agentId: string, name: string) =>
-    this.#json("DELETE", at`/agents/${agentId}/browser/profiles/${name}`, anything);
+    this.#done("DELETE", at`/agents/${agentId}/browser/profiles/${name}`);
 
   // Keys of AI providers
 
@@ -150,8 +167,7 @@ export class ManagementClient extends HqRequests {
   mcpAddServer = (config: ConnectorConfig) =>
     this.#json("POST", at`/runtime/mcp/servers`, connector, config);
 
-  mcpRemoveServer = (name: string) =>
-    this.#json("DELETE", at`/runtime/mcp/servers/${name}`, anything);
+  mcpRemoveServer = (name: string) => this.#done("DELETE", at`/runtime/mcp/servers/${name}`);
 
   mcpReconnectServer = (name: string) =>
     this.#json("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
@@ -160,16 +176,16 @@ export class ManagementClient extends HqRequests {
     this.#json("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
-    this.#json("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`, anything);
+    this.#done("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`);
 
   mcpGetAllowlist = () => this.#json("GET", at`/runtime/mcp/allowlist`, wholeList(text));
 
   mcpSetAllowlist = (patterns: readonly string[]) =>
-    this.#json("PUT", at`/runtime/mcp/allowlist`, anything, patterns);
+    this.#done("PUT", at`/runtime/mcp/allowlist`, patterns);
 
   // Plugins
 
-  async pluginsList(): Promise<PluginRecord[]> {
+  async pluginsList(): Promise<readonly PluginRecord[]> {
     return (await this.#json("GET", at`/plugins`, plugins)).records;
   }
 
@@ -182,15 +198,15 @@ export class ManagementClient extends HqRequests {
       name: name || undefined,
     });
 
-  pluginRemove = (name: string) => this.#json("DELETE", at`/plugins/${name}`, anything);
+  pluginRemove = (name: string) => this.#done("DELETE", at`/plugins/${name}`);
 
-  pluginReload = () => this.#json("POST", at`/plugins/reload`, anything);
+  pluginReload = () => this.#done("POST", at`/plugins/reload`);
 
   runtimePlugins = () => this.#json("GET", at`/runtime/plugins`, runtimePlugins);
 
   // Sub-agents
 
-  async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
+  async listSubagents(conversationId: string): Promise<readonly SubagentEntry[]> {
     const route = at`/conversations/${conversationId}/subagents`;
     return (await this.#json("GET", route, subagents)).subagents;
   }
@@ -217,6 +233,11 @@ export class ManagementClient extends HqRequests {
 
   #jsonIfThere<T>({ path, name }: Route, reader: Reader<T>): Promise<T | null> {
     return this.jsonOrNull(`GET ${name}`, path, reader);
+  }
+
+  /** Only the status counts, as where the HQ has nothing to say. */
+  #done(method: HqRequest["method"], { path, name }: Route, body?: unknown): Promise<void> {
+    return this.done(`${method} ${name}`, method, path, { body });
   }
 
   #json<T>(

@@ -1,11 +1,9 @@
 import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import type { GoalRefusal } from "../../../shared/work.ts";
-import { orElse } from "../../lib/reader.ts";
+import { orElse, orNull } from "../../../shared/reader.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
+import { type GoalRefusal, goalSnapshot } from "../../../shared/work.ts";
 import { HqRefusedError } from "../../lib/transport-failure.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
-import { goalSnapshot } from "./answers/work.ts";
 import { answerText, fromHq, isWebPage } from "./hq-fetch.ts";
 
 export class GatewayHttpError extends HqRefusedError {
@@ -68,7 +66,7 @@ function goalRefusal(value: unknown): GoalRefusal | null {
     reason: typeof details.reason === "string" ? details.reason : value.code,
     message: value.error,
     retryable: value.retryable === true,
-    snapshot: fromHq(details.snapshot, "goalCommand", orElse(goalSnapshot, null)),
+    snapshot: fromHq(details.snapshot, "goalCommand", orElse(orNull(goalSnapshot), null)),
   };
 }
 

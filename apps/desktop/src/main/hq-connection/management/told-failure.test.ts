@@ -40,8 +40,8 @@ it.each([
   [new HqAnswerLostError("HQ did not answer."), "hqAnswerLostError: HQ did not answer."],
   [new HqUnreachableError(), `hqUnreachableError: ${OFFLINE}`],
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
-  [ofSystem("ENOSPC"), "Error: The disk is full."],
-  [ofSystem("EDQUOT"), "Error: The disk is full."],
+  [ofSystem("ENOSPC"), "Error: The disk is full. Free some space."],
+  [ofSystem("EDQUOT"), "Error: The disk is full. Free some space."],
   [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
   [
     new KeychainTimeoutError("gateway-chat-token", 15_000),
@@ -49,7 +49,7 @@ it.each([
   ],
   [
     new Error("Platform failure: User canceled the operation."),
-    "Error: This computer did not let orvanta use its keychain. Try again, and allow it.",
+    "Error: This computer did not let orvanta use its keychain. Try again, and allow access.",
   ],
   [
     new Error("Couldn't access platform storage: Secret Service: no result found"),

@@ -1,9 +1,8 @@
 import { type FailureKind, isAbsence, isFailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_UNREACHABLE } from "../../../shared/hq-away.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
-import { parseJson } from "../../../shared/json.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage } from "../../lib/error-message.ts";
@@ -95,7 +94,7 @@ export function keychainSentence(error: unknown): string | null {
   }
   // On a Mac, what is left is mostly a "Deny" in the system's window.
   if (message.includes("Platform failure: ")) {
-    return "This computer did not let orvanta use its keychain. Try again, and allow it.";
+    return "This computer did not let orvanta use its keychain. Try again, and allow access.";
   }
   return null;
 }
@@ -103,8 +102,8 @@ export function keychainSentence(error: unknown): string | null {
 const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
-  ENOSPC: "The disk is full.",
-  EDQUOT: "The disk is full.",
+  ENOSPC: "The disk is full. Free some space.",
+  EDQUOT: "The disk is full. Free some space.",
 
   EROFS: "The folder can't be written to.",
   ENOENT: "The file or folder no longer exists.",

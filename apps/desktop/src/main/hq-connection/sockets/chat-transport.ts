@@ -1,13 +1,10 @@
 import type { WebSocket } from "ws";
 import {
-  type AcceptedFrame,
   CHAT_CHANNEL_ID,
   type ClientLocation,
-  type InputTransitionFrame,
   type MobileImage,
   type PromiseCommandFrame,
   type QuestionCardAnswers,
-  type QueueTransitionFrame,
 } from "../../../shared/chat-frames.ts";
 import type { EditFollowUpRequest, EnqueueInputRequest } from "../../../shared/conversations.ts";
 import { isUuid } from "../../../shared/records.ts";
@@ -37,42 +34,6 @@ type Addressee = Pick<ChatTarget, "id" | "agentId">;
 /** By conversation id. */
 export type UndeliveredByConversation = ReadonlyMap<string, UndeliveredCommands>;
 
-/**
- * The chat sockets to one HQ, one for each open conversation. Commands settle with the HQ's
- * acknowledgement, its refusal or the end of the conversation's socket, whenever that is.
- */
-export interface ConversationChatTransport {
-  open(conversation: ChatTarget, sinceSeq: number): Promise<void>;
-  send(conversation: Addressee, turn: OutgoingTurn): Promise<AcceptedFrame>;
-  enqueueInput(
-    conversation: Addressee,
-    request: EnqueueInputRequest,
-  ): Promise<InputTransitionFrame>;
-  editFollowUp(conversationId: string, request: EditFollowUpRequest): Promise<InputTransitionFrame>;
-  removeFollowUp(
-    conversationId: string,
-    commandId: string,
-    inputId: string,
-    expectedRevision: number,
-  ): Promise<InputTransitionFrame>;
-  resumeFollowUps(
-    conversationId: string,
-    commandId: string,
-    expectedQueueRevision: number,
-  ): Promise<QueueTransitionFrame>;
-  /** A command that still waits for its acknowledgement isn't written again. */
-  withdraw(conversationId: string, commandId: string): void;
-  cancel(conversationId: string, runId: string): void;
-  cancelStep(conversationId: string, runId: string): void;
-  answer(conversationId: string, runId: string, questionId: string, answer: string): void;
-  /** As the conversation's socket tells it; false without one. */
-  whenWritten(conversationId: string): Promise<boolean>;
-  isSending(conversationId: string): boolean;
-  closeConversation(conversationId: string): void;
-  /** For good; answers what the next transport has to carry on. */
-  closeAll(): UndeliveredByConversation;
-}
-
 export interface ChatTransportListeners extends ConversationListeners {
   /** A conversation has lost its stream; only a new `open` tries again. */
   onConnectionError(conversationId: string, error: ChatTransportError): void;
@@ -82,12 +43,18 @@ const EVERYBODY = "*";
 /** A key that was refused stays wrong until another transport brings another one, or the HQ is mended. */
 const KEY_REFUSED_MS = 60_000;
 
-/** `carried` is what an earlier transport couldn't deliver. */
+export type ConversationChatTransport = ReturnType<typeof createConversationChatTransport>;
+
+/**
+ * The chat sockets to one HQ, one for each open conversation. Commands settle with the HQ's
+ * acknowledgement, its refusal or the end of the conversation's socket, whenever that is.
+ * `carried` is what an earlier transport couldn't deliver.
+ */
 export function createConversationChatTransport(
   connection: GatewayChatConnection,
   carried: UndeliveredByConversation,
   listeners: ChatTransportListeners,
-): ConversationChatTransport {
+) {
   const sockets = new Map<string, ConversationSocket>();
   const undelivered = new Map(carried);
   let closed = false;
@@ -149,7 +116,7 @@ export function createConversationChatTransport(
 
   // Keys without a value are left out of the written frame.
   return {
-    open(conversation, sinceSeq) {
+    open(conversation: ChatTarget, sinceSeq: number): Promise<void> {
       if (closed) throw new Error("Chat transport closed");
       if (!isUuid(conversation.id) || !isNonnegativeSafeInteger(sinceSeq)) {
         throw new Error("Invalid conversation subscription");
@@ -158,7 +125,7 @@ export function createConversationChatTransport(
       return socket.open(conversation, sinceSeq);
     },
 
-    send: ({ id, agentId }, turn) =>
+    send: ({ id, agentId }: Addressee, turn: OutgoingTurn) =>
       command({
         type: "message",
         id: turn.turnId,
@@ -173,7 +140,7 @@ export function createConversationChatTransport(
         resumable: true,
       }),
 
-    enqueueInput: ({ id, agentId }, request) =>
+    enqueueInput: ({ id, agentId }: Addressee, request: EnqueueInputRequest) =>
       command({
         type: "enqueue_input",
         id: request.commandId,
@@ -187,7 +154,7 @@ export function createConversationChatTransport(
         expectedActiveTurnId: request.expectedActiveTurnId,
       }),
 
-    editFollowUp: (conversationId, request) =>
+    editFollowUp: (conversationId: string, request: EditFollowUpRequest) =>
       command({
         type: "edit_follow_up",
         id: request.commandId,
@@ -198,23 +165,29 @@ export function createConversationChatTransport(
         images: some(request.images),
       }),
 
-    removeFollowUp: (conversationId, id, inputId, expectedRevision) =>
-      command({ type: "remove_follow_up", id, conversationId, inputId, expectedRevision }),
+    removeFollowUp: (
+      conversationId: string,
+      id: string,
+      inputId: string,
+      expectedRevision: number,
+    ) => command({ type: "remove_follow_up", id, conversationId, inputId, expectedRevision }),
 
-    resumeFollowUps: (conversationId, id, expectedQueueRevision) =>
+    resumeFollowUps: (conversationId: string, id: string, expectedQueueRevision: number) =>
       command({ type: "resume_follow_ups", id, conversationId, expectedQueueRevision }),
 
-    withdraw: (conversationId, commandId) => sockets.get(conversationId)?.withdraw(commandId),
+    /** A command that still waits for its acknowledgement isn't written again. */
+    withdraw: (conversationId: string, commandId: string) =>
+      sockets.get(conversationId)?.withdraw(commandId),
 
-    cancel(conversationId, runId) {
+    cancel(conversationId: string, runId: string): void {
       if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancel(runId);
     },
 
-    cancelStep(conversationId, runId) {
+    cancelStep(conversationId: string, runId: string): void {
       if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancelStep(runId);
     },
 
-    answer(conversationId, runId, questionId, answer) {
+    answer(conversationId: string, runId: string, questionId: string, answer: string): void {
       const socket = sockets.get(conversationId);
       if (!socket || !isMobileLegacyRunId(runId)) {
         throw new Error(`No active conversation "${conversationId}" for run "${runId}"`);
@@ -222,16 +195,19 @@ export function createConversationChatTransport(
       socket.answer({ type: "answer", id: runId, questionId, answer });
     },
 
-    whenWritten: async (conversationId) => sockets.get(conversationId)?.whenWritten() ?? false,
-    isSending: (conversationId) => sockets.get(conversationId)?.isSending() ?? false,
+    /** As the conversation's socket tells it; false without one. */
+    whenWritten: async (conversationId: string) =>
+      sockets.get(conversationId)?.whenWritten() ?? false,
+    isSending: (conversationId: string) => sockets.get(conversationId)?.isSending() ?? false,
 
-    closeConversation(conversationId) {
+    closeConversation(conversationId: string): void {
       undelivered.delete(conversationId);
       sockets.get(conversationId)?.end(new Error("Conversation chat closed"));
       sockets.delete(conversationId);
     },
 
-    closeAll() {
+    /** For good; answers what the next transport has to carry on. */
+    closeAll(): UndeliveredByConversation {
       closed = true;
       for (const [conversationId, socket] of sockets) {
         keep(conversationId, socket.end(new Error("Chat transport closed")));

@@ -9,7 +9,6 @@ import {
   type MobileClientFrame,
   type MobileSequencedFrame,
   type MobileServerFrame,
-  type PromiseCommandFrame,
   type SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
@@ -22,7 +21,7 @@ import {
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import { readServerFrame } from "./chat-socket.ts";
-import { type Acknowledgements, createPendingCommands } from "./pending-commands.ts";
+import { createPendingCommands } from "./pending-commands.ts";
 import { connectionLost, lostAnswer, tooLarge } from "./socket-errors.ts";
 import { createStopsAndAnswers, type UndeliveredCommands } from "./stops-and-answers.ts";
 
@@ -46,28 +45,6 @@ export interface ConversationListeners {
   onCommandError(conversationId: string, error: ConversationChatCommandError): void;
 }
 
-export interface ConversationSocket {
-  /** Resolves once subscribed. Frames that are still at hand come again before it returns. */
-  open(target: ChatTarget, sinceSeq: number): Promise<void>;
-  command<Frame extends PromiseCommandFrame>(
-    frame: Frame,
-  ): Promise<Acknowledgements[Frame["type"]]>;
-  /** The command isn't written any more. */
-  withdraw(commandId: string): void;
-  /** Written now, and again after every reconnect until the run ends. */
-  cancel(runId: string): void;
-  /** Written now or never. */
-  cancelStep(runId: string): void;
-  /** Written once, as soon as that is possible. */
-  answer(frame: AnswerFrame): void;
-  /** Whether stops and answers went out, once that is certain: they wait for a lost link to return. */
-  whenWritten(): Promise<boolean>;
-  /** Whether something large, such as pictures, is still going out. */
-  isSending(): boolean;
-  /** For good: whatever waits fails with this error. */
-  end(error: Error): UndeliveredCommands;
-}
-
 /**
  * One socket after the other. What was read and what waits outlive a socket; everything else about
  * it is new with each, so an event of an earlier one is told by its link and ignored.
@@ -79,6 +56,8 @@ interface Link {
   subscribed: boolean;
 }
 
+export type ConversationSocket = ReturnType<typeof createConversationSocket>;
+
 /** Keeps one conversation's ordered stream over sockets that may drop at any moment. */
 export function createConversationSocket(deps: {
   /** Opens a socket, unless the HQ wants none now. */
@@ -89,7 +68,7 @@ export function createConversationSocket(deps: {
   onSubscriptionRefused(): void;
   /** The HQ can't go on from here after a reconnect. What waits goes out after the next `open`. */
   onMissed(error: ChatTransportError): void;
-}): ConversationSocket {
+}) {
   const { listeners } = deps;
   let target: ChatTarget = { id: "", agentId: "", activeTurnId: null };
   let link: Link | undefined;
@@ -321,7 +300,8 @@ export function createConversationSocket(deps: {
   }
 
   return {
-    open(next, sinceSeq) {
+    /** Resolves once subscribed. Frames that are still at hand come again before it returns. */
+    open(next: ChatTarget, sinceSeq: number): Promise<void> {
       if (!isSubscribed() || lastSeq - sinceSeq > delivered.length)
         return forceRebase(next, sinceSeq);
       target = next;
@@ -330,25 +310,32 @@ export function createConversationSocket(deps: {
     },
 
     command: commands.send,
-    withdraw: (commandId) => commands.reject(commandId, connectionLost()),
+    /** The command isn't written any more. */
+    withdraw: (commandId: string) => commands.reject(commandId, connectionLost()),
 
-    cancel(runId) {
+    /** Written now, and again after every reconnect until the run ends. */
+    cancel(runId: string): void {
       stopsAndAnswers.cancel(runId);
       if (isSubscribed()) write({ type: "cancel", id: runId });
     },
 
-    cancelStep(runId) {
+    /** Written now or never. */
+    cancelStep(runId: string): void {
       if (isSubscribed()) write({ type: "cancel_step", id: runId });
     },
 
-    answer(frame) {
+    /** Written once, as soon as that is possible. */
+    answer(frame: AnswerFrame): void {
       stopsAndAnswers.answer(frame);
       if (isSubscribed()) stopsAndAnswers.writeAnswers(write);
     },
 
+    /** Whether stops and answers went out, once that is certain: they wait for a lost link to return. */
     whenWritten: async () => isSubscribed() || written.promise,
+    /** Whether something large, such as pictures, is still going out. */
     isSending: () => link !== undefined && link.socket.bufferedAmount > 0,
 
+    /** For good: whatever waits fails with this error. */
     end,
   };
 }

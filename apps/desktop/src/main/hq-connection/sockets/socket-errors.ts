@@ -25,6 +25,6 @@ export const tooLarge = (id: string) =>
     type: "command_rejected",
     id,
     code: "validation_failed",
-    error: "This message is too large for your HQ. Shorten it, or take out pictures.",
+    error: "This message is too large for your HQ. Shorten it, or remove pictures.",
     retryable: false,
   });

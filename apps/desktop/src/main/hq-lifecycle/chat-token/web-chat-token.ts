@@ -10,16 +10,8 @@ export interface WebChatTokenDeps {
 }
 
 /** The account's copy of the HQ's chat token, without which no browser can be paired. */
-export interface WebChatToken {
-  /** Before the HQ uses a new one: false when the account must have it but couldn't get it. */
-  upload(chatToken: string): Promise<boolean>;
+export function createWebChatToken(deps: WebChatTokenDeps) {
   /** Hands over the HQ's present one; never fails. */
-  register(gatewayId: string): Promise<void>;
-  /** As `register`, unless the next start replaces the token anyway. */
-  repair(isRotationDue: () => Promise<boolean>): Promise<void>;
-}
-
-export function createWebChatToken(deps: WebChatTokenDeps): WebChatToken {
   async function register(gatewayId: string): Promise<void> {
     const name = `web chat token for ${gatewayId}`;
     try {
@@ -44,7 +36,8 @@ export function createWebChatToken(deps: WebChatTokenDeps): WebChatToken {
   return {
     register,
 
-    async upload(chatToken) {
+    /** Before the HQ uses a new one: false when the account must have it but couldn't get it. */
+    async upload(chatToken: string): Promise<boolean> {
       const issued = await deps.getIssuedGateway();
       if (!issued) return true;
       if (!(await deps.getAccountToken())) return false;
@@ -52,7 +45,8 @@ export function createWebChatToken(deps: WebChatTokenDeps): WebChatToken {
       return true;
     },
 
-    async repair(isRotationDue) {
+    /** As `register`, unless the next start replaces the token anyway. */
+    async repair(isRotationDue: () => Promise<boolean>): Promise<void> {
       const issued = await deps.getIssuedGateway();
       if (issued && !(await isRotationDue())) await register(issued.gatewayId);
     },

@@ -10,7 +10,7 @@ import type {
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { quietDelay } from "../../lib/timers.ts";
-import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import type { IssuedGateway } from "../keychain/keychain-store.ts";
 import { asLocalHqStep } from "./registration-failure.ts";
 
 const HQ_APPROVAL_CHECK_MS = 3000;

@@ -2,7 +2,7 @@ import type { CreationFailureKind } from "../../../shared/failure-kinds.ts";
 import { creationFailure, KnownFailure } from "../../../shared/known-failure.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage, withCauses } from "../../lib/error-message.ts";
-import { errorCode } from "../../lib/file-errors.ts";
+import { errorCode } from "../../lib/files.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 
 /** A registration that failed on this computer, and not at the account. */

@@ -1,13 +1,10 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
-import { readSmallFile } from "../../lib/small-file.ts";
+import { readSmallFile, unlessMissing } from "../../lib/files.ts";
 import { isProcessId } from "../process/signals.ts";
-
 /** Where the supervised HQ listens: "desktop-state.json" in its folder. */
 export interface DesktopState {
   readonly hqId: string;

@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { type DesktopSettings, isLocalHqInUse } from "../../../shared/settings.ts";
-import { exists } from "../../lib/file-errors.ts";
+import { exists } from "../../lib/files.ts";
 import { isHqId, newHqId } from "../../lib/hq-id.ts";
 import { readPortsFile } from "../process/running-files.ts";
 import { defaultProcessKiller } from "../process/signals.ts";

@@ -1,5 +1,5 @@
 import { hostname } from "node:os";
-import { bounded } from "../../lib/bounded.ts";
+import { bounded } from "../../lib/in-background.ts";
 import { type RunTool, runTool } from "../../lib/system-tool.ts";
 import { readHqMeta } from "./hq-meta.ts";
 

@@ -1,40 +1,30 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
+import { flag, optional, orElse, type Read, readAs, record, text } from "../../../shared/reader.ts";
+import { parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
-import { flag, optional, orElse, readAs, record, text } from "../../lib/reader.ts";
+import { unlessMissing } from "../../lib/files.ts";
 
 /** What the application knows about an HQ folder: "hq.json". */
-export interface HqMeta {
-  readonly hqId: string;
-  readonly displayName: string;
-  readonly createdAt: string;
-  /** The identity that an older version kept for its only HQ was offered to this one. */
-  readonly legacyIssuedChecked?: boolean;
-  /** This HQ never takes over the bearers that an older version kept for its only HQ. */
-  readonly skipLegacyBearers?: boolean;
-  /** The id of the HQ that was given up for this one. */
-  readonly replaces?: string;
-  /** The id under which an account had this HQ when it was reset. It still belongs to that account. */
-  readonly ownedAs?: string;
-  /** The account has yet to hear of the name. */
-  readonly isNameUnsent?: boolean;
-}
-
-export const readHqMeta = (dir: string): Promise<HqMeta | null> =>
-  readRecord(dir).catch(() => null);
-
-const meta = record<HqMeta>({
+export type HqMeta = Read<typeof meta>;
+const meta = record({
   hqId: text,
   displayName: text,
   createdAt: orElse(text, ""),
+  /** The identity that an older version kept for its only HQ was offered to this one. */
   legacyIssuedChecked: optional(flag),
+  /** This HQ never takes over the bearers that an older version kept for its only HQ. */
   skipLegacyBearers: optional(flag),
+  /** The id of the HQ that was given up for this one. */
   replaces: optional(text),
+  /** The id under which an account had this HQ when it was reset. It still belongs to that account. */
   ownedAs: optional(text),
+  /** The account has yet to hear of the name. */
   isNameUnsent: optional(flag),
 });
+
+export const readHqMeta = (dir: string): Promise<HqMeta | null> =>
+  readRecord(dir).catch(() => null);
 
 /** Fails when there may be a record that can't be read now. */
 async function readRecord(dir: string): Promise<HqMeta | null> {

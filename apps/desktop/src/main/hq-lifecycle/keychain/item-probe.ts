@@ -1,5 +1,5 @@
 import { type RunTool, runTool } from "../../lib/system-tool.ts";
-import { resolveKeychainService } from "./service-name.ts";
+import { resolveKeychainService } from "./accounts.ts";
 
 const SECURITY_ITEM_NOT_FOUND = 44;
 

@@ -2,34 +2,32 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { RemoteGatewaySecrets } from "../../hq-connection/active-hq/endpoint.ts";
 import type { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
-import { ACCOUNTS, hqAccount } from "./accounts.ts";
-import {
-  clearIssuedGateway,
-  type IssuedGateway,
-  migrateLegacyIssuedGateway,
-  readIssuedGateway,
-  writeIssuedGateway,
-} from "./issued-gateway.ts";
+import { ACCOUNTS, hqAccount, resolveKeychainService } from "./accounts.ts";
 import { createKeychainCalls, DEFAULT_KEYCHAIN_TIMEOUT_MS } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
-import { resolveKeychainService } from "./service-name.ts";
-
-export interface KeychainStore {
-  getGatewayToken(hqId: string): Promise<string | null>;
-  setGatewayToken(hqId: string, token: string): Promise<void>;
-  getChatToken(hqId: string): Promise<string | null>;
-  setChatToken(hqId: string, token: string): Promise<void>;
-  /** True when a bearer of an older version became this HQ's. */
-  migrateLegacyBearers(hqId: string): Promise<boolean>;
-  getIssuedGateway(hqId: string): Promise<IssuedGateway | null>;
-  setIssuedGateway(hqId: string, issued: IssuedGateway): Promise<void>;
-  clearIssuedGateway(hqId: string): Promise<void>;
-  migrateLegacyIssuedGateway(hqId: string): Promise<boolean>;
-  /** `keysId` names an HQ elsewhere; an empty one means the only one that older versions knew. */
-  getRemoteGatewaySecrets(keysId: string): Promise<RemoteGatewaySecrets | undefined>;
-  setRemoteGatewaySecrets(keysId: string, secrets: RemoteGatewaySecrets): Promise<void>;
+/** The relay identity that the user's account issued to one HQ. */
+export interface IssuedGateway {
+  readonly gatewayId: string;
+  readonly subdomain: string;
+  readonly host: string;
+  readonly dialToken?: string;
 }
+
+/** The id comes last: an interrupted write reads as no record. */
+const ISSUED = {
+  dialToken: ACCOUNTS.issuedDialToken,
+  host: ACCOUNTS.issuedHost,
+  subdomain: ACCOUNTS.issuedSubdomain,
+  gatewayId: ACCOUNTS.issuedId,
+};
+const REMOTE = {
+  managementToken: ACCOUNTS.remoteManagementToken,
+  chatToken: ACCOUNTS.remoteChatToken,
+  relayCredential: ACCOUNTS.remoteRelayCredential,
+};
+
+export type KeychainStore = ReturnType<typeof createDefaultKeychainStore>;
 
 /** Keeps the secrets of the HQs in the system's keychain. */
 export function createDefaultKeychainStore(
@@ -42,7 +40,7 @@ export function createDefaultKeychainStore(
     /** Records which HQ took over an older version's bearers. */
     readonly migrationOwnerDir?: string;
   } = {},
-): KeychainStore {
+) {
   const {
     service = resolveKeychainService(),
     entryFactory = nativeEntryFactory,
@@ -52,32 +50,62 @@ export function createDefaultKeychainStore(
     migrationOwnerDir = join(homedir(), ".orvanta", "keychain-migrations"),
   } = options;
   const calls = createKeychainCalls({ service, entryFactory, timeoutMs, timeoutError });
-  const { read, write } = calls;
+  const { read, write, remove } = calls;
+
+  /** What belongs together lies in an account for each part. */
+  async function readParts<Part extends string>(bases: Record<Part, string>, hqId: string) {
+    const parts: Partial<Record<Part, string>> = {};
+    for (const part in bases) parts[part] = (await read(hqAccount(bases[part], hqId))) || undefined;
+    return parts;
+  }
+  async function writeParts<Part extends string>(
+    bases: Record<Part, string>,
+    hqId: string,
+    parts: Partial<Record<Part, string>>,
+  ): Promise<void> {
+    for (const part in bases) await write(hqAccount(bases[part], hqId), parts[part] ?? "");
+  }
+
+  async function getIssuedGateway(hqId: string): Promise<IssuedGateway | null> {
+    const { gatewayId, subdomain, host, dialToken } = await readParts(ISSUED, hqId);
+    if (!gatewayId || !subdomain || !host) return null;
+    return { gatewayId, subdomain, host, ...(dialToken && { dialToken }) };
+  }
+  const setIssuedGateway = (hqId: string, issued: IssuedGateway) =>
+    writeParts(ISSUED, hqId, issued);
+  async function clearIssuedGateway(hqId: string): Promise<void> {
+    for (const base of Object.values(ISSUED).toReversed()) await remove(hqAccount(base, hqId));
+  }
 
   return {
-    getGatewayToken: (hqId) => read(hqAccount(ACCOUNTS.managementToken, hqId)),
-    setGatewayToken: (hqId, token) => write(hqAccount(ACCOUNTS.managementToken, hqId), token),
-    getChatToken: (hqId) => read(hqAccount(ACCOUNTS.chatToken, hqId)),
-    setChatToken: (hqId, token) => write(hqAccount(ACCOUNTS.chatToken, hqId), token),
-    migrateLegacyBearers: (hqId) =>
+    getGatewayToken: (hqId: string) => read(hqAccount(ACCOUNTS.managementToken, hqId)),
+    setGatewayToken: (hqId: string, token: string) =>
+      write(hqAccount(ACCOUNTS.managementToken, hqId), token),
+    getChatToken: (hqId: string) => read(hqAccount(ACCOUNTS.chatToken, hqId)),
+    setChatToken: (hqId: string, token: string) =>
+      write(hqAccount(ACCOUNTS.chatToken, hqId), token),
+    /** True when a bearer of an older version became this HQ's. */
+    migrateLegacyBearers: (hqId: string) =>
       migrateLegacyBearers(calls, hqId, { service, dir: migrationOwnerDir }),
-
-    getIssuedGateway: (hqId) => readIssuedGateway(calls, hqId),
-    setIssuedGateway: (hqId, issued) => writeIssuedGateway(calls, hqId, issued),
-    clearIssuedGateway: (hqId) => clearIssuedGateway(calls, hqId),
-    migrateLegacyIssuedGateway: (hqId) => migrateLegacyIssuedGateway(calls, hqId),
-
-    async getRemoteGatewaySecrets(keysId) {
-      const managementToken = await read(hqAccount(ACCOUNTS.remoteManagementToken, keysId));
-      const chatToken = await read(hqAccount(ACCOUNTS.remoteChatToken, keysId));
-      const relayCredential = await read(hqAccount(ACCOUNTS.remoteRelayCredential, keysId));
+    getIssuedGateway,
+    setIssuedGateway,
+    clearIssuedGateway,
+    /** Moves the identity that an older version kept for its only HQ. */
+    async migrateLegacyIssuedGateway(hqId: string): Promise<boolean> {
+      if (!hqId || (await getIssuedGateway(hqId))) return false;
+      const legacy = await getIssuedGateway("");
+      if (!legacy) return false;
+      await setIssuedGateway(hqId, legacy);
+      await clearIssuedGateway("");
+      return true;
+    },
+    /** `keysId` names an HQ elsewhere; an empty one means the only one that older versions knew. */
+    async getRemoteGatewaySecrets(keysId: string): Promise<RemoteGatewaySecrets | undefined> {
+      const { managementToken, chatToken, relayCredential } = await readParts(REMOTE, keysId);
       if (!managementToken || !chatToken) return undefined;
-      return { managementToken, chatToken, ...(relayCredential ? { relayCredential } : {}) };
+      return { managementToken, chatToken, ...(relayCredential && { relayCredential }) };
     },
-    async setRemoteGatewaySecrets(keysId, { managementToken, chatToken, relayCredential = "" }) {
-      await write(hqAccount(ACCOUNTS.remoteManagementToken, keysId), managementToken);
-      await write(hqAccount(ACCOUNTS.remoteChatToken, keysId), chatToken);
-      await write(hqAccount(ACCOUNTS.remoteRelayCredential, keysId), relayCredential);
-    },
+    setRemoteGatewaySecrets: (keysId: string, secrets: RemoteGatewaySecrets) =>
+      writeParts(REMOTE, keysId, secrets),
   };
 }

@@ -12,12 +12,12 @@ import {
   startKeyringSession,
 } from "../../../../../../tools/system/keyring-session.ts";
 import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
+import { resolveKeychainService } from "./accounts.ts";
 import { keychainItemExists } from "./item-probe.ts";
 import { createKeychainCalls } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import { createKeychainRetry } from "./keychain-retry.ts";
 import { createDefaultKeychainStore } from "./keychain-store.ts";
-import { resolveKeychainService } from "./service-name.ts";
 
 /** Only there the keychain is one of its own, which can be frozen and ended. */
 const testOnLinux = test.runIf(process.platform === "linux");

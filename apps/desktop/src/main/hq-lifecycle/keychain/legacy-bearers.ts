@@ -1,10 +1,9 @@
 import { createHash } from "node:crypto";
 import { chmod, mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { isNonemptyString, isRecord } from "../../../shared/records.ts";
+import { isNonemptyString, isRecord, parseJson } from "../../../shared/records.ts";
 import { createFileOnce, flushFolder } from "../../lib/atomic-file.ts";
-import { exists } from "../../lib/file-errors.ts";
+import { exists } from "../../lib/files.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import type { KeychainCalls } from "./keychain-calls.ts";
 

@@ -1,10 +1,9 @@
 import { lstat, readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { errorCode, exists, unlessMissing } from "../../lib/file-errors.ts";
+import { errorCode, exists, unlessMissing } from "../../lib/files.ts";
 
 export interface Relocation {
   readonly from: string;

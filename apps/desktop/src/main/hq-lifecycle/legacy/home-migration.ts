@@ -1,8 +1,7 @@
 import { mkdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import { exists, unlessMissing } from "../../lib/file-errors.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
+import { exists, unlessMissing } from "../../lib/files.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
 import { rewriteAgentWorkspaces } from "./agent-workspaces.ts";
 import { entriesOf, isDue, isLeft, moveEntry } from "./move-entry.ts";

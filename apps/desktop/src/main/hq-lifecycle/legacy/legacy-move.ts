@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
-import { errorCode } from "../../lib/file-errors.ts";
+import { errorCode } from "../../lib/files.ts";
 import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { ensureHqMeta, readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
 import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";

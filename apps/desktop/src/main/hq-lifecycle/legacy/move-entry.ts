@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { flushFolder, renamePatiently } from "../../lib/atomic-file.ts";
-import { errorCode, exists as isThere } from "../../lib/file-errors.ts";
+import { errorCode, exists as isThere } from "../../lib/files.ts";
 import type { Relocation } from "./agent-workspaces.ts";
 
 /** Behind the name of a copy that may not be whole yet. */

@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { join } from "node:path";
-import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import type { IssuedGateway } from "../keychain/keychain-store.ts";
 import type { FixedPorts } from "./fixed-ports.ts";
 import { hqChildEnv } from "./hq-environment.ts";
 import { hqEntryScript } from "./hq-program.ts";

@@ -1,7 +1,7 @@
 import { connect } from "node:net";
 import { isRecord } from "../../../shared/records.ts";
 import { errorMessage, withCauses } from "../../lib/error-message.ts";
-import { errorCode } from "../../lib/file-errors.ts";
+import { errorCode } from "../../lib/files.ts";
 
 const ANSWER_TIMEOUT_MS = 1500;
 

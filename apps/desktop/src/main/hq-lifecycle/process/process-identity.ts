@@ -4,7 +4,7 @@ import { isProcessId } from "./signals.ts";
 
 /**
  * Names one process for as long as it lives; a process that reuses its id has another identity.
- * The HQ writes its own into "hq.lock" by the same rule.
+ * The HQ writes its own into "hq.lock" by it too.
  */
 export async function getProcessIdentity(pid: number): Promise<string | null> {
   if (!isProcessId(pid)) return null;

@@ -2,12 +2,10 @@ import { stat } from "node:fs/promises";
 import { hostname, uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import { readSmallFile } from "../../lib/small-file.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
+import { readSmallFile } from "../../lib/files.ts";
 import { getProcessIdentity } from "./process-identity.ts";
 import { isProcessId, processAlive } from "./signals.ts";
-
 /** "ports.json": where the HQ of a folder listens, by its own word. */
 export interface PortsFile {
   readonly managementPort: number;

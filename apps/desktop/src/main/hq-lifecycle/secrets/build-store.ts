@@ -1,6 +1,6 @@
+import { resolveKeychainService } from "../keychain/accounts.ts";
 import { keychainItemExists } from "../keychain/item-probe.ts";
 import { createDefaultKeychainStore, type KeychainStore } from "../keychain/keychain-store.ts";
-import { resolveKeychainService } from "../keychain/service-name.ts";
 import { ENCLAVE_CALL_TIMEOUT_MS } from "./sealed/enclave-gate.ts";
 import type { SecretStoreLock } from "./secret-store-lock.ts";
 import { createSecureStore } from "./secure-store.ts";

@@ -1,8 +1,8 @@
 import { constants } from "node:fs";
 import { lstat, open } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { errorCode, unlessMissing } from "../../lib/file-errors.ts";
+import { parseJson } from "../../../shared/records.ts";
+import { errorCode, unlessMissing } from "../../lib/files.ts";
 import { type AllowEmpty, isSecrets, type SecretFile } from "./secret-file.ts";
 import { damaged } from "./store-errors.ts";
 import { FILE_STORE_FILE, writeAtomic } from "./store-files.ts";

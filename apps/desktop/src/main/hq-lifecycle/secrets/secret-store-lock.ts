@@ -18,38 +18,31 @@ export class SecretStoreLockedError extends Error {
 export const secretStoreLockReason = (error: unknown): StoreLockReason | null =>
   withCauses(error).find((one) => one instanceof SecretStoreLockedError)?.reason ?? null;
 
-/** Once locked, no HQ starts until the user has signed in again and the store was made anew. */
-export interface SecretStoreLock {
-  readonly reason: StoreLockReason | null;
-  lock(reason: StoreLockReason): void;
-  unlock(): void;
-  onLock(listener: (reason: StoreLockReason) => void): void;
-  noteFreshSignIn(): void;
-  readonly signedInSinceLock: boolean;
-}
+export type SecretStoreLock = ReturnType<typeof createSecretStoreLock>;
 
-export function createSecretStoreLock(): SecretStoreLock {
+/** Once locked, no HQ starts until the user has signed in again and the store was made anew. */
+export function createSecretStoreLock() {
   const listeners: ((reason: StoreLockReason) => void)[] = [];
   let reason: StoreLockReason | null = null;
   let signedInSinceLock = false;
   return {
-    get reason() {
+    get reason(): StoreLockReason | null {
       return reason;
     },
-    get signedInSinceLock() {
+    get signedInSinceLock(): boolean {
       return signedInSinceLock;
     },
-    lock(given) {
+    lock(given: StoreLockReason): void {
       if (reason) return;
       reason = given;
       signedInSinceLock = false;
       for (const listener of listeners) listener(given);
     },
-    unlock() {
+    unlock(): void {
       reason = null;
     },
-    onLock: (listener) => void listeners.push(listener),
-    noteFreshSignIn() {
+    onLock: (listener: (reason: StoreLockReason) => void) => void listeners.push(listener),
+    noteFreshSignIn(): void {
       if (reason) signedInSinceLock = true;
     },
   };

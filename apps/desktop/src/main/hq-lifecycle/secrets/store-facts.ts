@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type DesktopSettings, isLocalHqInUse } from "../../../shared/settings.ts";
 import type { StoreLockReason } from "../../../shared/setup.ts";
-import { errorCode, unlessMissing } from "../../lib/file-errors.ts";
+import { errorCode, unlessMissing } from "../../lib/files.ts";
 import { isHqId } from "../../lib/hq-id.ts";
 import { type RecoveryJournal, readRecoveryJournal } from "./recovery/journal.ts";
 import {

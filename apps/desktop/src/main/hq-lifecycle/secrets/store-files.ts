@@ -1,7 +1,7 @@
 import { chmod, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { flushFolder, replaceFile } from "../../lib/atomic-file.ts";
-import { exists } from "../../lib/file-errors.ts";
+import { exists } from "../../lib/files.ts";
 
 /** In the application's folder. */
 export const SECURE_STORE_DIR = "secure-store";

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../../shared/records.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
+import { unlessMissing } from "../../lib/files.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import type { EntryFactory } from "../keychain/keychain-entry.ts";
 import { inTurnsOn, type Secrets, secretEntries } from "./secret-file.ts";

@@ -1,7 +1,7 @@
 import type { PairedDevice } from "../../../shared/account.ts";
 import type { SetupFacts } from "../../../shared/setup.ts";
 import { countPhones } from "../../account/paired-devices.ts";
-import { bounded } from "../../lib/bounded.ts";
+import { bounded } from "../../lib/in-background.ts";
 import type { HqMeta } from "../data-home/hq-meta.ts";
 
 const SETUP_FACTS_TIMEOUT_MS = 3000;

@@ -540,7 +540,7 @@ describe("a start that can't succeed says why", () => {
   `;
 
   test.for([
-    ["the memory is gone", endsSlowly, /^The HQ found too little memory/],
+    ["the memory is gone", endsSlowly, /^The HQ does not have enough memory/],
     ["its program was cut", "const cut = {", /^The HQ's program is damaged/],
     ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ can't read its data/],
     ["a newer HQ has used its folder", withNewerDatabase, /^A newer version of orvanta has used/],

@@ -4,7 +4,7 @@ import type { GatewayManagementClient } from "../../hq-connection/management/gat
 import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
-import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import type { IssuedGateway } from "../keychain/keychain-store.ts";
 import { servingHq } from "../process/running-files.ts";
 import { chatTokenRotationDue } from "./chat-token.ts";
 import { localClient } from "./hq-client.ts";

@@ -1,4 +1,4 @@
-import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import type { IssuedGateway } from "../keychain/keychain-store.ts";
 import { generateToken } from "../keychain/token.ts";
 import { chooseChatToken } from "./chat-token.ts";
 import {

@@ -1,4 +1,4 @@
-import { bounded } from "../../lib/bounded.ts";
+import { bounded } from "../../lib/in-background.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { hqInstanceMarker, readHqInstanceId } from "../process/instance-id.ts";
 import {

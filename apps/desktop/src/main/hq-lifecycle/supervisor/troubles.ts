@@ -13,7 +13,7 @@ export interface Trouble {
 export const portTaken = (port: number | string): string =>
   `Another program uses port ${port} on this Mac.`;
 export const DAMAGED_PROGRAM = "The HQ's program is damaged. Install orvanta again.";
-export const LITTLE_MEMORY = "The HQ found too little memory. Close other programs.";
+export const LITTLE_MEMORY = "The HQ does not have enough memory. Close other programs.";
 
 /** What the system, or an HQ's last output, calls a trouble, and what the user reads of it. */
 const TROUBLES: readonly (readonly [sign: RegExp, sentence: string, kind?: AbsenceKind])[] = [

@@ -1,5 +1,6 @@
+import compare from "semver/functions/compare.js";
+import valid from "semver/functions/valid.js";
 import type { HqHealth, HqVersionStatus } from "../../../shared/hq.ts";
-import { compareHqVersions, normalizeHqVersion } from "../process/hq-version.ts";
 import { type HqContext, type HqProcess, isSameHq } from "./hq-context.ts";
 
 /** Notes which version answered, once the HQ has proven to be this folder's. */
@@ -29,4 +30,16 @@ function relationToShipped(
   const relation = compareHqVersions(version, bundledHqVersion);
   const isOtherBuild = build && bundledHqBuild && build !== bundledHqBuild;
   return relation === "same" && isOtherBuild ? "older" : relation;
+}
+
+/** The version without a leading "v" and build metadata; null for anything else. */
+function normalizeHqVersion(value: unknown): string | null {
+  return typeof value === "string" ? valid(value) : null;
+}
+
+export function compareHqVersions(running: unknown, shipped: unknown): HqVersionStatus["relation"] {
+  const [now, ours] = [normalizeHqVersion(running), normalizeHqVersion(shipped)];
+  if (!now || !ours) return "unknown";
+  const order = compare(now, ours);
+  return order < 0 ? "older" : order > 0 ? "newer" : "same";
 }

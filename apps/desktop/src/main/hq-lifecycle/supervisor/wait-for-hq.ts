@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { KnownFailure } from "../../../shared/known-failure.ts";
-import { errorCode } from "../../lib/file-errors.ts";
+import { errorCode } from "../../lib/files.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
 import { isLockedElsewhere, readPortsFile } from "../process/running-files.ts";

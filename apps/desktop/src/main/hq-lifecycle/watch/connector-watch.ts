@@ -6,16 +6,7 @@ import { errorMessage } from "../../lib/error-message.ts";
 export type ConnectorHq = Pick<GatewayManagementClient, "listMcpServers">;
 
 /** Tells which connectors have another status than at the last look. */
-export interface ConnectorWatch {
-  look(hq: ConnectorHq): Promise<void>;
-  /** The page has changed its sign-in: what it is now is told anew, and what it was before no more. */
-  forget(name: string): void;
-  stop(): void;
-}
-
-export function createConnectorWatch(
-  onChange: (change: ConnectorStatusChange) => void,
-): ConnectorWatch {
+export function createConnectorWatch(onChange: (change: ConnectorStatusChange) => void) {
   const known = new Map<string, string>();
   const looks = createLatest();
   let isFailing = false;
@@ -34,7 +25,7 @@ export function createConnectorWatch(
   }
 
   return {
-    async look(hq) {
+    async look(hq: ConnectorHq): Promise<void> {
       const { isNews } = looks.begin();
       const list = await read(hq);
       if (!list || !isNews()) return;
@@ -49,7 +40,8 @@ export function createConnectorWatch(
         onChange({ serverName, status: "removed" });
       }
     },
-    forget(name) {
+    /** The page has changed its sign-in: what it is now is told anew, and what it was before no more. */
+    forget(name: string): void {
       looks.outdate();
       known.delete(name);
     },

@@ -9,17 +9,9 @@ const LASTING_MS = 60_000;
 /** So an HQ ends on purpose once its files were replaced, as by a backup: the next one reads them. */
 const FILES_REPLACED = 4;
 
-/** Starts the local HQ again when it ended by itself. */
-export interface CrashRestart {
-  onHqExited(code?: number | null): Promise<void>;
-  /** An HQ from an earlier launch reports no exit: its silence and its dead process show it. */
-  onPoll(status: GatewayStatus): Promise<void>;
-  /** Meanwhile only a person starts the HQ besides this. */
-  isInCharge(): boolean;
-  /** Why the tries came to nothing, until the HQ is seen again. */
-  givenUpFor(): string | null;
-}
+export type CrashRestart = ReturnType<typeof createHqCrashRestart>;
 
+/** Starts the local HQ again when it ended by itself. */
 export function createHqCrashRestart(deps: {
   readonly mayStart: () => boolean;
   /** Null where the HQ isn't wanted. */
@@ -29,7 +21,7 @@ export function createHqCrashRestart(deps: {
   readonly whyItEnded: () => Promise<string>;
   /** No try brought it back. */
   readonly onGivenUp: () => void;
-}): CrashRestart {
+}) {
   let givenUpFor: string | null = null;
   let tries = 0;
   let startedAt = 0;
@@ -55,14 +47,17 @@ export function createHqCrashRestart(deps: {
   });
 
   return {
+    /** Why the tries came to nothing, until the HQ is seen again. */
     givenUpFor: () => givenUpFor,
-    onHqExited(code) {
+    onHqExited(code?: number | null): Promise<void> {
       // It may end so again while the next one is being started.
       if (code === FILES_REPLACED) tries = 0;
       return recover();
     },
+    /** Meanwhile only a person starts the HQ besides this. */
     isInCharge: () => recover.running() !== undefined || givenUpFor !== null,
-    async onPoll(status) {
+    /** An HQ from an earlier launch reports no exit: its silence and its dead process show it. */
+    async onPoll(status: GatewayStatus): Promise<void> {
       if (status === "healthy") givenUpFor = null;
       if (status !== "unhealthy" || recover.running()) return;
       if ((await deps.isHqGone()) && givenUpFor === null) await recover();

@@ -8,7 +8,7 @@ import {
 import { listenToHqs } from "../../hq-connection/wires/wires.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { HqAnswerLostError } from "../../lib/transport-failure.ts";
-import { type ConnectorHq, type ConnectorWatch, createConnectorWatch } from "./connector-watch.ts";
+import { type ConnectorHq, createConnectorWatch } from "./connector-watch.ts";
 
 const INTERVAL_MS = 5000;
 /** A healthy HQ that nobody looks at is only asked every sixth time, and only whether it lives. */
@@ -17,20 +17,6 @@ const UNSEEN_BEATS = 6;
 type HqClient = Pick<GatewayManagementClient, "health"> & ConnectorHq;
 
 /** Asks the active HQ for its health, over and over. */
-export interface GatewayPoller {
-  /** "starting" until the HQ was first asked. */
-  readonly status: GatewayStatus;
-  start(): void;
-  /** Out of turn; does nothing unless it has been started. */
-  pollNow(): Promise<void>;
-  /** A page has met an HQ that was away: it is told of the return, also where no poll missed the HQ. */
-  noteAbsence(): void;
-  /** Another one is asked from now on. */
-  forgetHq(): void;
-  readonly forgetConnector: ConnectorWatch["forget"];
-  stop(): void;
-}
-
 export function createGatewayPoller(deps: {
   /** None when there is no HQ to ask; never starts one. */
   readonly getClient: () => Promise<HqClient | null>;
@@ -41,7 +27,7 @@ export function createGatewayPoller(deps: {
   readonly onConnector: (change: ConnectorStatusChange) => void;
   /** For every poll. */
   readonly onPoll: (status: GatewayStatus) => void;
-}): GatewayPoller {
+}) {
   let status: GatewayStatus = "starting";
   let startedAt: string | undefined;
   let isMissed = false;
@@ -105,25 +91,29 @@ export function createGatewayPoller(deps: {
   };
 
   return {
-    get status() {
+    /** "starting" until the HQ was first asked. */
+    get status(): GatewayStatus {
       return status;
     },
     start,
+    /** Out of turn; does nothing unless it has been started. */
     pollNow: async () => {
       if (timer) await poll();
     },
-    noteAbsence() {
+    /** A page has met an HQ that was away: it is told of the return, also where no poll missed the HQ. */
+    noteAbsence(): void {
       // The next poll comes late enough for anybody to read why something failed.
       if (!isMissed && timer) beat();
       isMissed = true;
     },
-    forgetHq() {
+    /** Another one is asked from now on. */
+    forgetHq(): void {
       status = "starting";
       startedAt = undefined;
       // What the last HQ still answers no longer counts.
       if (timer) start();
     },
-    forgetConnector: (name) => connectors.forget(name),
+    forgetConnector: (name: string) => connectors.forget(name),
     stop,
   };
 }

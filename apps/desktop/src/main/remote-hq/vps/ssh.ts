@@ -8,7 +8,7 @@ const KEPT_CHARACTERS = 64 * 1024;
 /** How long the last output of `ssh` is still read after its end. */
 const LAST_WORDS_MS = 1000;
 
-const NO_SSH = 'This computer has no program "ssh". Install OpenSSH, then deploy again.';
+const NO_SSH = '"ssh" is not installed on this computer. Install OpenSSH, then deploy again.';
 
 export interface SshResult {
   /** The script's exit code, or 255 when `ssh` itself failed. */

@@ -132,7 +132,7 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
 
 test("a computer without ssh says so", async () => {
   vi.stubEnv("PATH", "/nowhere");
-  await expect(setUp(defaultSshRunner).deploy(request)).rejects.toThrow('no program "ssh"');
+  await expect(setUp(defaultSshRunner).deploy(request)).rejects.toThrow('"ssh" is not installed');
 });
 
 describe("on a server", () => {

@@ -1,6 +1,6 @@
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
-import { parseJson } from "../../../shared/json.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
+import { parseJson } from "../../../shared/records.ts";
 import { api } from "../../lib/bridge.ts";
 
 /** The HQ in which a new agent would land. */

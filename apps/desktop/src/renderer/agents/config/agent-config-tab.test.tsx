@@ -95,7 +95,7 @@ it("a shell for an agent that everybody may write to is told of, before and afte
   const rule = { condition: { type: "default" }, agentId: "a1", allowList: [], denyList: [] };
   const channels = [{ name: "Bot", routing: [rule] }] as unknown as ChannelRecord[];
   act(() => useChannelsStore.setState({ channels }));
-  const warning = () => screen.queryByText(/^Everyone can write to this agent on Bot/);
+  const warning = () => screen.queryByText(/^Anyone can message this agent on Bot/);
   expect(warning()).toBeNull();
   press(/^Tools/);
   fireEvent.click(screen.getByLabelText("Select all"));

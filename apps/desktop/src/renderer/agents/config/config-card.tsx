@@ -34,7 +34,7 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
     </span>
   );
   return (
-    <div ref={card} className="scroll-my-4">
+    <div ref={card}>
       <FoldingCard
         open={open}
         onOpenChange={onOpenChange}

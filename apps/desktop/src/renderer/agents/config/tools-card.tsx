@@ -72,8 +72,8 @@ export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
       </DraftCard>
       {openChannel && card.draft.includes(SHELL_TOOL) && (
         <Notice tone="warn" role="status">
-          Everyone can write to this agent on {openChannel.name}. With {toolLabel(SHELL_TOOL)} they
-          can have it run commands on your HQ's computer.
+          Anyone can message this agent on {openChannel.name}. With {toolLabel(SHELL_TOOL)} they can
+          make it run commands on your HQ's computer.
         </Notice>
       )}
       {/* Below the card, which the save closes: until a restart the agent keeps the tools it had. */}

@@ -83,7 +83,7 @@ export const NeedsYouCard = memo(function NeedsYouCard(props: NeedsYouCardProps)
       tabIndex={isCurrent ? 0 : -1}
       onFocus={({ currentTarget }) => onFocus(currentTarget)}
       onKeyDown={(event) => onCardKey(event, entry.current)}
-      className="wrap-anywhere flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
+      className="wrap-anywhere flex gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
     >
       <CardIcon icon={KIND_ICON[kind] ?? Bell} />
       <div className="flex min-w-0 flex-1 flex-col gap-3">

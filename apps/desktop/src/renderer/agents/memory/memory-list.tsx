@@ -111,7 +111,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
         <span className="max-w-40 truncate text-ink-faint text-small">{source}</span>
       </button>
       {isExpanded && (
-        <div ref={bringIntoView} className="flex scroll-mb-8 items-center gap-2 pr-4 pb-3 pl-11">
+        <div ref={bringIntoView} className="flex items-center gap-2 pr-4 pb-3 pl-11">
           <p className="min-w-0 flex-1 truncate text-ink-faint text-small">
             Updated {localDateAndClock(updatedAt) ?? updatedAt}
           </p>

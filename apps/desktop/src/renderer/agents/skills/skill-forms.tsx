@@ -1,6 +1,6 @@
 import type { ChangeEvent, FormEvent, ReactNode } from "react";
 import { useWrite } from "../../asking/use-write.ts";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { bringIntoView, bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { type Draft, useDraft } from "../../hq-state/drafts.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
@@ -119,12 +119,12 @@ export function SkillForm(props: SkillFormProps) {
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     useSent.setState({ [id]: true });
-    const isDone = await attempt(onSubmit, onClose);
+    const isDone = await attempt(() => bringMadeIntoView(onSubmit()), onClose);
     useSent.setState({ [id]: false });
     if (isDone) draft.letGo();
   };
   return (
-    <form ref={bringIntoView} onSubmit={submit} className="scroll-my-8">
+    <form ref={bringIntoView} onSubmit={submit}>
       {/* What was typed after sending would go with the form. */}
       <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3">
         {children}

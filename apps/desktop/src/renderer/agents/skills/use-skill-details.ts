@@ -14,7 +14,7 @@ export function useSkillContent(agentId: string, { name, source, content }: Skil
     if (!found) useAgentSkillsStore.getState().load(agentId);
     // The name alone may lead to another source's skill.
     if (found?.source === source && found.content !== undefined) return found.content;
-    throw new Error("The HQ did not send the instructions of this skill.");
+    throw new Error("The HQ did not send this skill's instructions.");
   }, [agentId, name, source, isListed]);
   const { value, ...reading } = useRead(read);
   return { ...reading, content: content ?? value };

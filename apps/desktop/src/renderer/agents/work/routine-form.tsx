@@ -1,7 +1,7 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { bringIntoView, bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
@@ -84,7 +84,7 @@ export function RoutineForm(props: RoutineFormProps) {
       return updateRoutine(agentId, routine.id, (held) => changesOver(held, chosen), "save");
     }
     if (!chosen) throw new Error("Choose when the routine runs.");
-    return createRoutine(agentId, { ...texts, schedule: chosen });
+    return bringMadeIntoView(createRoutine(agentId, { ...texts, schedule: chosen }));
   }
   /** The agent may have changed its routine while the form was open. What was left alone isn't sent. */
   function changesOver(
@@ -114,7 +114,7 @@ export function RoutineForm(props: RoutineFormProps) {
       ref={bringIntoView}
       aria-label={routine ? `Edit ${routine.title}` : "New routine"}
       onSubmit={submit}
-      className="relative scroll-my-4 rounded-control bg-raised p-4"
+      className="relative rounded-control bg-raised p-4"
     >
       {/* What is typed after sending would be left over, and pass for another routine. */}
       <fieldset disabled={busy} className="flex min-w-0 flex-col gap-4">

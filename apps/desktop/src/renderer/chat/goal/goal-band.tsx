@@ -4,7 +4,7 @@ import { useEffect, useId, useRef } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
 import type { GoalOperation } from "../../../shared/work.ts";
 import { useToastIfLeft } from "../../asking/use-refusal.ts";
-import { showsGoalDetails, useGoalStore } from "../../chat-state/goal-store.ts";
+import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
@@ -39,7 +39,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   });
   const pending = useGoalStore((state) => state.pending[id]);
   const error = useGoalStore(({ errors }) => errors[id]);
-  const showsDetails = useGoalStore((state) => showsGoalDetails(state, id)) && record !== null;
+  const showsDetails = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
   const isMissing = useGoalStore(({ missing }) => id in missing);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
   const sayIfLeft = useToastIfLeft();
@@ -135,6 +135,11 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
       >
         {error}
       </FailureLine>
+      {!showsDetails && status === "blocked" && (
+        <p className="wrap-anywhere -mt-0.5 pr-3.5 pb-2.5 pl-9.5 text-ink-muted empty:hidden">
+          {[record?.reason?.message, record?.reason?.repairAction].filter(Boolean).join(" ")}
+        </p>
+      )}
       {showsDetails && record && (
         <div
           id={detailsId}

@@ -52,7 +52,7 @@ export function GoalDetails({ record, agentName }: { record: GoalRecord; agentNa
         </Block>
       )}
       {nextAction && !endedAt && <Block heading="Next action">{nextAction}</Block>}
-      <Block heading="Limits">{limitsLine(limits)}</Block>
+      {limits && <Block heading="Limits">{limitsLine(limits)}</Block>}
       <p className="col-start-2 text-ink-faint text-small">{startedBy(record, agentName)}</p>
     </section>
   );

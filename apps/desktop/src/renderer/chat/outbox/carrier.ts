@@ -33,9 +33,9 @@ const retryDelayMs = ({ sentAt }: OutgoingMessage): number =>
   Math.min(10_000, 500 + (Date.now() - sentAt) / 10);
 
 const UNCONFIRMED = "Your HQ has not confirmed this message. You can send it again.";
-const UNSENT = "This message could not go out in time. You can send it again.";
+const UNSENT = "This message could not be sent in time. You can send it again.";
 const TOO_LATE = "The response ended before this message reached it.";
-const UNSURE = "This message may have arrived. Look in the chat before you send it again.";
+const UNSURE = "This message may have arrived. Check the chat before you send it again.";
 
 /** One message at a time leaves a conversation, or they would overtake one another. */
 const leaving = new Map<ConversationKey, { readonly id: string }>();

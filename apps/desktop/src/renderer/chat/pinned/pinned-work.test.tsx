@@ -145,6 +145,13 @@ test.each([
   expect(tasks() === undefined).toBe(offered.length > 0);
 });
 
+test("a blocked goal says why without opening its details", async () => {
+  const reason = { code: "key", message: "The key was refused.", repairAction: "Renew it." };
+  await openGoals({ status: "blocked", reason });
+  screen.getByText("The key was refused. Renew it.");
+  expect(screen.queryByRole("region", { name: "Goal details" })).toBeNull();
+});
+
 test("an open edit or question doesn't follow to the goal of another chat", async () => {
   await openGoals({ status: "paused" });
   click("Show goal details");

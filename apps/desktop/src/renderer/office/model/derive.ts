@@ -1,8 +1,8 @@
 import { compareText } from "../../../shared/compare.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { reuse } from "../../lib/reuse.ts";
+import { kindOf } from "../../pets/kind-of.ts";
 import type { PetMood } from "../../pets/moods.ts";
-import { compareAgents, kindOf } from "./kinds.ts";
 import {
   type CharacterBubble,
   type CharacterModel,
@@ -45,7 +45,7 @@ const STATE_GLYPH: Record<StateKind, Glyph> = {
 export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): OfficeModel {
   const chats = chatsByAgent(input.conversations, null);
   const needs = Map.groupBy(input.needsYou.items, ({ agentId }) => agentId);
-  const characters = input.agents.toSorted(compareAgents).map((agent) => {
+  const characters = input.agents.toSorted(byDesk).map((agent) => {
     const facts = { agent, chats: chats.get(agent.id) ?? [], needs: needs.get(agent.id) ?? [] };
     return characterFor(agent, stateFor(facts, input));
   });
@@ -69,6 +69,10 @@ export function shareCharacters(previous: OfficeModel | null, next: OfficeModel)
   const characters = next.characters.map((one) => reuse(known.get(one.agentId), one));
   return reuse(previous, { ...next, characters });
 }
+
+/** The order of characters and desks. */
+const byDesk = (a: OfficeAgent, b: OfficeAgent): number =>
+  compareText(a.registeredAt, b.registeredAt) || compareText(a.id, b.id);
 
 export const byBubblePriority = (a: CharacterModel, b: CharacterModel): number =>
   BUBBLE_PRIORITY.indexOf(a.state.kind) - BUBBLE_PRIORITY.indexOf(b.state.kind);

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { seedFor } from "../../lib/random.ts";
 import type { CharacterModel } from "../model/model.ts";
 import type { OfficeLayout } from "../room/layout.ts";
 import { type FlavourWorld, isDue, snapAll, stepFlavour } from "../room/movement.ts";
-import { seedFor } from "../room/random.ts";
 import { tickAt } from "../room/walk.ts";
 import { officeTicker } from "./ticker.ts";
 

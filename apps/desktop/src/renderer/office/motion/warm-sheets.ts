@@ -1,5 +1,5 @@
-import { resolveSheet } from "../art/resolve.ts";
-import type { SheetPose } from "../art/sheets.ts";
+import { resolveSheet } from "../../pets/art/resolve.ts";
+import type { SheetPose } from "../../pets/art/sheets.ts";
 
 const WARM_POSES: readonly SheetPose[] = ["typing", "idle", "needs", "done", "error", "walk"];
 

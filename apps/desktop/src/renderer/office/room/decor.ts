@@ -1,4 +1,4 @@
-import type { FurnitureName } from "../art/furniture.ts";
+import type { FurnitureName } from "../../pets/art/furniture.ts";
 import { type OfficeLayout, pantryFeetLine } from "./layout.ts";
 import {
   clearIntervals,

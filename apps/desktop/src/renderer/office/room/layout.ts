@@ -1,4 +1,4 @@
-import { type ArtBox, DEFAULT_ART_BOX } from "../art/art-box.ts";
+import { type ArtBox, DEFAULT_ART_BOX, DESK_COVER } from "../../pets/art/art-box.ts";
 
 // Lengths are in scene pixels unless they are said to be in art pixels, each of which is `px` wide.
 
@@ -47,10 +47,10 @@ export interface OfficeLayout {
 
 export const FALLBACK_VIEWPORT: Size = { w: 928, h: 588 };
 
-/** In art pixels: how far a desk's top edge reaches above the feet of its character. */
-export const DESK_COVER = 12;
 /** In art pixels. */
 const DESK_GAP = 12;
+/** What a name plate and a bubble need, however small the art is; and with less the plates would touch. */
+const DESK_ROOM = { least: 80, most: 136 };
 const PANTRY_STAND = 4;
 const WALL_EXTRA_MAX = 24;
 
@@ -136,16 +136,17 @@ function fit({ w, h }: Size, n: number, art: ArtBox): LayoutMetrics {
 function measure(width: number, n: number, px: number, variant: Variant, art: ArtBox) {
   const { plate, aisle, abovePantry } = variant;
   const sprite = 2 * Math.ceil((art.figure * px) / 2);
-  const cell = {
-    w: (art.desk.w + DESK_GAP) * px,
-    h: (art.figure + art.desk.h - DESK_COVER) * px + PLATE_GAP + plate,
-  };
+  const leastW = Math.max(DESK_ROOM.least, (art.desk.w + DESK_GAP) * px);
   const pantryH =
     PANTRY_TOP + (art.pantry + PANTRY_STAND) * px + PLATE_GAP_WALK + plate + PANTRY_PAD;
-  const mostCols = Math.max(1, Math.floor(width / cell.w));
+  const mostCols = Math.max(1, Math.floor(width / leastW));
   const rows = Math.max(1, Math.ceil(n / mostCols));
   // Several rows are equally long, as far as they can be.
   const cols = rows > 1 ? Math.ceil(n / rows) : mostCols;
+  const cell = {
+    w: Math.max(leastW, Math.min(DESK_ROOM.most, Math.floor(width / cols))),
+    h: (art.figure + art.desk.h - DESK_COVER) * px + PLATE_GAP + plate,
+  };
   const height = BUBBLE_ROOM + rows * cell.h + (rows - 1) * aisle + abovePantry + pantryH;
   return { px, variant, sprite, cell, pantryH, cols, rows, height };
 }

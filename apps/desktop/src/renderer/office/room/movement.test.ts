@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { OFFICE_FURNITURE_META } from "../art/furniture.ts";
+import { mulberry32, seedFor } from "../../lib/random.ts";
+import { OFFICE_FURNITURE_META } from "../../pets/art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout, type Point, pantryFeetLine } from "./layout.ts";
 import { type FlavourWorld, snapAll, stepFlavour } from "./movement.ts";
-import { mulberry32, seedFor } from "./random.ts";
 import { computeRoute, routeToSpot } from "./routes.ts";
 import { estimatePosition, isMoving, leg, type WalkState } from "./walk.ts";
 

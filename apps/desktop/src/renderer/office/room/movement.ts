@@ -1,6 +1,6 @@
+import { mulberry32 } from "../../lib/random.ts";
 import type { CharacterModel } from "../model/model.ts";
 import type { OfficeLayout, Point } from "./layout.ts";
-import { mulberry32 } from "./random.ts";
 import { routeToSpot, samePoint } from "./routes.ts";
 import {
   destination,

@@ -1,4 +1,4 @@
-import type { FurnitureName } from "../art/furniture.ts";
+import type { FurnitureName } from "../../pets/art/furniture.ts";
 import type { OfficeDecor } from "./decor.ts";
 import { type OfficeLayout, type OfficeRect, PANTRY_ITEMS_X, pantryFeetLine } from "./layout.ts";
 import {

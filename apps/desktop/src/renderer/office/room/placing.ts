@@ -1,4 +1,4 @@
-import type { FurnitureName } from "../art/furniture.ts";
+import type { FurnitureName } from "../../pets/art/furniture.ts";
 import type { OfficeRect, Size } from "./layout.ts";
 
 /** In art pixels: between neighbours, from the scene's edges, and a rug's reach before its piece. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type FurnitureName, OFFICE_FURNITURE_META } from "../art/furniture.ts";
+import { type FurnitureName, OFFICE_FURNITURE_META } from "../../pets/art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout } from "./layout.ts";
 import { computeNooks } from "./nooks.ts";
@@ -40,6 +40,8 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
       bubbleCap: 6,
     },
   ],
+  // Small art leaves room for the names: two rows of three, and none touch.
+  [474, 408, 6, { px: 1, cols: 3, rows: 2, cell: { w: 136 }, dense: false }],
   [1572, 866, 12, { px: 2, cols: 6, rows: 2 }],
   [1400, 900, 30, { cols: 10, aisles: [{ h: 51 }, { h: 51 }, { y: 727, h: 25 }] }],
   [300.9, 200, 2, { px: 1, dense: true, scroll: true, scene: { w: 300, h: 219 } }],

@@ -1,4 +1,4 @@
-import type { FurnitureName } from "../art/furniture.ts";
+import type { FurnitureName } from "../../pets/art/furniture.ts";
 import type { OfficeLayout, OfficeRect } from "./layout.ts";
 import { type DecorPiece, EDGE_PAD, GAP, type Interval, type SizeOf } from "./placing.ts";
 

@@ -1,5 +1,5 @@
-import type { FurnitureName } from "../art/furniture.ts";
-import { resolveFurniture } from "../art/resolve.ts";
+import type { FurnitureName } from "../../pets/art/furniture.ts";
+import { resolveFurniture } from "../../pets/art/resolve.ts";
 import { type OfficeLayout, pantryFeetLine } from "../room/layout.ts";
 import { boxStyle, Piece } from "./pieces.tsx";
 

@@ -1,7 +1,8 @@
 import { memo, useId, useMemo, useRef, useState } from "react";
+import { resolveSheet } from "../../pets/art/resolve.ts";
+import { type Pose, WALK_ROW } from "../../pets/art/sheets.ts";
+import { Sprite } from "../../pets/sprite.tsx";
 import { cx } from "../../ui/cx.ts";
-import { resolveSheet } from "../art/resolve.ts";
-import { type Pose, WALK_ROW } from "../art/sheets.ts";
 import type { CharacterModel, StateKind } from "../model/model.ts";
 import { glyphText } from "../model/wording.ts";
 import { useLeg } from "../motion/use-leg.ts";
@@ -10,7 +11,6 @@ import { isMoving, type WalkState } from "../room/walk.ts";
 import { placeBubble } from "./bubbles.ts";
 import { NamePlate, OfficeBadge, OfficeBubble } from "./overlays.tsx";
 import { Shadow } from "./pieces.tsx";
-import { Sprite } from "./sprite.tsx";
 
 /** In art pixels. */
 const MASCOT_SHADOW_W = 30;

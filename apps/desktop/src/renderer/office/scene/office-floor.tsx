@@ -1,7 +1,8 @@
 import { Fragment, memo } from "react";
-import { resolveFurniture } from "../art/resolve.ts";
+import { DESK_COVER } from "../../pets/art/art-box.ts";
+import { resolveFurniture } from "../../pets/art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
-import { DESK_COVER, type OfficeLayout, type Point } from "../room/layout.ts";
+import type { OfficeLayout, Point } from "../room/layout.ts";
 import { computeNooks, hallRunners } from "../room/nooks.ts";
 import type { DecorPiece } from "../room/placing.ts";
 import { Carpet, DeskCarpets, Light } from "./ambience.tsx";

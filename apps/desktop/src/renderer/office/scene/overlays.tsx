@@ -1,6 +1,6 @@
+import { resolveFurniture } from "../../pets/art/resolve.ts";
 import { MOOD_COLLARS } from "../../pets/moods.ts";
 import { cx } from "../../ui/cx.ts";
-import { resolveFurniture } from "../art/resolve.ts";
 import { GLYPH_ICON } from "../glyph-icons.ts";
 import type { CharacterBubble, CharacterModel } from "../model/model.ts";
 import { stateText } from "../model/wording.ts";

@@ -1,6 +1,6 @@
 import { Fragment } from "react";
-import { PANTRY_ITEM_GAP, PANTRY_PIECES } from "../art/furniture.ts";
-import { resolveFurniture } from "../art/resolve.ts";
+import { PANTRY_ITEM_GAP, PANTRY_PIECES } from "../../pets/art/furniture.ts";
+import { resolveFurniture } from "../../pets/art/resolve.ts";
 import { type OfficeLayout, PANTRY_ITEMS_X, pantryFeetLine } from "../room/layout.ts";
 import { Counter } from "./counter.tsx";
 import { boxStyle, Piece, PieceShadow, tileStyle } from "./pieces.tsx";

@@ -1,4 +1,4 @@
-import type { FurnitureArt } from "../art/resolve.ts";
+import type { FurnitureArt } from "../../pets/art/resolve.ts";
 import type { OfficeRect, Point } from "../room/layout.ts";
 
 /** In art pixels. */

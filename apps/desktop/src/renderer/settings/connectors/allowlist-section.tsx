@@ -42,7 +42,7 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
       actions={allowlist && <span className="text-ink-muted text-small">{extent(allowlist)}</span>}
     >
       {allowlist === null ? (
-        <p className="text-ink-muted">The allowlist has not been read from your HQ.</p>
+        <p className="text-ink-muted">The allowlist has not loaded yet.</p>
       ) : (
         <>
           {allowlist.length === 0 ? (

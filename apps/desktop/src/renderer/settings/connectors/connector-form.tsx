@@ -1,6 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
+import { bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -59,7 +60,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
     setFault(found);
     if (found) return;
     useNewConnector.setState({ sent: draft });
-    const isAdded = await run(() => onAdd(connectorConfig(draft), setFault));
+    const isAdded = await run(() => bringMadeIntoView(onAdd(connectorConfig(draft), setFault)));
     useNewConnector.setState({ sent: null });
     if (isAdded && useNewConnector.getState().draft === draft) forget();
   }

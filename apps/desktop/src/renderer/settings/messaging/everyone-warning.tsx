@@ -27,7 +27,7 @@ export function EveryoneWarning({
   return (
     <div
       ref={bringIntoView}
-      className="flex scroll-mb-8 flex-col gap-3 rounded-control bg-warn-soft p-3 ring-1 ring-warn/25 ring-inset"
+      className="flex flex-col gap-3 rounded-control bg-warn-soft p-3 ring-1 ring-warn/25 ring-inset"
     >
       <div role="alert" className="text-ui text-warn">
         {children}

@@ -3,6 +3,7 @@ import { type FormEvent, useRef, useState } from "react";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { scanWarning } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
@@ -36,7 +37,7 @@ export function InstallPanel() {
     sourceField.current?.focus();
     setWarning(null);
     setNote(null);
-    if (await run(install)) draft.letGo();
+    if (await run(() => bringMadeIntoView(install()))) draft.letGo();
   }
 
   const field = { compact: true, spellCheck: false, readOnly: isInstalling };

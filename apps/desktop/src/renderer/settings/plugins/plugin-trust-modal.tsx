@@ -35,7 +35,7 @@ export function PluginTrustModal({
       <Notice tone="warn">
         <strong className="block font-semibold">This code will run on {machine}.</strong>
         Only trust plugins from sources you fully understand and trust.
-        {warning && <p className="mt-1">{warning}</p>}
+        {warning && <span className="mt-1 block">{warning}</span>}
       </Notice>
       {components.length > 0 ? (
         <div>

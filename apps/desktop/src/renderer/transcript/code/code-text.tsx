@@ -1,11 +1,10 @@
-import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
+import { memo, type ReactNode, useMemo, useState } from "react";
+import { reuseList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, BUNCH_SIZE, type BunchedProps, Bunches } from "../bunches.tsx";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { useSteps } from "../use-steps.ts";
-import { type GrowingCode, highlightGrowing, type WrittenCode } from "./growing-code.ts";
 import type { CodeLine, CodeTone } from "./tokens.ts";
-import { type Highlighter, useHighlighter } from "./use-highlighter.ts";
+import { useHighlighter } from "./use-highlighter.ts";
 
 const tones: Readonly<Record<CodeTone, string | undefined>> = {
   comment: "text-ink-faint italic",
@@ -18,40 +17,29 @@ const tones: Readonly<Record<CodeTone, string | undefined>> = {
   plain: "text-ink",
 };
 
-/** The code within is still being written. */
-export const CodeIsGrowing = createContext(false);
-
 interface Code {
   code: string;
   language?: string | undefined;
 }
 
-/** Code as it is, in colour where its language is known. A long log has none, and is a text like others. */
-export function HighlightedCode(code: Code) {
-  const isWritten = use(CodeIsGrowing);
-  const [isText] = useState(!isWritten && !code.language && code.code.length > PIECE_LENGTH);
-  return isText ? <LongText>{code.code}</LongText> : <CodeLines {...code} />;
-}
+/** Code as it is, in colour where its language is known. */
+export const HighlightedCode = (code: Code) =>
+  code.language ? <CodeLines {...code} /> : <LongText>{code.code}</LongText>;
 
 const CodeLines = (code: Code) => <Bunches items={useCodeLines(code)} View={Line} Box={Lines} />;
 
-/** In characters: longer code comes in steps of this length, and is coloured as if it were being written. */
-const STEP_LENGTH = 8_000;
-
-/** The lines of a code, of a long one at first only those that are soon in sight. */
+/** A line that longer code leaves as it is stays the same object. */
 export function useCodeLines({ code, language }: Code): readonly CodeLine[] {
   const highlighter = useHighlighter(Boolean(language));
-  const isWritten = use(CodeIsGrowing);
-  const step = isWritten ? Number.POSITIVE_INFINITY : STEP_LENGTH;
-  const end = code.indexOf("\n", useSteps(code.length, step, highlighter));
-  const shown = end < 0 ? code : code.slice(0, end);
-  const isGrowing = isWritten || code.length > STEP_LENGTH;
-  const [read] = useState(createLineReader);
-  return useMemo(
-    () => read(highlighter, { code: shown, language, isGrowing }),
-    [read, highlighter, shown, language, isGrowing],
-  );
+  const [last] = useState<{ lines: readonly CodeLine[] }>({ lines: [] });
+  return useMemo(() => {
+    last.lines = reuseList(last.lines, highlighter?.highlight(code, language) ?? plainLines(code));
+    return last.lines;
+  }, [last, highlighter, code, language]);
 }
+
+const plainLines = (code: string): CodeLine[] =>
+  code.split("\n").map((text) => (text ? [{ text }] : []));
 
 /** Lines that are out of sight are neither laid out nor painted; all bunches but the last are full. */
 export const Lines = ({ children }: BoxProps) => (
@@ -93,14 +81,3 @@ export function CodeTokens({ tokens }: { tokens: CodeLine }) {
 /** Otherwise what stands between two such texts would belong to them, and they would swap places. */
 const ISOLATED = "[unicode-bidi:isolate]";
 const LEFTWARDS = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]|[\ud802\ud803\ud83a\ud83b]/;
-
-function createLineReader() {
-  let last: GrowingCode | undefined;
-  let lastHighlighter: Highlighter | undefined;
-  return (highlighter: Highlighter | undefined, code: WrittenCode) => {
-    const before = highlighter === lastHighlighter ? last : undefined;
-    last = highlightGrowing(highlighter?.highlight, code, before);
-    lastHighlighter = highlighter;
-    return last.lines;
-  };
-}

@@ -5,11 +5,22 @@ import { type BlockRule, refineRule } from "./refine-rule.ts";
 export const FORMULA =
   /\$\$[^$]+\$\$|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
 const FORMULA_HERE = new RegExp(FORMULA, "sy");
-/** A backslash before them says that they are meant without their look. */
-const MARKS = /[*_`~[\]<>#|$+-]/;
-/** What only looks like the start of a link: a source in a list of them, and a call as "on[name](event)". */
-const PLAIN_BRACKET =
-  /(?<=(?:^|\n)[ \t]*)\[[^\]\n]{1,999}\]:|(?<=[\w)\]])\[[^\]\n]{0,999}\]\((?![a-z]+:)/y;
+/** Signs that mark nothing where they stand so. */
+const PLAIN_SIGNS = new RegExp(
+  [
+    /(?<=\d)\*+(?=\d)/, // 12*30
+    /(?<=\/)\*+(?=[/.])|\*\*(?=\/\*)|\*(?=\.\w)/, // src/**/*.ts
+    /(?<=\()\*(?=\))/, // count(*)
+    /__[a-z\d]+(?:_[a-z\d]+)*__/, // __init__
+    /(?<=[\w)\]])\[(?=[^\]\n]{0,999}\]\((?![a-z]+:))/, // on[name](event)
+    /(?<=(?:^|\n)[ \t]*)\[(?=[^\]\n]{1,999}\]:)/, // [1]: Smith and others
+    // C:\_new and \\nas\_new, but neither 1\. May nor 5 \* 3
+    /\\(?!(?<=\d\\)[.)]|(?<!(?:\b[a-zA-Z]:|\\)\\\S{0,200})[*_`~[\]<>#|$+-])/,
+  ]
+    .map(({ source }) => source)
+    .join("|"),
+  "y",
+);
 
 /** Models mean fewer signs as marks than the grammar does. All others stay in the text. */
 export function asWritten(parser: MarkdownIt): void {
@@ -30,13 +41,6 @@ export function asWritten(parser: MarkdownIt): void {
   });
   refineRule(block, "blockquote", (quote) => (state, line, endLine, silent) => {
     return /^>(?:\s|$)/.test(textOfLine(state, line)) && quote(state, line, endLine, silent);
-  });
-  refineRule(block, "footnote_def", (define) => (state, line, endLine, silent) => {
-    const first = state.tokens.length;
-    const isNote = define(state, line, endLine, silent);
-    const opener = state.tokens[first];
-    if (isNote && opener) opener.map = [line, state.line];
-    return isNote;
   });
   // Its lines may begin with signs that would make lists of them.
   const formulaLines: BlockRule = (state, startLine, endLine, silent) => {
@@ -65,24 +69,13 @@ export function asWritten(parser: MarkdownIt): void {
     return true;
   });
   inline.ruler.before("escape", "plain_signs", (state, silent) => {
-    const { src, pos } = state;
-    const sign = src[pos] ?? "";
-    PLAIN_BRACKET.lastIndex = pos;
-    const isPlain = sign === "\\" ? !isEscape(src, pos) : sign === "[" && PLAIN_BRACKET.test(src);
-    if (!isPlain) return false;
-    if (!silent) state.pending += sign;
-    state.pos += 1;
+    PLAIN_SIGNS.lastIndex = state.pos;
+    const [signs] = PLAIN_SIGNS.exec(state.src) ?? [];
+    if (!signs) return false;
+    if (!silent) state.pending += signs;
+    state.pos += signs.length;
     return true;
   });
-}
-
-function isEscape(text: string, at: number): boolean {
-  const next = text[at + 1] ?? "";
-  // "1\. May" is no list; "C:\_new" and "\\nas\_new" are paths.
-  if (/[.)]/.test(next)) return /\d/.test(text[at - 1] ?? "");
-  return (
-    MARKS.test(next) && !/(?:\b[a-z]:|\\)\\\S*$/i.test(text.slice(Math.max(0, at - 200), at + 1))
-  );
 }
 
 interface Lines {

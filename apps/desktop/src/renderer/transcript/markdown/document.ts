@@ -1,109 +1,87 @@
-import type { Token } from "markdown-it";
-import { reuse } from "../../lib/reuse.ts";
-import { type BlockPart, type MarkdownBlock, type Parsed, parseBlocks } from "./blocks.ts";
+import MarkdownIt, { type Env, type Token } from "markdown-it";
+import footnotes from "markdown-it-footnote";
+import { asWritten } from "./as-written.ts";
+import { bareLinks } from "./bare-links.ts";
+import { deepBlocks } from "./deep-blocks.ts";
+import { emphasis } from "./emphasis.ts";
+import { withLastLineClosed } from "./half-written.ts";
+import { tables } from "./tables.ts";
+import { taskLists } from "./task-lists.ts";
 
-/** A text in its blocks. Blocks and parts that a longer text leaves as they are stay the same objects. */
-export interface MarkdownDocument extends Parsed {
+export interface MarkdownDocument {
   readonly text: string;
+  readonly blocks: readonly MarkdownBlock[];
+  /** It names links or footnotes, which any of its blocks may use. */
+  readonly hasDefinitions: boolean;
 }
 
-const EMPTY: MarkdownDocument = { text: "", blocks: [], definitions: null };
+/** What stands at the top level of a text: a paragraph, a heading, a whole list. */
+export interface MarkdownBlock {
+  readonly tokens: readonly Token[];
+  /** Where the text goes on after it. */
+  readonly end: number;
+}
+
+const parser = new MarkdownIt({ linkify: true })
+  .use(footnotes)
+  // A note stays where it was written.
+  .disable(["footnote_inline", "footnote_tail"])
+  .use(asWritten)
+  .use(tables)
+  .use(deepBlocks)
+  .use(taskLists)
+  .use(emphasis)
+  .use(bareLinks);
 
 /**
- * A reply grows word by word, and only its end is read anew. A finished text is read as a whole,
- * and of what was read before it keeps only what has come out the same.
+ * The parser would show every other address that it distrusts as raw text too: a file's, or a whole
+ * drawing in Base64. No link is followed here, and a picture can't act. "react@18.2.0" is no address.
  */
+parser.validateLink = (address) => !/^\s*(?:java|vb)script:|^mailto:[^?]*\.\d+$/i.test(address);
+
+/** It would write "my file" for "my%20file", which leads nowhere once it is copied. */
+parser.normalizeLinkText = (address) => address;
+
+const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
+
+/** Only the end of a text that has grown is read anew. */
 export function readMarkdown(
   text: string,
   before: MarkdownDocument = EMPTY,
   isGrowing = false,
 ): MarkdownDocument {
-  const isContinued = isGrowing && !before.definitions && text.startsWith(before.text);
-  const continued = isContinued ? readOn(text, before.blocks) : null;
-  const { blocks, definitions } =
-    continued && !continued.definitions ? continued : parseBlocks(text, 0, isGrowing);
-  return {
-    text,
-    definitions: reuse(before.definitions, definitions),
-    blocks: blocks.map((block, index) => reuseBlock(before.blocks[index], block)),
-  };
-}
-
-/**
- * Two things can still change: the last item, row, line of code or block, and the one before it,
- * which a half-written line may turn out to continue.
- */
-function readOn(text: string, blocks: readonly MarkdownBlock[]): Parsed {
-  const isWithinLast = (blocks.at(-1)?.parts.length ?? 0) >= 2;
-  const settled = blocks.slice(0, isWithinLast ? -1 : -2);
-  const open = blocks[settled.length];
+  const goesOn = !before.hasDefinitions && text.startsWith(before.text);
+  // A half-written line may turn out to continue the block before it.
+  const settled = goesOn ? before.blocks.slice(0, -2) : [];
   const start = settled.at(-1)?.end ?? 0;
-  const rest =
-    (open && readOnWithin(text, open, open.parts.slice(0, isWithinLast ? -2 : -1))) ??
-    parseBlocks(text.slice(start), start, true);
-  return { ...rest, blocks: [...settled, ...rest.blocks] };
+  const rest = parse(text.slice(start), start, isGrowing);
+  if (rest.hasDefinitions && start > 0) return readMarkdown(text, EMPTY, isGrowing);
+  return { ...rest, text, blocks: [...settled, ...rest.blocks] };
 }
 
-/** Reads a block as if its settled parts weren't there. Null where they turn out to change too. */
-function readOnWithin(
-  text: string,
-  block: MarkdownBlock,
-  settled: readonly BlockPart[],
-): Parsed | null {
-  const from = settled.at(-1)?.end;
-  if (from === undefined) return null;
-  const { opening } = block;
-  const rest = parseBlocks(opening + text.slice(from), from - opening.length, true);
-  const [tail, ...after] = rest.blocks;
-  if (!tail || tail.tokens[0]?.type !== block.tokens[0]?.type) return null;
-  const parts = [...settled, ...tail.parts];
-  // What only looked like an item may have been the reason for the list's spacing.
-  if (parts.length < block.parts.length) return null;
+/** The blocks of a text that stands at `offset` in a longer one. */
+function parse(written: string, offset: number, isGrowing: boolean) {
+  const text = isGrowing && !endsInCode(written) ? withLastLineClosed(written) : written;
+  const env: Env = {};
+  const tokens = parser.parse(text, env);
+  // The parser ends a line at a lone carriage return too.
+  const lineStarts = [0, ...text.matchAll(/\r\n?|\n/g).map((end) => end.index + end[0].length)];
 
-  // A blank line between any two items spaces the whole list out.
-  const paragraphs = tail.parts.flatMap(({ tokens }) => tokens.filter(isItemParagraph));
-  if (isSpacedOut(settled)) for (const paragraph of paragraphs) paragraph.hidden = false;
-  else if (isSpacedOut(tail.parts)) return null;
-  return { ...rest, blocks: [{ ...block, parts, end: tail.end }, ...after] };
+  const blocks: MarkdownBlock[] = [];
+  let first = 0;
+  for (const [index, { level, nesting }] of tokens.entries()) {
+    if (level > 0 || nesting > 0) continue;
+    const block = tokens.slice(first, index + 1);
+    // A footnote itself has no lines, only what it says.
+    const lineAfter = block.reduce((last, { map }) => Math.max(last, map?.[1] ?? 0), 0);
+    blocks.push({ tokens: block, end: offset + (lineStarts[lineAfter] ?? text.length) });
+    first = index + 1;
+  }
+  return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
 }
 
-const isItemParagraph = ({ tag, level }: Token): boolean => tag === "p" && level === 2;
-
-function isSpacedOut(parts: readonly BlockPart[]): boolean {
-  if (parts[0]?.tokens[0]?.tag !== "li") return false;
-  const item = parts.find(({ tokens }) => tokens.some(isItemParagraph));
-  return item?.tokens.find(isItemParagraph)?.hidden === false;
+function endsInCode(text: string): boolean {
+  const tokens: Token[] = [];
+  parser.block.parse(text, parser, {}, tokens);
+  return tokens.findLast(({ nesting }) => nesting >= 0)?.tag === "code";
 }
-
-function reuseBlock(known: MarkdownBlock | undefined, block: MarkdownBlock): MarkdownBlock {
-  if (!known || known === block) return block;
-  const parts = block.parts.map((part, index) => reusePart(known.parts[index], part));
-  const isSame =
-    known.start === block.start &&
-    known.end === block.end &&
-    known.opening === block.opening &&
-    areSame(known.tokens, block.tokens) &&
-    known.parts.length === parts.length &&
-    parts.every((part, index) => part === known.parts[index]);
-  return isSame ? known : { ...block, parts };
-}
-
-const reusePart = (known: BlockPart | undefined, part: BlockPart): BlockPart =>
-  known?.end === part.end && known.code === part.code && areSame(known.tokens, part.tokens)
-    ? known
-    : part;
-
-/** In all that is drawn of them. */
-const areSame = (known: readonly Token[], tokens: readonly Token[]): boolean =>
-  known === tokens ||
-  (known.length === tokens.length && known.every((token, at) => isSameToken(token, tokens[at])));
-
-const isSameToken = (a: Token, b: Token | undefined): boolean =>
-  a.type === b?.type &&
-  a.tag === b.tag &&
-  a.content === b.content &&
-  a.info === b.info &&
-  a.hidden === b.hidden &&
-  reuse(a.attrs, b.attrs) === a.attrs &&
-  reuse(a.meta, b.meta) === a.meta &&
-  areSame(a.children ?? [], b.children ?? []);

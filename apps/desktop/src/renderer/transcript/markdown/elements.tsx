@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from "lucide-react";
-import type { Env, Token } from "markdown-it";
+import type { Token } from "markdown-it";
 import {
   createContext,
   createElement,
@@ -12,7 +12,6 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
-import { holdsParts, readRow } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
@@ -23,23 +22,17 @@ import { taskOf } from "./task-lists.ts";
  */
 export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefined);
 
-/** What rows may use, which are read by themselves. */
-export const Definitions = createContext<Env | null>(null);
-
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
 
-/**
- * The page's elements for a flat list of tokens, with a block's parts in their place. HTML in the
- * text has no tokens: it stays text.
- */
-export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNode {
+/** The page's elements for a flat list of tokens. HTML in the text has none: it stays text. */
+export function elementsOf(tokens: readonly Token[]): ReactNode {
   const open: { opener: Token; siblings: ReactNode[] }[] = [];
   let children: ReactNode[] = [];
   for (const token of tokens) {
     if (token.nesting === 1) {
       open.push({ opener: token, siblings: children });
-      children = parts && holdsParts(token) ? [parts] : [];
+      children = [];
     } else if (token.nesting === 0) {
       children.push(leaf(token));
     } else {
@@ -52,10 +45,6 @@ export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNo
   }
   return createElement(Fragment, null, ...children);
 }
-
-export const codeBlock = ({ info }: Token, code: string): ReactNode => (
-  <CodeBlock code={code.replace(/\n$/, "")} info={info.trim()} />
-);
 
 /** An address or a path that didn't break would take the room of all the other columns. */
 const WORDS_IN_CELLS =
@@ -75,7 +64,7 @@ const looks: Readonly<Record<string, string>> = {
   li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max data-long:wrap-anywhere data-long:block data-long:w-fit`,
+  table: `${WORDS_IN_CELLS} wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui w-max`,
   th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
   td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
@@ -99,9 +88,8 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "ordered_list_open":
     case "bullet_list_open": {
       const start = attribute(token, "start") || undefined;
-      // Its role is said outright, since the items of a long list stand in boxes.
       const className = looks[token.markup] ?? looks[tag];
-      return createElement(tag, { role: "list", dir, className, start }, ...children);
+      return createElement(tag, { dir, className, start }, ...children);
     }
     case "list_item_open":
       return listItem(token, children);
@@ -111,9 +99,6 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
           {children}
         </Table>
       );
-    case "tbody_open":
-      // The parts of a table bring bodies of their own.
-      return createElement(holdsParts(token) ? Fragment : tag, null, ...children);
     case "th_open":
     case "td_open":
       return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
@@ -136,8 +121,6 @@ function leaf(token: Token): ReactNode {
       return <SoftBreak />;
     case "hardbreak":
       return <br />;
-    case "row":
-      return <Row token={token} />;
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
@@ -148,7 +131,7 @@ function leaf(token: Token): ReactNode {
       );
     case "fence":
     case "code_block":
-      return codeBlock(token, token.content);
+      return <CodeBlock code={token.content.replace(/\n$/, "")} info={token.info.trim()} />;
     case "image":
       return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
     case "footnote_ref":
@@ -177,8 +160,6 @@ function Table({ dir, columns, children }: TableProps) {
     </div>
   );
 }
-
-const Row = ({ token }: { token: Token }) => elementsOf(readRow(token, use(Definitions)));
 
 interface TableProps {
   dir: "auto" | undefined;
@@ -221,11 +202,9 @@ function listItem(token: Token, children: readonly ReactNode[]): ReactNode {
   return createElement("li", { className: cx(looks.li, "list-none") }, box, ...children);
 }
 
-function alignment(token: Token): string {
-  const style = attribute(token, "style");
-  if (style.endsWith("center")) return "text-center";
-  if (style.endsWith("right")) return "text-right";
-  return style.endsWith("left") ? "text-left" : "text-start";
+function alignment({ info }: Token): string {
+  if (info.endsWith(":")) return info.startsWith(":") ? "text-center" : "text-right";
+  return info.startsWith(":") ? "text-left" : "text-start";
 }
 
 const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");

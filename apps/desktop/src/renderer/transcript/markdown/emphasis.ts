@@ -4,9 +4,6 @@ import type { MarkdownIt } from "markdown-it";
 const IS_UNSPACED =
   /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}\u3000-\u303F\uFF01-\uFFEE]/u;
 
-/** "12*30", "src/**" + "/a", "count(*)", "*.ts", "**" + "/*" and "__init__", from the sign before the marks. */
-const NO_MARKS =
-  /^.(?:(?<=\d)\*+\d|(?<=\/)\*+[/.]|(?<=\()\*\)|\*\.\w|\*\*\/\*|__[a-z\d]+(?:_[a-z\d]+)*__)/su;
 /** "a*b" and "x**2". Within a word only two of them begin what is bold. */
 const NO_START = /^[\p{L}\p{N}_)\]]\*(?:[^*]|\*[*\d])/u;
 
@@ -21,11 +18,11 @@ export function emphasis({ inline }: MarkdownIt): void {
       const end = start + found.length;
       const [before = " "] = this.src.slice(Math.max(0, start - 2), start).match(/.$/su) ?? [];
       const [after = " "] = this.src.slice(end, end + 2).match(/^./su) ?? [];
-      const around = before + this.src.slice(start, end + 60);
-      if (NO_MARKS.test(around)) return { ...found, can_open: false, can_close: false };
       if (canSplitWord && IS_UNSPACED.test(before + after))
         return { ...found, can_open: /\S/.test(after), can_close: /\S/.test(before) };
-      return NO_START.test(around) ? { ...found, can_open: false } : found;
+      return NO_START.test(before + this.src.slice(start, end + 1))
+        ? { ...found, can_open: false }
+        : found;
     }
   };
 }

@@ -36,15 +36,6 @@ test("whose computer has no browser is told so", async () => {
   await expect.poll(() => useUndoToastStore.getState().toast?.message).toMatch(/^No browser/);
 });
 
-test("a long text is there from its end, and soon as a whole", async () => {
-  const paragraphs = Array.from({ length: 200 }, (_, n) => `${n} ${"word ".repeat(40)}`.trim());
-  const { container } = render(<Markdown place="reply">{paragraphs.join("\n\n")}</Markdown>);
-  const shown = () => [...container.querySelectorAll("p")].map(({ textContent }) => textContent);
-  expect(shown()).toEqual(paragraphs.slice(-shown().length));
-  expect(shown().length).toBeLessThan(50);
-  await expect.poll(shown).toEqual(paragraphs);
-});
-
 test("a bare address is a link as far as it goes, as it was written", () => {
   const text =
     "See https://a.co/my%20file: it is new. Not ~~https://b.co/x~~, but www.ü.de/a_(b)。Or react@18.2.0, //c.co/x.";

@@ -1,21 +1,9 @@
-import {
-  createContext,
-  memo,
-  type Ref,
-  use,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { memo, type Ref, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
-import { CodeIsGrowing } from "../code/code-text.tsx";
 import { KeptSelection } from "../kept-selection.ts";
-import type { BlockPart, MarkdownBlock } from "./blocks.ts";
-import { type MarkdownDocument, readMarkdown } from "./document.ts";
-import { codeBlock, Definitions, elementsOf, MarkdownPlace } from "./elements.tsx";
-import { useEndFirst } from "./use-end-first.ts";
+import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
+import { elementsOf, MarkdownPlace } from "./elements.tsx";
 
 interface MarkdownProps {
   ref?: Ref<HTMLDivElement>;
@@ -35,8 +23,7 @@ export const Markdown = memo(function Markdown({
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
-  const { blocks, definitions } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
-  const start = useEndFirst(blocks, place === "reply");
+  const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
   const [Box] = useState(() => {
     if (place !== "reply") return Blocks;
     return isGrowing ? NewBlocksInSight : BlocksInSight;
@@ -58,9 +45,7 @@ export const Markdown = memo(function Markdown({
     >
       <KeptSelection>
         <MarkdownPlace value={place}>
-          <Definitions value={definitions}>
-            <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Box} />
-          </Definitions>
+          <Bunches items={blocks} View={Block} Box={Box} />
         </MarkdownPlace>
       </KeptSelection>
     </div>
@@ -69,51 +54,6 @@ export const Markdown = memo(function Markdown({
 
 /** What is isolated is painted by itself, and left alone while the text grows below it. */
 const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
-/** Laid out as one, more rows would hold the page up. */
-const MANY_ROWS = 200;
-const IsLong = createContext(false);
-
-/** In a long table the columns stay as they are by then, and rows out of sight aren't laid out. */
-function Rows({ children }: BoxProps) {
-  const isLong = use(IsLong);
-  const rows = useRef<HTMLTableSectionElement>(null);
-  useLayoutEffect(() => {
-    if (isLong && rows.current) keepColumns(rows.current);
-  }, [isLong]);
-  return (
-    <tbody
-      ref={rows}
-      className="isolate in-data-long:block in-data-long:not-last:[contain-intrinsic-height:auto_50rem] in-data-long:not-last:[content-visibility:auto]"
-    >
-      {children}
-    </tbody>
-  );
-}
-
-/** Each bunch is then a table to the browser, which would give it columns of its own. */
-function keepColumns({ parentElement: table, rows }: HTMLTableSectionElement): void {
-  const heads = [...(table?.querySelectorAll("th") ?? [])];
-  if (table && !table.hasAttribute("data-long")) {
-    const widths = heads.map((head) => `${head.getBoundingClientRect().width}px`);
-    heads.forEach((head, column) => {
-      head.style.minWidth = widths[column] ?? "";
-    });
-    table.setAttribute("data-long", "");
-  }
-  heads.forEach((head, column) => {
-    const cell = rows[0]?.cells[column];
-    if (cell) cell.style.minWidth = head.style.minWidth;
-  });
-}
-
-const Items = ({ from, children }: BoxProps) =>
-  from === 0 ? (
-    children
-  ) : (
-    <div role="none" className="isolate">
-      {children}
-    </div>
-  );
 
 /**
  * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. Whether
@@ -136,34 +76,7 @@ const BlocksInSight = ({ children }: BoxProps) => (
   </div>
 );
 
-const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
-  const { tokens, parts } = item;
-  const [first] = tokens;
-  const isCode = first?.type === "fence";
-  const start = useEndFirst(parts, use(MarkdownPlace) === "reply" && !isCode);
-  return (
-    <CodeIsGrowing value={isGrowing}>
-      <IsLong value={parts.length > MANY_ROWS}>
-        {isCode
-          ? codeBlock(first, parts.map(({ code }) => code).join(""))
-          : elementsOf(
-              tokens,
-              <Bunches
-                items={parts}
-                from={start}
-                isGrowing={isGrowing}
-                View={Part}
-                Box={first?.tag === "table" ? Rows : Items}
-              />,
-            )}
-      </IsLong>
-    </CodeIsGrowing>
-  );
-});
-
-const Part = memo(function Part({ item, isGrowing }: BunchedProps<BlockPart>) {
-  return <CodeIsGrowing value={isGrowing}>{elementsOf(item.tokens)}</CodeIsGrowing>;
-});
+const Block = memo(({ item }: BunchedProps<MarkdownBlock>) => elementsOf(item.tokens));
 
 function createReader() {
   let last: MarkdownDocument | undefined;

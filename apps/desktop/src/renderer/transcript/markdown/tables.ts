@@ -1,94 +1,79 @@
-import type { MarkdownIt, StateBlock, Token } from "markdown-it";
+import type { MarkdownIt } from "markdown-it";
 import { FORMULA, textOfLine } from "./as-written.ts";
-import { refineRule } from "./refine-rule.ts";
+import type { BlockRule } from "./refine-rule.ts";
 
-/** In place of a bar that parts no cells, and as long as one. */
-const BAR = "\uE0F0";
-const HELD_TOGETHER = new RegExp(
-  `(?<!\`)(\`+)(?!\`).{0,999}?[^\`]\\1(?!\`)|${FORMULA.source}`,
-  "g",
-);
+const DELIMITERS = /^(?!-\s)\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+/** Signs in code and in formulas mark nothing. */
+const SPAN = `(?<!\`)(\`+)(?!\`).{0,999}?[^\`]\\1(?!\`)|${FORMULA.source}`;
+const SPANS = new RegExp(SPAN, "g");
+const SPANS_AND_BREAKS = new RegExp(`${SPAN}|<br *\\/?>`, "gi");
+/** Ten columns of one long row above a million short ones would fill the memory. */
+const MOST_ADDED_CELLS = 60_000;
 
 /**
- * The parser parts cells at every bar, and leaves out those that the table has no column for. A line
- * break in a cell can only be written as "<br>".
+ * Tables that show all that is written in them. The parser's own part cells at bars in code too, and
+ * leave out those that the table has no column for.
  */
-export function tables({ block, core }: MarkdownIt): void {
-  refineRule(block, "table", (table) => (state, startLine, endLine, silent) => {
-    const { src, tokens, env } = state;
-    const below = textOfLine(state, startLine + 1);
-    if (startLine + 1 >= endLine || !/^[|:\s-]*-[|:\s-]*$/.test(below)) return false;
+export function tables({ block }: MarkdownIt): void {
+  const table: BlockRule = (state, startLine, endLine, silent) => {
+    const isInReach = (line: number) => {
+      const indent = (state.sCount[line] ?? 0) - state.blkIndent;
+      return line < endLine && !state.isEmpty(line) && indent >= 0 && indent < 4;
+    };
+    const head = textOfLine(state, startLine);
+    const delimiters = isInReach(startLine + 1) ? textOfLine(state, startLine + 1) : "";
+    if (!head.includes("|") || !DELIMITERS.test(delimiters)) return false;
+    const columns = delimiters.match(/:?-+:?/g) ?? [];
+    const heads = cellsOf(head, columns.length);
+    if (heads.length < columns.length) return false;
+    if (silent) return true;
 
-    const columns = below.match(/-+/g)?.length ?? 0;
-    const lastLine = env.isOneRow ? endLine : startLine + 2;
-    const pieces: string[] = [];
-    let end = 0;
-    for (let line = startLine; line < lastLine; line += 1) {
-      const text = textOfLine(state, line);
-      const lineEnd = state.eMarks[line] ?? 0;
-      pieces.push(src.slice(end, lineEnd - text.length), withBarsHidden(text, columns));
-      end = lineEnd;
+    const addRow = (cells: readonly string[], tag: "th" | "td", line: number) => {
+      state.push("tr_open", "tr", 1).map = [line, line + 1];
+      columns.forEach((delimiter, column) => {
+        state.push(`${tag}_open`, tag, 1).info = delimiter;
+        const content = cells[column] ?? "";
+        Object.assign(state.push("inline", "", 0), { content, children: [] });
+        state.push(`${tag}_close`, tag, -1);
+      });
+      state.push("tr_close", "tr", -1);
+    };
+    const opener = state.push("table_open", "table", 1);
+    opener.meta = { columns: columns.length };
+    state.push("thead_open", "thead", 1);
+    addRow(heads, "th", startLine);
+    state.push("thead_close", "thead", -1);
+    state.push("tbody_open", "tbody", 1);
+    const isOver = block.ruler.getRules("blockquote");
+    let line = startLine + 2;
+    for (let added = 0; isInReach(line) && added < MOST_ADDED_CELLS; line += 1) {
+      if (isOver.some((rule) => rule(state, line, endLine, true))) break;
+      const cells = cellsOf(textOfLine(state, line), columns.length);
+      added += columns.length - cells.length;
+      addRow(cells, "td", line);
     }
-    state.src = pieces.join("") + src.slice(end);
-    const first = tokens.length;
-    const isTable = table(state, startLine, lastLine, silent);
-    state.src = src;
-    for (const token of tokens.slice(first)) token.content = token.content.replaceAll(BAR, "|");
-    const opener = tokens[first];
-    if (opener && !env.isOneRow) {
-      opener.meta = { columns };
-      addRows(state, opener, endLine);
-    }
-    return isTable;
-  });
-
-  core.ruler.push("cell_breaks", ({ Token, tokens }) => {
-    const withBreaks = (token: Token): Token[] =>
-      token.type !== "text"
-        ? [token]
-        : token.content.split(/<br *\/?>/i).flatMap((content, index) => {
-            const text = Object.assign(new Token("text", "", 0), { content });
-            return index === 0 ? [text] : [new Token("hardbreak", "br", 0), text];
-          });
-    tokens.forEach((cell, index) => {
-      const opener = tokens[index - 1]?.type;
-      if (opener !== "td_open" && opener !== "th_open") return;
-      cell.children = cell.children?.flatMap(withBreaks) ?? null;
-    });
-  });
-}
-
-/** A row stays as it was written until it is drawn: to read thousands at once would hold the page up. */
-function addRows(state: StateBlock, opener: Token, endLine: number): void {
-  const { tokens } = state;
-  const startLine = state.line;
-  const head = textOfLine(state, startLine - 1);
-  const isOver = state.md.block.ruler.getRules("blockquote");
-  const end = tokens.pop();
-  state.level += 1;
-  state.push("tbody_open", "tbody", 1).map = [startLine, endLine];
-  let line = startLine;
-  for (; line < endLine && !state.isEmpty(line); line += 1) {
-    const indent = (state.sCount[line] ?? 0) - state.blkIndent;
-    if (indent < 0 || indent > 3 || isOver.some((rule) => rule(state, line, endLine, true))) break;
-    const content = textOfLine(state, line);
-    Object.assign(state.push("row", "tr", 0), { content, info: head, map: [line, line + 1] });
-  }
-  if (line === startLine) tokens.pop();
-  else state.push("tbody_close", "tbody", -1);
-  state.level = opener.level;
-  if (end) tokens.push(end);
-  opener.map = [opener.map?.[0] ?? startLine, line];
-  state.line = line;
+    state.push("tbody_close", "tbody", -1);
+    state.push("table_close", "table", -1);
+    opener.map = [startLine, line];
+    state.line = line;
+    return true;
+  };
+  block.ruler.at("table", table, { alt: ["paragraph", "reference"] });
 }
 
 /** In a row of too many cells code and formulas are held together, and the last cell takes the rest. */
-function withBarsHidden(row: string, columns: number): string {
-  const hideFrom = (text: string) => {
-    let bars = text.startsWith("|") ? columns : columns - 1;
-    return text.replace(/(?<!\\)\|(?!\s*$)/g, (bar) => (bars-- > 0 ? bar : BAR));
-  };
-  return hideFrom(row) === row
-    ? row
-    : hideFrom(row.replace(HELD_TOGETHER, (span) => span.replace(/(?<!\\)\|/g, BAR)));
+function cellsOf(row: string, columns: number): string[] {
+  const parted = (text: string) => text.replace(/^\||(?<!\\)\|\s*$/g, "").split(/(?<!\\)\|/);
+  let cells = parted(row);
+  if (cells.length > columns) {
+    cells = parted(row.replace(SPANS, (span) => span.replace(/(?<!\\)\|/g, "\\|")));
+    cells.push(cells.splice(columns - 1).join("|"));
+  }
+  return cells.map((cell) =>
+    cell
+      .replaceAll("\\|", "|")
+      .trim()
+      // A line break in a cell can't be written otherwise.
+      .replace(SPANS_AND_BREAKS, (found) => (/^<br/i.test(found) ? "  \n" : found)),
+  );
 }

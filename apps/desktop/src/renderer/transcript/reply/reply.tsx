@@ -1,11 +1,10 @@
 import { CircleSlash } from "lucide-react";
-import { memo, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { isSameList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { type BoxProps, BUNCH_SIZE, Bunches } from "../bunches.tsx";
+import { type BoxProps, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { FailedRunContext } from "../recovery/recovery-card.tsx";
 import { ReplyBlockView } from "./reply-block.tsx";
@@ -35,13 +34,7 @@ export function Reply({ events, status, runId }: ReplyProps) {
       className="group [&:nth-last-child(-n+12)]:[--last-bunch:visible] [&>*+*]:mt-3"
     >
       <FailedRunContext value={status === "failed" ? runId : undefined}>
-        {Array.from({ length: Math.ceil(blocks.length / STRETCH_SIZE) }, (_, index) => (
-          <Stretch
-            // biome-ignore lint/suspicious/noArrayIndexKey: a stretch has nothing but its place
-            key={index}
-            items={blocks.slice(index * STRETCH_SIZE, (index + 1) * STRETCH_SIZE)}
-          />
-        ))}
+        <Bunches items={blocks} keyOf={keyOf} View={ReplyBlockView} Box={BunchOfBlocks} />
       </FailedRunContext>
       <FailureNotice>
         {failsSilently &&
@@ -66,35 +59,12 @@ const STOPPED: ReadonlyMap<string, string> = new Map([
 
 const keyOf = ({ key }: ReplyBlock) => key;
 
-const STRETCH_SIZE = 8 * BUNCH_SIZE;
-
-/** Bunches in a box of their own: the browser looks at each box that isn't within a hidden one, for every word. */
-const Stretch = memo(
-  ({ items }: Pick<BoxProps<ReplyBlock>, "items">) => (
-    <Blocks items={items} className="[&:has(+[data-blocks])]:[content-visibility:auto]">
-      <Bunches items={items} keyOf={keyOf} View={ReplyBlockView} Box={BunchOfBlocks} />
-    </Blocks>
-  ),
-  (before, now) => isSameList(before.items, now.items),
-);
-
 /**
- * The browser shows what it may hide a frame or two late. So the ends of the newest replies, with which
- * a chat opens, are always drawn: they are there at once, and stand where they stay.
+ * What is out of sight is neither laid out nor painted, however many tools an agent has used. The browser
+ * shows it a frame or two late. So the ends of the newest replies, with which a chat opens, are always
+ * drawn: they are there at once, and stand where they stay.
  */
-const BunchOfBlocks = (props: BoxProps<ReplyBlock>) => (
-  <Blocks
-    {...props}
-    className="[content-visibility:auto] last:[content-visibility:var(--last-bunch,auto)]"
-  />
-);
-
-interface BlocksProps extends Omit<BoxProps<ReplyBlock>, "from"> {
-  className: string;
-}
-
-/** What is out of sight is neither laid out nor painted, however many tools an agent has used. */
-function Blocks({ items, className, children }: BlocksProps) {
+function BunchOfBlocks({ items, children }: BoxProps<ReplyBlock>) {
   // Counts until it has been in sight. Changed later, it would cost the reader's place.
   const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), -GAP));
   return (
@@ -102,12 +72,11 @@ function Blocks({ items, className, children }: BlocksProps) {
       data-blocks
       style={{ containIntrinsicHeight: `auto ${height}px` }}
       className={cx(
-        className,
         "contain-content [overflow-clip-margin:60rem]",
+        "[content-visibility:var(--last-bunch,auto)] [&:has(+[data-blocks])]:[content-visibility:auto]",
         "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5 [&>[data-tool]]:isolate",
         // Without the attribute, the browser would ask it of everything, and style the whole page anew for a word.
         "[&:has(>[data-tool]:last-child)+[data-blocks]:has(>[data-tool]:first-child)]:mt-0.5",
-        "[&:has(>:last-child>[data-tool]:last-child)+[data-blocks]:has(>:first-child>[data-tool]:first-child)]:mt-0.5",
       )}
     >
       {children}

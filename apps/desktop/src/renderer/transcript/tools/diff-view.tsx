@@ -5,7 +5,6 @@ import { CodeRow, CodeTokens, Lines } from "../code/code-text.tsx";
 import { detectLanguage } from "../code/languages.ts";
 import { sliceTokens } from "../code/tokens.ts";
 import { useHighlighter } from "../code/use-highlighter.ts";
-import { useSteps } from "../use-steps.ts";
 import { type DiffLine, type DiffLineKind, diffLines } from "./diff-lines.ts";
 
 const rows: Readonly<Record<DiffLineKind, string>> = {
@@ -27,20 +26,16 @@ const changes: Readonly<Partial<Record<DiffLineKind, string>>> = {
   removed: "rounded-small bg-bad/30",
 };
 
-/** In lines. */
-const STEP = 200;
-
 export function DiffView({ diff, path }: { diff: string; path?: string | undefined }) {
   const highlighter = useHighlighter();
   const lines = useMemo(
     () => diffLines(diff.replace(/\n$/, ""), detectLanguage(path), highlighter),
     [diff, path, highlighter],
   );
-  const shown = useSteps(lines.length, STEP);
   return (
     <pre className="-mx-2.5 max-h-96 overflow-auto font-mono text-small leading-5">
       <div className="w-max min-w-full">
-        <Bunches items={lines.slice(0, shown)} View={Line} Box={Lines} />
+        <Bunches items={lines} View={Line} Box={Lines} />
       </div>
     </pre>
   );

@@ -1,18 +1,14 @@
 import { File, Folder } from "lucide-react";
 import { cx } from "../../ui/cx.ts";
-import { useSteps } from "../use-steps.ts";
-
-const STEP = 200;
 
 export function DirectoryListing({ content }: { content: string }) {
   const names = content
     .split("\n")
     .map((line) => line.trim())
     .filter(Boolean);
-  const shown = useSteps(names.length, STEP);
   return (
     <ul className="max-h-64 overflow-y-auto font-mono text-small leading-5">
-      {names.slice(0, shown).map((name, index) => {
+      {names.map((name, index) => {
         const isFolder = name.endsWith("/");
         const Mark = isFolder ? Folder : File;
         return (

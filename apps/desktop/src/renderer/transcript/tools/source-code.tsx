@@ -16,8 +16,12 @@ export function SourceCode({
   content: string;
   language?: string | undefined;
 }) {
-  const { code, withNumbers } = useMemo(() => withoutNumbers(content), [content]);
-  const lines = withNumbers(useCodeLines({ code, language }));
+  const written = useMemo(() => content.split("\n").map(withoutNumber), [content]);
+  const coloured = useCodeLines({ code: written.map(({ code }) => code).join("\n"), language });
+  const lines = useMemo(
+    () => coloured.map((tokens, index) => ({ number: written[index]?.number, tokens })),
+    [written, coloured],
+  );
   return (
     <pre className="max-h-96 overflow-auto font-mono text-small leading-5">
       <Bunches items={lines} View={Line} Box={Lines} />
@@ -36,21 +40,7 @@ const Line = memo(({ item: { number, tokens } }: BunchedProps<NumberedLine>) => 
   </CodeRow>
 ));
 
-function withoutNumbers(content: string) {
-  const lines = content.split("\n").map((line) => {
-    const prefix = /^\s*\d+[\t|]/.exec(line)?.[0] ?? "";
-    return { number: prefix.trim() || undefined, code: line.slice(prefix.length) };
-  });
-  let last: readonly NumberedLine[] = [];
-  return {
-    code: lines.map(({ code }) => code).join("\n"),
-    /** A line whose colours stay the same is the same object. */
-    withNumbers(coloured: readonly CodeLine[]): readonly NumberedLine[] {
-      last = coloured.map((tokens, index) => {
-        const known = last[index];
-        return known?.tokens === tokens ? known : { number: lines[index]?.number, tokens };
-      });
-      return last;
-    },
-  };
+function withoutNumber(line: string) {
+  const [prefix = ""] = /^\s*\d+[\t|]/.exec(line) ?? [];
+  return { number: prefix.trim() || undefined, code: line.slice(prefix.length) };
 }

@@ -50,7 +50,7 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   [
     "an output as it is, with its first column and its indentation",
     { name: "bash", fields: { command: "x" }, result: "  7|Alice\n8|Bob\n9|Cleo\n10|Dan\n" },
-    "  7|Alice\n8|Bob\n9|Cleo\n10|Dan\n",
+    "  7|Alice\n8|Bob\n9|Cleo\n10|Dan",
   ],
   [
     "a written file, indented",
@@ -69,7 +69,7 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   [
     "a connector's fields",
     { name: "files__read_text", fields: { file: "a", deep: { x: 1 } }, result: "text" },
-    'Deep:{"x":1}\ntext',
+    'Deep:{"x":1}text',
   ],
 ])("a finished call opens to %s", (_, changes, content) => {
   const { container } = render(<ToolBlock {...call(changes)} />);

@@ -13,8 +13,7 @@ import { isTodoWrite, normalizeTool, toolNamespace } from "../../chat-state/tool
 import { editDiff, resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
-import { HighlightedCode } from "../code/code-text.tsx";
-import { useSteps } from "../use-steps.ts";
+import { LongText } from "../long-text.tsx";
 import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
@@ -133,21 +132,17 @@ function ToolBody({ diff, ...call }: ToolCall & { diff: string }) {
   );
 }
 
-/** In fields. */
-const STEP = 100;
-
 function Details({ name, input, hasDiff }: { name: string; input: string; hasDiff: boolean }) {
   // The diff tells all the rest.
   const details = formatVisibleDetails(name, input).filter(({ key }) => !hasDiff || key === "path");
-  const shown = useSteps(details.length, STEP);
   if (details.length === 0) return null;
   return (
     <dl className="wrap-anywhere grid max-h-64 grid-cols-[fit-content(33%)_1fr] gap-x-3 gap-y-0.5 overflow-y-auto text-small">
-      {details.slice(0, shown).map(({ key, value }) => (
+      {details.map(({ key, value }) => (
         <div key={key} className="contents">
           <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
-          <dd className="font-mono text-ink-muted">
-            <HighlightedCode code={visibleText(value)} />
+          <dd className="whitespace-pre-wrap font-mono text-ink-muted">
+            <LongText>{visibleText(value)}</LongText>
           </dd>
         </div>
       ))}

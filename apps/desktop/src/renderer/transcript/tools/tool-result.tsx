@@ -1,5 +1,4 @@
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../shared/records.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { EMPTY_DIRECTORY, fitsInline } from "../../chat-state/tool-result.ts";

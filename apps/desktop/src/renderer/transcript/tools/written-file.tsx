@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord, textOf } from "../../../shared/records.ts";
+import { isRecord, parseJson, textOf } from "../../../shared/records.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { Markdown } from "../markdown/markdown.tsx";

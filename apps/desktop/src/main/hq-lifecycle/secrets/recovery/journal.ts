@@ -1,9 +1,8 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { parseJson } from "../../../../shared/json.ts";
-import { isRecord } from "../../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../../shared/records.ts";
 import type { StoreLockReason } from "../../../../shared/setup.ts";
-import { errorCode, unlessMissing } from "../../../lib/file-errors.ts";
+import { errorCode, unlessMissing } from "../../../lib/files.ts";
 import { RECOVERY_JOURNAL, writePrivateJson } from "../store-files.ts";
 
 const PHASES = ["stop", "start", "account"] as const;

@@ -7,7 +7,7 @@ import type {
   StoreLockReason,
 } from "../../../../shared/setup.ts";
 import type { HqOwnership } from "../../../account/hq-owner.ts";
-import { unlessMissing } from "../../../lib/file-errors.ts";
+import { unlessMissing } from "../../../lib/files.ts";
 import { quietDelay } from "../../../lib/timers.ts";
 import { describeHqStartError } from "../../supervisor/start-error.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secret-store-lock.ts";

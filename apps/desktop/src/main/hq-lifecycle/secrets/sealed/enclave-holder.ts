@@ -1,4 +1,4 @@
-import { errorCode } from "../../../lib/file-errors.ts";
+import { errorCode } from "../../../lib/files.ts";
 
 const ENCLAVE_HOLDER_TIMEOUT_MS = 8000;
 

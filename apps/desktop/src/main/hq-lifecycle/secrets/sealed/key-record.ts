@@ -1,6 +1,5 @@
 import { createHash } from "node:crypto";
-import { parseJson } from "../../../../shared/json.ts";
-import { isRecord } from "../../../../shared/records.ts";
+import { isRecord, parseJson } from "../../../../shared/records.ts";
 import { damaged } from "../store-errors.ts";
 import { isValidPoint } from "./curve.ts";
 

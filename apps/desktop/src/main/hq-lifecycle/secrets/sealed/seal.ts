@@ -1,7 +1,7 @@
 // A sealed file: magic (4 bytes), version (1), key id (8), salt (32), nonce (12), the secrets under
 // AES-256-GCM, tag (16). The header is authenticated with them.
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, randomBytes } from "node:crypto";
-import { parseJson } from "../../../../shared/json.ts";
+import { parseJson } from "../../../../shared/records.ts";
 import { isSecrets, type Secrets } from "../secret-file.ts";
 import { damaged } from "../store-errors.ts";
 

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { removeTemporaryFiles } from "../../../lib/atomic-file.ts";
-import { unlessMissing } from "../../../lib/file-errors.ts";
+import { unlessMissing } from "../../../lib/files.ts";
 import type { AllowEmpty, SecretFile, Secrets } from "../secret-file.ts";
 import { damaged, SecretStoreUnavailableError } from "../store-errors.ts";
 import { KEY_FILE, SECRETS_FILE, writeAtomic } from "../store-files.ts";

@@ -22,7 +22,7 @@ export function ResetHq({ children }: { children: ReactNode }) {
       </div>
       {reset.failure && (
         // The button may stand at the window's foot.
-        <div ref={bringIntoView} className="scroll-my-6">
+        <div ref={bringIntoView}>
           <FailureLine>{reset.failure}</FailureLine>
         </div>
       )}

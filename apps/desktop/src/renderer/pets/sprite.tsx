@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useRef } from "react";
-import { cx } from "../../ui/cx.ts";
-import type { SpriteSheet } from "../art/resolve.ts";
+import { cx } from "../ui/cx.ts";
+import type { SpriteSheet } from "./art/resolve.ts";
 
 /**
  * One row of a sheet behind a window of one frame's size, standing on its parent's origin. The

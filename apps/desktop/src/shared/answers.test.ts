@@ -1,13 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { list, type Reader } from "../../../lib/reader.ts";
-import { summary } from "../../testing/conversation-fixtures.ts";
-import { fromHq } from "../hq-fetch.ts";
-import { heldAction } from "./accounts.ts";
-import { agent } from "./agents.ts";
-import { bootstrap, conversation, conversationPage } from "./conversations.ts";
-import { channel, connector, plugin } from "./integrations.ts";
-import { modelCatalog } from "./models.ts";
-import { routines } from "./work.ts";
+import { fromHq } from "../main/hq-connection/management/hq-fetch.ts";
+import { summary } from "../main/hq-connection/testing/conversation-fixtures.ts";
+import * as phones from "./account.ts";
+import * as agents from "./agents.ts";
+import * as accounts from "./connected-accounts.ts";
+import * as conversations from "./conversations.ts";
+import * as hq from "./hq.ts";
+import * as integrations from "./integrations.ts";
+import * as models from "./models.ts";
+import { list, type Reader } from "./reader.ts";
+import * as work from "./work.ts";
+
+const { heldAction } = accounts;
+const { agent } = agents;
+const { bootstrap, conversation, conversationPage } = conversations;
+const { channel, connector, plugin } = integrations;
+const { modelCatalog } = models;
+const { routines } = work;
 
 const ada = { id: "a1", name: "Ada", status: "active", registeredAt: "", effortLevels: [] };
 const bot = { name: "bot", adapter: "telegram", registeredAt: "", globalDenyList: [], routing: [] };
@@ -114,4 +123,86 @@ test("odd messages, events and pictures leave the rest of a conversation readabl
     { type: "assistant", events: [{ type: "text_delta", text: "Tea?" }] },
   ]);
   expect(read([null])).toEqual([]);
+});
+
+const row = { id: "c1", agentId: "a1", revision: 1, status: "idle", lastSeq: 0 };
+const goal = { id: "g1", conversationId: "c1", status: "active", objective: "Tidy up" };
+const held = { id: "h1", accountId: "m1", title: "Send", effect: "send", status: "pending" };
+const code = { name: "p", enabled: true, trusted: false, activated: [], noop: [] };
+const thread = { id: "t1", state: "open", participants: [] };
+const snapshot = { cursor: 1, services: [], accounts: [], attempts: [], actions: [] };
+const daily = { dailyLimitUsd: 5, dailyLimitTokens: 0, limitReached: false };
+
+/** By reader, the least that an HQ has to send. */
+const LEAST: Readonly<Record<string, unknown>> = {
+  accountsSnapshot: { ...snapshot, actions: [{ ...held, expiresAt: "2030-01-01T00:00:00Z" }] },
+  heldAction: { actionId: "h1", digest: "d", fields: [] },
+  accountCommandResult: { snapshot },
+  accountRefusal: { details: { reason: "gone" } },
+  agent: { id: "a1", name: "Ada", config: {} },
+  skill: { name: "tidy" },
+  skillsConfig: {},
+  lessonBook: { bullets: [{ id: "l1", text: "Ask first." }] },
+  memory: { name: "tea" },
+  memoryConfig: { enabled: true, sweep: "auto" },
+  conversation: row,
+  conversationPage: { items: [row] },
+  conversationTitle: {},
+  bootstrap: {
+    conversation: row,
+    messages: [{ id: "m1", role: "user", content: { type: "user" } }],
+    pendingInputs: [{ inputId: "i1", kind: "steer", text: "", state: "queued", revision: 0 }],
+    throughSeq: 0,
+  },
+  messagePage: { items: [] },
+  subagents: { subagents: [{ id: "s1", status: "running" }] },
+  subagentAction: {},
+  health: {},
+  identity: { publicKey: "k" },
+  runtimeStatus: { execution: { activeCanonicalTurns: 0, activeLegacyTurns: 0 } },
+  connectionProfile: {},
+  messageRouting: { config: { mode: "auto" } },
+  speechConfig: { config: {} },
+  startedInstall: { install: { state: "idle" } },
+  browserStatus: { install: { state: "idle" }, sizes: { downloadMb: 1, diskMb: 2 } },
+  browserProfiles: { profiles: [{ name: "main" }] },
+  phoneOffer: { offerId: "o1", qrPayload: "q", expiresAt: 1 },
+  phoneApprovals: { approvals: [], notices: [] },
+  named: [{ name: "bot" }],
+  channel: { name: "bot", adapter: "telegram", globalDenyList: [], routing: [] },
+  connector: { name: "c", transport: { type: "pigeon" }, status: "connected" },
+  plugin: code,
+  plugins: { records: [code] },
+  pluginInstallAnswer: { installed: code },
+  modelCatalog: { models: [] },
+  runtimePlugins: { providers: [{ id: "openai", label: "OpenAI" }] },
+  keyCheck: { result: "not_checked" },
+  modelsDebug: { source: "live" },
+  needsYou: { items: [{ id: "n1", kind: "question", agentId: "a1" }] },
+  autonomy: { ...daily, usage: { usdEstimate: 0, noCostTokens: 0 } },
+  thread,
+  threadPage: { items: [thread] },
+  threadDetail: { thread, messages: [{ id: "m1", fromAgentId: "a", toAgentId: "b", body: "Hi" }] },
+  goals: { items: [{ ...goal, criteria: [{ status: "verified" }] }] },
+  goalSnapshot: { cursor: 1, agentId: "a1" },
+  goalCommandResult: { snapshot: { cursor: 1, agentId: "a1" } },
+  routineRun: { status: "quiet" },
+  routine: { id: "r1", title: "", instructions: "", schedule: { kind: "cron" }, state: "active" },
+  routines: { items: [] },
+};
+
+test.each(
+  Object.entries({
+    ...accounts,
+    ...agents,
+    ...conversations,
+    ...hq,
+    ...integrations,
+    ...models,
+    ...work,
+    ...phones,
+  }).filter(([, reader]) => typeof reader === "function"),
+)("the least that an HQ has to send is enough: %s", (name, reader) => {
+  fromHq(LEAST[name], name, reader as Reader<unknown>);
+  expect(log).not.toHaveBeenCalled();
 });

@@ -17,6 +17,9 @@ export interface ArtBox {
   readonly pantryRow: number;
 }
 
+/** How far a desk's top edge reaches above the feet of its character. */
+export const DESK_COVER = 12;
+
 export const DEFAULT_ART_BOX: ArtBox = {
   desk: { w: 56, h: 32 },
   figure: 51,

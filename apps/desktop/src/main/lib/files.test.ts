@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { ensurePrivateFolder } from "./private-folder.ts";
+import { ensurePrivateFolder } from "./files.ts";
 
 test.skipIf(process.platform === "win32")(
   "a folder is this account's alone, also one that stood open to all",

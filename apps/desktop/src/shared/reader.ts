@@ -1,9 +1,10 @@
-import { isRecord } from "../../shared/records.ts";
-import { visibleText } from "../../shared/visible-text.ts";
+import { isRecord } from "./records.ts";
+import { visibleText } from "./visible-text.ts";
 
 /**
  * Readers give what comes from outside its type. They are strict about what would crash or mislead,
- * and let pass what a newer or older sender adds or leaves out.
+ * and let pass what a newer or older sender adds or leaves out. Types come from them, so each record is
+ * described once. The pages need the types alone: what is marked here stays out of their scripts.
  */
 
 const ODD = Symbol("odd");
@@ -38,7 +39,7 @@ class Place {
 }
 
 const logged = new Set<string>();
-const NOWHERE = new Place();
+const NOWHERE = /* @__PURE__ */ new Place();
 
 /** Undefined when nothing can be made of the value, which goes by `name` in the log. */
 export function readAs<T>(name: string, value: unknown, reader: Reader<T>): T | undefined {
@@ -46,13 +47,20 @@ export function readAs<T>(name: string, value: unknown, reader: Reader<T>): T | 
   return result === ODD ? undefined : result;
 }
 
+/* @__NO_SIDE_EFFECTS__ */
 export const reads =
   <T>(isRight: (value: unknown) => value is T): Reader<T> =>
   (value, place) =>
     isRight(value) ? value : place.odd();
 
-/** Also for a status: pages show a word that they don't know. */
 export const text = reads((value) => typeof value === "string");
+/** For a status and the like: pages show a word that they don't know. */
+/* @__NO_SIDE_EFFECTS__ */
+export const word = <Words extends string>() => text as Reader<unknown> as Reader<Words>;
+/** For words that decide how something is shown: one that isn't known is odd. */
+/* @__NO_SIDE_EFFECTS__ */
+export const oneOf = <const Words extends string>(words: readonly Words[]) =>
+  reads((value): value is Words => words.some((word) => word === value));
 /** For words that are only shown, where the user may agree to what they say. */
 export const shownText: Reader<string> = (value, place) =>
   typeof value === "string" ? visibleText(value) : place.odd();
@@ -61,22 +69,29 @@ export const flag = reads((value) => typeof value === "boolean");
 export const anyRecord = reads(isRecord);
 export const anything: Reader<unknown> = (value) => value;
 
+/* @__NO_SIDE_EFFECTS__ */
 export const orNull =
   <T>(reader: Reader<T>): Reader<T | null> =>
   (value, place) =>
     value === null ? null : reader(value, place);
 
 /** What the rest can do without: a missing or odd value gives way to `fallback`. */
+/* @__NO_SIDE_EFFECTS__ */
 export const orElse =
-  <T, F>(reader: Reader<T>, fallback: F): Reader<T | F> =>
+  <T>(reader: Reader<T>, fallback: NoInfer<T>): Reader<T> =>
   (value, place) => {
     const result = isMissing(reader, value) ? fallback : reader(value, place);
     return result === ODD ? fallback : result;
   };
 
-export const optional = <T>(reader: Reader<T>): Reader<T | undefined> => orElse(reader, undefined);
+/* @__NO_SIDE_EFFECTS__ */
+export const optional = <T>(reader: Reader<T>): Reader<T | undefined> =>
+  orElse<T | undefined>(reader, undefined);
+
+export const textOrNull = orElse(orNull(text), null);
 
 /** May be missing, but an odd value makes all of it odd: it would be lost when it is written back. */
+/* @__NO_SIDE_EFFECTS__ */
 export const ifGiven =
   <T>(reader: Reader<T>): Reader<T | undefined> =>
   (value, place) =>
@@ -90,6 +105,7 @@ const isMissing = (reader: Reader<unknown>, value: unknown) =>
  * Odd items are left out. A list with nothing else is odd itself: unreadable isn't empty. Where `key`
  * tells the items apart, none comes twice: pages would go on showing it when it is no longer listed.
  */
+/* @__NO_SIDE_EFFECTS__ */
 export const list = <T>(item: Reader<T>, key?: keyof T): Reader<T[]> => {
   const readRest = restOf(item);
   return (value, place) => {
@@ -106,6 +122,7 @@ function onceEach<T>(items: T[], key: keyof T): T[] {
 }
 
 /** Odd items are left out, even if nothing remains. */
+/* @__NO_SIDE_EFFECTS__ */
 export const restOf =
   <T>(item: Reader<T>): Reader<T[]> =>
   (value, place) => {
@@ -115,6 +132,7 @@ export const restOf =
   };
 
 /** For a list that is written back: without its odd items it would undo what they said. */
+/* @__NO_SIDE_EFFECTS__ */
 export const wholeList =
   <T>(item: Reader<T>): Reader<T[]> =>
   (value, place) => {
@@ -132,19 +150,24 @@ function eachItem<T>(
   return items.every((each, index) => each === value[index]) ? value : items;
 }
 
-/** A type with a few known words is read as text. */
-type Wide<T> = T extends string
-  ? string
-  : T extends boolean
-    ? boolean
-    : T extends readonly (infer Item)[]
-      ? Wide<Item>[]
-      : T;
+/** The type that a reader gives. */
+export type Read<R> = R extends Reader<infer T> ? T : never;
 
-type Fields<T> = { readonly [Key in keyof T]-?: Reader<Wide<T[Key]>> };
+type Fields<T> = { readonly [Key in keyof T]-?: Reader<T[Key]> };
 
-/** Names every key of the type, so that a new one isn't forgotten. Keys beyond them pass as they are. */
-export function record<T extends object>(fields: Fields<T>): Reader<T> {
+/** What may be undefined may be missing. */
+type Missable<T> = { [Key in keyof T]: undefined extends T[Key] ? Key : never }[keyof T];
+
+type RecordOf<T> = { [Key in Exclude<keyof T, Missable<T>>]: T[Key] } & {
+  [Key in Missable<T>]?: T[Key];
+} extends infer Both
+  ? { readonly [Key in keyof Both]: Fixed<Both[Key]> }
+  : never;
+type Fixed<T> = T extends (infer Item)[] ? readonly Item[] : T;
+
+/** Keys beyond those that are named pass as they are. */
+/* @__NO_SIDE_EFFECTS__ */
+export function record<T extends object>(fields: Fields<T>): Reader<RecordOf<T>> {
   const readers = Object.entries<Reader<unknown>>(fields);
   return (value, place) => {
     if (!isRecord(value)) return place.odd();
@@ -155,15 +178,20 @@ export function record<T extends object>(fields: Fields<T>): Reader<T> {
       if (field === ODD) return ODD;
       if (field !== given) result = { ...result, [key]: field };
     }
-    return result as T;
+    return result as RecordOf<T>;
   };
 }
 
 /** A record whose other keys depend on `key`. Pages show what they can of a kind that they don't know. */
+/* @__NO_SIDE_EFFECTS__ */
 export const byKind =
-  <T>(key: string, kinds: Readonly<Record<string, Reader<T>>>): Reader<T> =>
+  <Kind extends Reader<unknown>>(
+    key: string,
+    kinds: Readonly<Record<string, Kind>>,
+  ): Reader<Read<Kind>> =>
   (value, place) => {
     const kind = isRecord(value) ? value[key] : undefined;
     if (typeof kind !== "string") return place.odd();
-    return Object.hasOwn(kinds, kind) ? (kinds[kind] as Reader<T>)(value, place) : (value as T);
+    const known = Object.hasOwn(kinds, kind) ? kinds[kind] : undefined;
+    return (known ? known(value, place) : value) as Read<Kind>;
   };
