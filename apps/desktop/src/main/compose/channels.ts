@@ -4,7 +4,7 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { countPhones } from "../account/paired-devices.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
-import { openAddress, openFolder, openSignIn } from "../desktop/open-outside.ts";
+import { openAddress, openFolder, openProgram } from "../desktop/open-outside.ts";
 import { remoteHqName } from "../hq-connection/active-hq/hq-switch.ts";
 import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
@@ -27,7 +27,7 @@ export function openChannels(deps: Services): ChannelRegistry {
   const { home, localHq, connection, account, watch, tray, mainWindow } = deps;
   const { settings, folder } = home;
   const markSetupCompleted = home.setup.mark;
-  const openBrowser = (address: string) => openSignIn(address, shell);
+  const openBrowser = (address: string) => openProgram(address, shell);
   const channels = createChannelRegistry({
     raw: ipcMain,
     isCompanionSender: deps.companion.isCompanionSender,

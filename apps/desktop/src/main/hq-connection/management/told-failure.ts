@@ -111,7 +111,7 @@ const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
 
 function systemSentence({ code, path }: SystemFailure): string {
   if (code === "EACCES" || code === "EPERM") {
-    return `orvanta may not use ${path ?? "a file or folder"}. Check its permissions.`;
+    return `orvanta is not allowed to use ${path ?? "a file or folder"}. Check its permissions.`;
   }
   return SYSTEM_SENTENCES[code] ?? UNEXPECTED;
 }

@@ -16,8 +16,6 @@ const UNSEEN_BEATS = 6;
 
 type HqClient = Pick<GatewayManagementClient, "health"> & ConnectorHq;
 
-export type GatewayPoller = ReturnType<typeof createGatewayPoller>;
-
 /** Asks the active HQ for its health, over and over. */
 export function createGatewayPoller(deps: {
   /** None when there is no HQ to ask; never starts one. */

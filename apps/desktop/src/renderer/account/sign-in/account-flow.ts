@@ -1,14 +1,9 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { AccountIdentity } from "../../../shared/account.ts";
-import {
-  ACCOUNT_MESSAGES,
-  errorCode,
-  humanMessage,
-  isBrowserStillOpen,
-  isBrowserTimeout,
-} from "./account-messages.ts";
+import { ACCOUNT_MESSAGES, errorCode, humanMessage } from "./account-messages.ts";
 import {
   type AccountSdk,
+  needsPassword,
   noNavigate,
   type SdkAnswer,
   type SignInResource,
@@ -16,7 +11,8 @@ import {
   type SignUpResource,
 } from "./account-sdk.ts";
 import { type AccountAttempt, type AttemptStart, createAttempts } from "./attempts.ts";
-import { createBrowserGuard, SSO_TIMEOUT_MS } from "./browser-guard.ts";
+import { besideNoSession } from "./beside-no-session.ts";
+import { createBrowserSignIn } from "./browser-sign-in.ts";
 import { createFinisher } from "./finish-sign-in.ts";
 import { withTimeLimit } from "./time-limit.ts";
 
@@ -75,7 +71,7 @@ export function createAccountFlow(deps: {
   reportSignIn: (email: string, identity: AccountIdentity) => void;
 }): AccountFlow {
   let { sdk } = deps;
-  const loaded = Promise.withResolvers<void>();
+  const clerk = () => sdk.clerk;
   /**
    * What the code was sent for. The SDK puts whatever was answered last in its place, be it a sign-in
    * that was given up.
@@ -84,7 +80,6 @@ export function createAccountFlow(deps: {
   let latestCall = 0;
   /** The sign-up that the password is asked for. */
   let passwordFor: string | undefined;
-  let browserTimer: ReturnType<typeof setTimeout> | undefined;
 
   const state = createStore<AccountFlowState>(() => ({
     step: sdk.clerk.user ? "checking" : "email",
@@ -99,14 +94,13 @@ export function createAccountFlow(deps: {
   }));
   const set = state.setState;
 
-  const attempts = createAttempts(() => sdk.clerk);
-  const browser = createBrowserGuard((ssoBlockedUntil) => set({ ssoBlockedUntil }));
+  const attempts = createAttempts(clerk);
   const { finish, claim, release, isClaimed } = createFinisher({
-    clerk: () => sdk.clerk,
+    clerk,
     attempts,
     reportSignIn: deps.reportSignIn,
     onDone: () => {
-      clearTimeout(browserTimer);
+      browser.stopWaiting();
       set({ error: null, step: "done" });
     },
     onFailed: (error) => fail(humanMessage(error)),
@@ -116,13 +110,21 @@ export function createAccountFlow(deps: {
     set({ fresh: true });
     return attempts.begin(start);
   };
-  const leave = () => {
-    begin({ kind: "left" });
-    browser.forget();
-  };
+
+  const browser = createBrowserSignIn({
+    ...deps,
+    clerk,
+    state,
+    attempts,
+    begin,
+    fail,
+    finish,
+    openPasswordStep,
+    needsSignInAfter,
+  });
 
   function fail(error: string) {
-    clearTimeout(browserTimer);
+    browser.stopWaiting();
     set({ error, step: "error" });
   }
 
@@ -186,31 +188,6 @@ export function createAccountFlow(deps: {
     return isNeeded;
   }
 
-  /** The service opens no session beside another, and may know of one that nobody uses any more. */
-  async function besideNoSession(start: () => Promise<void>) {
-    await endLeftSession();
-    try {
-      await start();
-    } catch (error) {
-      const { client } = sdk.clerk;
-      if (errorCode(error) !== "session_exists" || !client) throw error;
-      // The answer that told of it was lost.
-      await withTimeLimit(client.reload());
-      await endLeftSession();
-      await start();
-    }
-  }
-
-  async function endLeftSession() {
-    await withTimeLimit(attempts.whenDropped());
-    const { session, client, signOut } = sdk.clerk;
-    if (session || !client?.signedInSessions.length) return;
-    await withTimeLimit(signOut(noNavigate, {})).catch((error) => {
-      // After a sign-out without a connection its token is gone: the service may not know who asks.
-      if (!errorCode(error)) throw error;
-    });
-  }
-
   async function startEmail(address: string) {
     const load = deps.finishLateLoad();
     if (load && !(await needsSignInAfter(load))) return;
@@ -220,7 +197,7 @@ export function createAccountFlow(deps: {
     await act(async (attempt) => {
       const { signIn, signUp } = sdk;
       let isNew = false;
-      await besideNoSession(() =>
+      await besideNoSession(clerk, attempts, () =>
         accepted(signIn.create({ identifier: email, signUpIfMissing: true })),
       ).catch((error) => {
         isNew = errorCode(error) === "form_identifier_not_found";
@@ -279,9 +256,7 @@ export function createAccountFlow(deps: {
     });
 
   function backToEmail() {
-    clearTimeout(browserTimer);
-    browser.blockPending();
-    leave();
+    browser.leave();
     // The browser may have come back already, while its sign-in is still being finished.
     attempts.dropStraySession();
     latestCall += 1;
@@ -294,74 +269,9 @@ export function createAccountFlow(deps: {
     sdk.signIn.reset().catch(() => {});
   }
 
-  async function startSso(provider: BrowserProvider) {
-    if (browser.isClosed()) return openBrowserAgain();
-    const load = deps.finishLateLoad();
-    if (load && !(await needsSignInAfter(load))) return;
-    const attempt = begin({ kind: "browser" });
-    browser.start(attempt);
-    set({ provider, ssoStillOpen: false, error: null, notice: null, step: "browser" });
-    clearTimeout(browserTimer);
-    browserTimer = setTimeout(() => {
-      leave();
-      fail(ACCOUNT_MESSAGES.ssoTimeout);
-    }, SSO_TIMEOUT_MS);
-
-    try {
-      await openBrowser(attempt, provider);
-      browser.settle(attempt);
-      if (!attempts.isCurrent(attempt)) return;
-      browser.forget();
-    } catch (error) {
-      return browserFailed(attempt, error);
-    }
-    const signUp = sdk.clerk.client?.signUp;
-    if (!sdk.clerk.session && signUp && needsPassword(signUp)) {
-      clearTimeout(browserTimer);
-      set({ email: signUp.emailAddress ?? "" });
-      return openPasswordStep(attempt, signUp);
-    }
-    await finish(attempt);
-  }
-
-  /** The SDK still waits for the browser, whose window may be closed by now. */
-  function openBrowserAgain() {
-    const address =
-      sdk.clerk.client?.signIn.firstFactorVerification.externalVerificationRedirectURL;
-    if (state.getState().step === "browser" && address) deps.reopenBrowser(address.href);
-  }
-
-  async function openBrowser(attempt: AccountAttempt, provider: BrowserProvider) {
-    // On a busy computer the first click comes before the SDK has loaded.
-    if (!sdk.clerk.client) await withTimeLimit(loaded.promise);
-    await besideNoSession(async () => {
-      if (!attempts.isCurrent(attempt)) return;
-      await sdk.clerk.client?.signIn.authenticateWithRedirect({
-        strategy: `oauth_${provider}`,
-        redirectUrl: deps.redirectUrl,
-        redirectUrlComplete: deps.redirectUrl,
-      });
-    });
-  }
-
-  function browserFailed(attempt: AccountAttempt, error: unknown) {
-    const isStillOpen = isBrowserStillOpen(error);
-    if (!isStillOpen) browser.settle(attempt);
-    if (!attempts.isCurrent(attempt)) return;
-    if (isStillOpen) {
-      browser.forget();
-      set({ ssoStillOpen: true });
-      return;
-    }
-    leave();
-    clearTimeout(browserTimer);
-    if (isBrowserTimeout(error)) fail(ACCOUNT_MESSAGES.ssoTimeout);
-    else set({ error: humanMessage(error), step: "email" });
-  }
-
   function retry() {
     if (sdk.clerk.user && attempts.ownsActiveSession()) {
-      clearTimeout(browserTimer);
+      browser.stopWaiting();
       set({ error: null, step: "checking" });
       finish(attempts.current());
       return;
@@ -371,11 +281,19 @@ export function createAccountFlow(deps: {
 
   return {
     state,
-    actions: { startEmail, verifyCode, submitPassword, resend, backToEmail, startSso, retry },
+    actions: {
+      startEmail,
+      verifyCode,
+      submitPassword,
+      resend,
+      backToEmail,
+      startSso: browser.start,
+      retry,
+    },
 
     update(next) {
       sdk = next;
-      if (sdk.clerk.client) loaded.resolve();
+      browser.noteLoaded();
     },
 
     sessionChanged() {
@@ -401,6 +319,3 @@ function assertComplete({ status }: SignUpProgress) {
     throw new SignInEnded(ACCOUNT_MESSAGES.missingRequirements);
   if (status !== "complete") throw new SignInEnded(ACCOUNT_MESSAGES.generic);
 }
-
-const needsPassword = ({ status, missingFields }: SignUpProgress): boolean =>
-  status === "missing_requirements" && missingFields.includes("password");

@@ -86,3 +86,6 @@ export interface BrowserSignIn {
   readonly redirectUrl: string;
   readonly redirectUrlComplete: string;
 }
+
+export const needsPassword = ({ status, missingFields }: SignUpProgress): boolean =>
+  status === "missing_requirements" && missingFields.includes("password");

@@ -861,7 +861,7 @@ describe("refused stops and answers", () => {
     expect(chat.get().commandIssuesByConversation["gateway:c1"]?.apiError.error).toBe("Too late");
 
     await chat.get().applyFrame(done("r1", 2));
-    expect(states(chat)).toEqual(["ended", "ended"]);
+    expect(states(chat)).toEqual(["rejected", "ended"]);
     expect(chat.get().pendingLegacyCommandsByConversation["gateway:c1"]).toEqual({});
     expect(chat.get().commandIssuesByConversation).toEqual({});
   });

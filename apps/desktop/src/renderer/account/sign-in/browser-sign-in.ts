@@ -1,0 +1,117 @@
+import type { StoreApi } from "zustand/vanilla";
+import type { AccountFlowState, BrowserProvider } from "./account-flow.ts";
+import {
+  ACCOUNT_MESSAGES,
+  humanMessage,
+  isBrowserStillOpen,
+  isBrowserTimeout,
+} from "./account-messages.ts";
+import { type AccountClerk, needsPassword, type SignUpProgress } from "./account-sdk.ts";
+import type { AccountAttempt, AttemptStart, Attempts } from "./attempts.ts";
+import { besideNoSession } from "./beside-no-session.ts";
+import { createBrowserGuard, SSO_TIMEOUT_MS } from "./browser-guard.ts";
+import { withTimeLimit } from "./time-limit.ts";
+
+/** The part of a sign-in that happens on a provider's page, in the system's browser. */
+export function createBrowserSignIn(deps: {
+  clerk: () => AccountClerk;
+  state: StoreApi<AccountFlowState>;
+  attempts: Attempts;
+  redirectUrl: string;
+  reopenBrowser: (address: string) => void;
+  finishLateLoad: () => Promise<void> | undefined;
+  needsSignInAfter: (load: Promise<void>) => Promise<boolean>;
+  begin: (start: AttemptStart) => AccountAttempt;
+  fail: (error: string) => void;
+  finish: (attempt: AccountAttempt) => Promise<void>;
+  openPasswordStep: (attempt: AccountAttempt, signUp: SignUpProgress) => void;
+}) {
+  const { clerk, state, attempts, begin, fail, finish } = deps;
+  const set = state.setState;
+  const loaded = Promise.withResolvers<void>();
+  const guard = createBrowserGuard((ssoBlockedUntil) => set({ ssoBlockedUntil }));
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const stopWaiting = () => clearTimeout(timer);
+  const giveUp = () => {
+    begin({ kind: "left" });
+    guard.forget();
+  };
+
+  async function start(provider: BrowserProvider): Promise<void> {
+    if (guard.isClosed()) return openBrowserAgain();
+    const load = deps.finishLateLoad();
+    if (load && !(await deps.needsSignInAfter(load))) return;
+    const attempt = begin({ kind: "browser" });
+    guard.start(attempt);
+    set({ provider, ssoStillOpen: false, error: null, notice: null, step: "browser" });
+    stopWaiting();
+    timer = setTimeout(() => {
+      giveUp();
+      fail(ACCOUNT_MESSAGES.ssoTimeout);
+    }, SSO_TIMEOUT_MS);
+
+    try {
+      await openBrowser(attempt, provider);
+      guard.settle(attempt);
+      if (!attempts.isCurrent(attempt)) return;
+      guard.forget();
+    } catch (error) {
+      return browserFailed(attempt, error);
+    }
+    const signUp = clerk().client?.signUp;
+    if (!clerk().session && signUp && needsPassword(signUp)) {
+      stopWaiting();
+      set({ email: signUp.emailAddress ?? "" });
+      return deps.openPasswordStep(attempt, signUp);
+    }
+    await finish(attempt);
+  }
+
+  /** The SDK still waits for the browser, whose window may be closed by now. */
+  function openBrowserAgain() {
+    const address = clerk().client?.signIn.firstFactorVerification.externalVerificationRedirectURL;
+    if (state.getState().step === "browser" && address) deps.reopenBrowser(address.href);
+  }
+
+  async function openBrowser(attempt: AccountAttempt, provider: BrowserProvider) {
+    // On a busy computer the first click comes before the SDK has loaded.
+    if (!clerk().client) await withTimeLimit(loaded.promise);
+    await besideNoSession(clerk, attempts, async () => {
+      if (!attempts.isCurrent(attempt)) return;
+      await clerk().client?.signIn.authenticateWithRedirect({
+        strategy: `oauth_${provider}`,
+        redirectUrl: deps.redirectUrl,
+        redirectUrlComplete: deps.redirectUrl,
+      });
+    });
+  }
+
+  function browserFailed(attempt: AccountAttempt, error: unknown) {
+    const isStillOpen = isBrowserStillOpen(error);
+    if (!isStillOpen) guard.settle(attempt);
+    if (!attempts.isCurrent(attempt)) return;
+    if (isStillOpen) {
+      guard.forget();
+      set({ ssoStillOpen: true });
+      return;
+    }
+    giveUp();
+    stopWaiting();
+    if (isBrowserTimeout(error)) fail(ACCOUNT_MESSAGES.ssoTimeout);
+    else set({ error: humanMessage(error), step: "email" });
+  }
+
+  return {
+    start,
+    stopWaiting,
+    leave() {
+      stopWaiting();
+      guard.blockPending();
+      giveUp();
+    },
+    noteLoaded() {
+      if (clerk().client) loaded.resolve();
+    },
+  };
+}
