@@ -38,17 +38,20 @@ const patience = {
   expect: { poll: { timeout: 30_000 } },
 };
 
-/** The largest files begin, as far as their times aren't known. But a walk is short to write, and goes on for long. */
-class WalksFirst extends BaseSequencer {
+/** Short to write and long to run. */
+const LONG = /(-screens|any-hq|failures|going-on|own-hq|slow-account|unsent|what-stays)\.flow\.ts$/;
+
+/** Otherwise the largest files begin, until a computer knows their times. */
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isWalk = ({ moduleId }: TestSpecification) => moduleId.endsWith("-screens.flow.ts");
-    return (await super.sort(files)).toSorted((a, b) => Number(isWalk(b)) - Number(isWalk(a)));
+    const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
+    return (await super.sort(files)).toSorted((a, b) => Number(isLong(b)) - Number(isLong(a)));
   }
 }
 
 export default defineConfig({
   test: {
-    sequence: { sequencer: WalksFirst },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
