@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { beginRun, endRun, type RunEnd, type Turn } from "../chat/turns.ts";
-import { asFailure, isDiskFull } from "../failure.ts";
+import { asFailure, conflict, isDiskFull } from "../failure.ts";
 import { playReply, RunFailure } from "./play.ts";
 import type { Run, RunWatcher } from "./run.ts";
 import type { Script } from "./script.ts";
@@ -115,8 +115,12 @@ export function createRunner(dependencies: StageDependencies & { readonly script
       }
     },
     stopStep: (runId: string) => runs.get(runId)?.step.abort(),
-    answer: (runId: string, questionId: string, answer: string) =>
-      runs.get(runId)?.questions.get(questionId)?.answer(answer),
+    /** The first answer counts, wherever it comes from. */
+    answer(runId: string, questionId: string, answer: string): void {
+      const question = runs.get(runId)?.questions.get(questionId);
+      if (!question) throw conflict("This question was already answered.");
+      question.answer(answer);
+    },
     /** Answers whatever the conversation's run asks at the moment. */
     answerQuestion(conversationId: string, answer: string): boolean {
       const [question] = runIn(conversationId)?.questions.values() ?? [];

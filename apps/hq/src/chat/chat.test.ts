@@ -316,10 +316,31 @@ test("a running reply waits for the answer to its question", async () => {
     chat.send({ type: "answer", id: runId, questionId: String(event.id), answer: text });
     return event.id;
   };
-  await answer("June", await answer("develop"));
+  const branch = await answer("develop");
+  await chat.frame("event", ({ event }) => event.type === "text_delta");
+  const late = { type: "answer", id: runId, questionId: String(branch), answer: "main" } as const;
+  chat.send(late);
+  const error = "This question was already answered.";
+  expect(await chat.frame("command_rejected")).toMatchObject({ id: runId, error });
+  await answer("June", branch);
   await chat.frame("done");
   const said = chat.stream().flatMap((frame) => (frame.type === "event" ? [frame.event] : []));
   expect(replyText(said)).toMatch(/“develop”.*“June”/s);
+});
+
+test("a question card is answered once, from whichever device", async () => {
+  const { conversation, chat } = await running("/question");
+  await chat.frame("done");
+  const now = await hq.client.getConversation(conversation.id);
+  const call = chat
+    .stream()
+    .flatMap((frame) => (frame.type === "event" ? frame.event : []))
+    .find(({ type }) => type === "tool_use_start");
+  const questionAnswers = { toolCallId: String(call?.id), answers: [] };
+  for (const text of ["A text", "A table"]) chat.send({ ...messageTo(now, text), questionAnswers });
+  const error = "These questions were already answered.";
+  expect(await chat.frame("command_rejected")).toMatchObject({ error });
+  await chat.frame("accepted", ({ runId }) => runId !== now.activeTurnId);
 });
 
 test("a wrong chat token is told by the close code, after the upgrade", async () => {

@@ -8,7 +8,7 @@ import type { HqConversationSummary } from "@orvanta/desktop/shared/conversation
 import { isValidPromiseCommandFrame } from "@orvanta/desktop/shared/wire/client-frames.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
-import { Failure, invalid } from "../failure.ts";
+import { conflict, Failure, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { RoutingMode } from "../store/settings-store.ts";
@@ -47,6 +47,20 @@ export function createCommands(dependencies: {
     });
   };
 
+  /** The same card may be answered from another device before that has heard of the first answer. */
+  const assertUnanswered = ({ conversationId, questionAnswers, retryOf }: MessageFrame) => {
+    if (!questionAnswers || retryOf) return;
+    const isAsked = store
+      .questions()
+      .some(
+        ({ message: { conversationId: id, content } }) =>
+          id === conversationId &&
+          content.type === "assistant" &&
+          content.events.some((event) => event.id === questionAnswers.toolCallId),
+      );
+    if (!isAsked) throw conflict("These questions were already answered.");
+  };
+
   /** A scenario can refuse a message; its notices then tell why in the chat. */
   const assertNotRefused = (frame: MessageFrame) => {
     const [first, ...rest] = script(turnOf(frame), frame.conversationId);
@@ -65,6 +79,7 @@ export function createCommands(dependencies: {
     switch (frame.type) {
       case "message": {
         assertWritable(summary);
+        assertUnanswered(frame);
         if (summary.status === "running") {
           throw new Failure("conversation_busy", "A reply is already running.", {
             retryable: true,

@@ -17,13 +17,11 @@ import { createPageCalls, type PageCalls } from "./testing/page-calls.ts";
 let server: AnsweringServer;
 let answer: Answer | ((request: SeenRequest) => Answer | Promise<Answer>);
 let page: PageCalls;
-let capabilities: string[] | undefined;
 
 const ask = (channel: string, ...args: unknown[]) => page.ask(channel, ...args);
 
 beforeEach(async () => {
   answer = {};
-  capabilities = undefined;
   server = await startAnsweringServer((request) =>
     typeof answer === "function" ? answer(request) : answer,
   );
@@ -39,7 +37,7 @@ beforeEach(async () => {
     },
     settings: {
       ...memorySettings(),
-      get: () => ({ gatewayConnection: { mode: "local", capabilities } }),
+      get: () => ({ gatewayConnection: { mode: "local" } }),
     },
     remoteSecrets: async () => undefined,
     dataDir: "",
@@ -269,11 +267,10 @@ it("takes a network's sign-in page for no sign that a change was made", async ()
   await expect(ask("agents:disable", "ada")).rejects.toThrow("HQ is not reachable");
 });
 
-it("asks an HQ without work of its own for none", async () => {
-  capabilities = ["chat-archive-v1"];
+it("knows an HQ without work of its own by its answer", async () => {
+  answer = { status: 404, body: "" };
   expect(await ask("needsYou:list")).toBeNull();
   await expect(ask("routines:run", "r")).rejects.toThrow(
     "This HQ has no routines. Update the HQ, then try again.",
   );
-  expect(server.requests).toEqual([]);
 });

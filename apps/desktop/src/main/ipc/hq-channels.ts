@@ -45,7 +45,18 @@ export function registerHqChannels(
 
   registerChatChannels(channels, connection);
   registerCredentialChannels(channels, { ...deps, hq });
-  registerWorkChannels(channels, { hq, hasLongHorizonWork: activeHq.hasLongHorizonWork });
+  registerWorkChannels(channels, hq);
+
+  // What agents do on their own
+  pass(bridge.needsYouList, "listNeedsYou");
+  pass(bridge.autonomyGet, "getAutonomy");
+  pass(bridge.autonomyPatch, "patchAutonomy");
+  pass(bridge.threadsList, "listThreads");
+  pass(bridge.threadGet, "getThread");
+  pass(bridge.goalsList, "listGoals");
+  pass(bridge.goalGet, "getGoal");
+  pass(bridge.routinesList, "listRoutines");
+  pass(bridge.routinePatch, "patchRoutine");
 
   // Agents
   channels.handle(bridge.agentsList, async () => {

@@ -1,59 +1,42 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import { isRecord, parseJson } from "../../shared/records.ts";
 import type { GoalCommand, GoalCommandAnswer, ThreadAction } from "../../shared/work.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { isWebPage } from "../hq-connection/management/hq-fetch.ts";
 import { GoalCommandError } from "../hq-connection/management/management-errors.ts";
+import { HqRefusedError } from "../lib/failures.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-/** What agents do on their own: goals, routines, threads between agents, daily limits. */
+/** The commands for what agents do on their own: goals, routines, threads between agents. */
 export function registerWorkChannels(
   channels: ChannelRegistry,
-  deps: {
-    hq(): Promise<GatewayManagementClient>;
-    /** Whether the active HQ has such work at all. */
-    hasLongHorizonWork(): Promise<boolean>;
-  },
+  hq: () => Promise<GatewayManagementClient>,
 ): void {
-  const { hq } = deps;
-
-  const read = async <T>(run: (hq: GatewayManagementClient) => Promise<T>) =>
-    (await deps.hasLongHorizonWork()) ? run(await hq()) : null;
-
   async function command<T>(
     what: "goals" | "routines",
     run: (hq: GatewayManagementClient) => Promise<T>,
   ): Promise<T> {
-    if (await deps.hasLongHorizonWork()) return run(await hq());
-    throw new Error(`This HQ has no ${what}. Update the HQ, then try again.`);
+    try {
+      return await run(await hq());
+    } catch (error) {
+      if (!(error instanceof HqRefusedError) || error.status !== 404) throw error;
+      // Of what it knows an HQ speaks in a record, and a relay in a web page.
+      if (isWebPage(error.body) || isRecord(parseJson(error.body))) throw error;
+      throw new Error(`This HQ has no ${what}. Update the HQ, then try again.`, { cause: error });
+    }
   }
 
-  channels.handle(bridge.needsYouList, () => read((hq) => hq.listNeedsYou()));
-
-  channels.handle(bridge.autonomyGet, (agentId) => read((hq) => hq.getAutonomy(agentId)));
-  channels.handle(bridge.autonomyPatch, async (agentId, patch) =>
-    (await hq()).patchAutonomy(agentId, patch),
-  );
-
-  channels.handle(bridge.threadsList, (agentId, cursor) =>
-    read((hq) => hq.listThreads(agentId, cursor)),
-  );
-  channels.handle(bridge.threadGet, (threadId) => read((hq) => hq.getThread(threadId)));
   channels.handle(bridge.threadAction, async (threadId, action) => {
     if (!THREAD_ACTIONS.includes(action)) throw new Error("Unknown thread action");
     return (await hq()).threadAction(threadId, action);
   });
 
-  channels.handle(bridge.goalsList, (agentId) => read((hq) => hq.listGoals(agentId)));
-  channels.handle(bridge.goalGet, (conversationId) => read((hq) => hq.getGoal(conversationId)));
   channels.handle(bridge.goalCommand, (conversationId, request) =>
     command("goals", (hq) => goalCommand(hq, conversationId, request)),
   );
 
-  channels.handle(bridge.routinesList, (agentId) => read((hq) => hq.listRoutines(agentId)));
   channels.handle(bridge.routineCreate, (agentId, request) =>
     command("routines", (hq) => hq.createRoutine(agentId, request)),
-  );
-  channels.handle(bridge.routinePatch, async (routineId, patch) =>
-    (await hq()).patchRoutine(routineId, patch),
   );
   channels.handle(bridge.routineDelete, (routineId) =>
     command("routines", (hq) => hq.deleteRoutine(routineId)),

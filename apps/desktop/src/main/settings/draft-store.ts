@@ -12,8 +12,6 @@ const SAVE_AFTER_MS = 2000;
 /** A disk that was full may have space again, and nobody types on. */
 const SAVE_AGAIN_MS = 10_000;
 
-export type DraftStore = ReturnType<typeof createDraftStore>;
-
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export function createDraftStore(dataDir: string) {
   const path = join(dataDir, "drafts.json");

@@ -2,7 +2,7 @@ import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../..
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
 import {
   capabilityHeaders,
@@ -50,8 +50,6 @@ export interface ActiveHq {
   client(): Promise<GatewayManagementClient>;
   /** Starts nothing; none when no HQ runs. */
   runningClient(): Promise<GatewayManagementClient | null>;
-  /** Whether agents can work on their own there; assumed until the HQ has said what it can do. */
-  hasLongHorizonWork(): Promise<boolean>;
   connectionStatus(): Promise<GatewayConnectionStatus>;
 }
 
@@ -154,9 +152,6 @@ export function createActiveHq(deps: {
         ? clientFor(endpoint)
         : (await startLocal()).withHeaders(await localHeaders());
     },
-
-    hasLongHorizonWork: async () =>
-      (await profile()).capabilities?.includes("long-horizon-v1") ?? true,
 
     async connectionStatus() {
       while (true) {

@@ -9,8 +9,6 @@ export interface WebChatTokenDeps {
   readonly controlPlane: Pick<ControlPlaneClient, "setWebChatToken">;
 }
 
-export type WebChatToken = ReturnType<typeof createWebChatToken>;
-
 /** The account's copy of the HQ's chat token, without which no browser can be paired. */
 export function createWebChatToken(deps: WebChatTokenDeps) {
   /** Hands over the HQ's present one; never fails. */

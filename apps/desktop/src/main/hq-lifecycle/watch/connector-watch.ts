@@ -5,8 +5,6 @@ import { errorMessage } from "../../lib/error-message.ts";
 
 export type ConnectorHq = Pick<GatewayManagementClient, "listMcpServers">;
 
-export type ConnectorWatch = ReturnType<typeof createConnectorWatch>;
-
 /** Tells which connectors have another status than at the last look. */
 export function createConnectorWatch(onChange: (change: ConnectorStatusChange) => void) {
   const known = new Map<string, string>();

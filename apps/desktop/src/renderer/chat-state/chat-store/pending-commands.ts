@@ -13,7 +13,7 @@ export function withCommandsEnded(
   const commands = records.pendingLegacyCommandsByConversation[key];
   const issue = records.commandIssuesByConversation[key];
   const ended = Object.entries(attempts ?? {})
-    .filter(([, { runId, state }]) => isOver(runId) && state !== "ended")
+    .filter(([, { runId, state }]) => isOver(runId) && state === "pending")
     .map(([question, attempt]) => [question, { ...attempt, state: "ended" }]);
   const waiting = Object.entries(commands ?? {}).filter(([, { runId }]) => !isOver(runId));
   return {

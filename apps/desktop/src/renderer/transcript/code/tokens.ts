@@ -7,9 +7,6 @@ export type CodeLine = readonly CodeToken[];
 export type CodeTone =
   "comment" | "keyword" | "string" | "value" | "name" | "type" | "removed" | "plain";
 
-/** Code in colour, line by line; null where the language is unknown and the code stays plain. */
-export type Highlight = (code: string, language: string | undefined) => CodeLine[] | null;
-
 /** The tokens of a part of a line. */
 export function sliceTokens(
   tokens: CodeLine,

@@ -18,6 +18,8 @@ interface PlainQuestionProps {
   attempt: AnswerAttempt | undefined;
   /** The agent waits for the answer. */
   isOpen: boolean;
+  /** It went on with one, which may have come from another device. */
+  isAnswered: boolean;
   /** Absent while none can be sent. */
   onAnswer: ((answer: string) => void) | undefined;
 }
@@ -30,6 +32,7 @@ export function QuestionBlock({
   options,
   attempt,
   isOpen,
+  isAnswered,
   onAnswer,
 }: PlainQuestionProps) {
   const { value: text, write, letGo } = useDraft(draftOwner(conversation), `question ${id}`, "");
@@ -57,14 +60,16 @@ export function QuestionBlock({
   }
 
   // Answered on another computer, or over: dead controls would tell of an answer that nobody gave.
-  if (!attempt && !isOpen) {
+  if (!isOpen) {
+    const unsent = rejected ?? text;
     return (
       <div className={CARD}>
         <p className={LABEL_CLASS}>Question</p>
         <p dir="auto">{visibleText(question)}</p>
-        {text && (
-          // Nobody tells whose answer the agent took.
-          <p className="text-ink-faint text-small">You had written: “{text}”</p>
+        {unsent && (
+          <p className="wrap-anywhere text-ink-muted text-small">
+            {isAnswered && "This question was already answered. "}You had written: “{unsent}”
+          </p>
         )}
       </div>
     );

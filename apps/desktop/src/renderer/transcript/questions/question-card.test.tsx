@@ -86,7 +86,13 @@ test("an answer can be written on while none can be sent", () => {
   const onAnswer = vi.fn();
   const question = { conversation: "gateway:c1", id: "q", question: "Who?", options: [] } as const;
   const block = (onAnswer?: (answer: string) => void) => (
-    <QuestionBlock {...question} attempt={undefined} isOpen onAnswer={onAnswer} />
+    <QuestionBlock
+      {...question}
+      attempt={undefined}
+      isOpen
+      isAnswered={false}
+      onAnswer={onAnswer}
+    />
   );
   const { rerender } = render(block());
   const field = screen.getByRole<HTMLInputElement>("textbox");
@@ -99,15 +105,16 @@ test("an answer can be written on while none can be sent", () => {
 });
 
 test("an answer that was sent waits only until the agent goes on", () => {
-  const attempt = { runId: "r1", questionId: "q", answer: "Ada", state: "pending" } as const;
-  const block = (isOpen: boolean) => (
+  const attempt = { runId: "r1", questionId: "q", answer: "Ada" };
+  const block = (isOpen: boolean, state: "pending" | "rejected" = "pending") => (
     <QuestionBlock
       conversation="gateway:c1"
       id="q"
       question="Who?"
       options={[]}
-      attempt={attempt}
+      attempt={{ ...attempt, state }}
       isOpen={isOpen}
+      isAnswered={!isOpen}
       onAnswer={undefined}
     />
   );
@@ -115,6 +122,8 @@ test("an answer that was sent waits only until the agent goes on", () => {
   screen.getByText(/waiting for response$/);
   rerender(block(false));
   expect(screen.queryByText(/waiting/)).toBeNull();
+  rerender(block(false, "rejected"));
+  screen.getByText("This question was already answered. You had written: “Ada”");
 });
 
 const [question, reply] = storedRun("r1", 1);

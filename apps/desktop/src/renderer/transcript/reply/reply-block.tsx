@@ -117,7 +117,11 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
   );
 }
 
-function Question({ part: { id, question, options, isOpen } }: { part: Part<"question"> }) {
+function Question({
+  part: { id, question, options, isOpen, isAnswered },
+}: {
+  part: Part<"question">;
+}) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
   const { conversationKey = "", depth } = useContext(CardPlaceContext);
   return (
@@ -128,6 +132,7 @@ function Question({ part: { id, question, options, isOpen } }: { part: Part<"que
       options={options}
       attempt={answerAttempts?.[id]}
       isOpen={isOpen && depth === 0}
+      isAnswered={isAnswered}
       onAnswer={isOpen && onAnswerQuestion ? (answer) => onAnswerQuestion(id, answer) : undefined}
     />
   );

@@ -107,7 +107,9 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
     if (!hasOpenQuestions) return;
     hasOpenQuestions = false;
     for (const [index, block] of blocks.entries()) {
-      if (block.kind === "question") blocks[index] = { ...block, isOpen: false };
+      if (block.kind === "question") {
+        blocks[index] = { ...block, isOpen: false, isAnswered: true };
+      }
     }
   }
 
@@ -174,9 +176,9 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
           );
       } else {
         if (type === "agent_retry") dropRetriedError();
-        const asks = isLive && type === "question";
+        const asks = type === "question";
         hasOpenQuestions ||= asks;
-        const part = partOf(event, asks);
+        const part = partOf(event, asks && isLive);
         if (part) add(part);
       }
     },

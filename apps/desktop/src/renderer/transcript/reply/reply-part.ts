@@ -26,6 +26,7 @@ export type ReplyPart =
       readonly options: readonly string[];
       /** The agent stands at it. */
       readonly isOpen: boolean;
+      readonly isAnswered: boolean;
     }
   | {
       readonly kind: "subagents";
@@ -61,6 +62,7 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
         question: textOf(event.question),
         options: Array.isArray(event.options) ? event.options.map(wordsOf).filter(Boolean) : [],
         isOpen: isHappening,
+        isAnswered: false,
       };
     case "context_compacted":
       return { kind: "compaction", overflow: event.overflow === true };
