@@ -1,21 +1,21 @@
 import { useEffect, useEffectEvent } from "react";
-import { letter, type ShortcutChord, type ShortcutCommand } from "../../shared/shortcuts.ts";
-import { shownChatKey } from "../chat-state/coming-chat.ts";
+import { letter, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,
   conversationRefFromKey,
   keyOrNull,
-} from "../chat-state/conversation-keys.ts";
-import { showChat } from "../chat-state/show-chat.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { isChord } from "../hands/is-chord.ts";
-import { isComposing } from "../hands/is-composing.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
-import { useHqCapability } from "../hq-state/use-hq-capability.ts";
-import { useShortcutStore } from "../lib/shortcut-store.ts";
+} from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { isChord } from "../../hands/is-chord.ts";
+import { isComposing } from "../../hands/is-composing.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { useShortcutStore } from "../../lib/shortcut-store.ts";
+import { tabBeside, tabForDigit } from "../tabs/tab-steps.ts";
 import { archiveSelected } from "./archive-selected.ts";
 import { messageBox } from "./keyboard-home.ts";
-import { tabBeside, tabForDigit } from "./tabs/tab-steps.ts";
 
 const CLOSE_TAB = letter("w");
 const ARCHIVE: ShortcutChord = { ...letter("a"), shift: true };
