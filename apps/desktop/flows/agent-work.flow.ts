@@ -124,6 +124,8 @@ test("a goal is paused, edited, resumed and cleared, and a conflict says so", as
   await stateIs(/^(Working|Checking result)$/);
   await press("Clear");
   await band.getByText("Clear this goal? The agent stops working on it.").waitFor();
+  // It has come under the pointer, where it is pressed only once it could be seen.
+  await page.waitForTimeout(600);
   await press("Clear");
   await band.waitFor({ state: "detached" });
   await endOfReply(app);

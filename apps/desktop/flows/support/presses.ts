@@ -13,8 +13,8 @@ export async function notePresses(page: Page): Promise<void> {
 
 /**
  * A test presses before anybody could have seen what it presses. So a key waits for the pace of a hand,
- * and a click until the page has held still for a moment. Each presses once. What `keyboard.down` and
- * `page.mouse` press comes as it is.
+ * and a click until the page has held still for a moment, and what was pressed in the same place before
+ * is long done. Each presses once. What `keyboard.down` and `page.mouse` press comes as it is.
  */
 export function keepPace(page: Page): void {
   const locators: Locator = Object.getPrototypeOf(page.locator("body"));
@@ -27,11 +27,7 @@ export function keepPace(page: Page): void {
   locators.click = async function (this: Locator, options) {
     await this.waitFor(options);
     // The page may just be loading anew.
-    await sleep(
-      await this.page()
-        .evaluate(stillIn)
-        .catch(() => 0),
-    );
+    await sleep(await this.evaluate(seenIn).catch(() => 0));
     await click.call(this, options);
   };
 }
@@ -50,9 +46,9 @@ function keepKeysApart<Presser extends Pick<Locator, "press">>(presser: Presser)
   };
 }
 
-/** Runs in the page: the milliseconds until what has moved by itself has been seen. */
-const stillIn = (): number =>
-  Math.max(0, Reflect.get(window, "lastMove")() + 510 - new Event("now").timeStamp);
+/** Runs in the page: the milliseconds until a hand has seen what lies there now. */
+const seenIn = (element: Element): number =>
+  Math.max(0, Reflect.get(window, "cameAt")(element) + 510 - new Event("now").timeStamp);
 
 /** The latest of it, which tells what became of a click without effect. */
 export const readPresses = (page: Page): Promise<string> =>
@@ -64,6 +60,7 @@ function listen(): void {
   Reflect.set(window, "presses", presses);
   let pressed: Element | undefined;
   let place: DOMRect | undefined;
+  let press = { clientX: 0, clientY: 0, timeStamp: 0 };
 
   const named = (target: unknown) =>
     target instanceof Element
@@ -90,6 +87,7 @@ function listen(): void {
     if (type === "pointerdown" && target instanceof Element) {
       pressed = target;
       place = target.getBoundingClientRect();
+      press = event as PointerEvent;
     }
     presses.push(text);
     if (presses.length > 20) presses.shift();
@@ -101,7 +99,13 @@ function listen(): void {
   };
   const moves = new PerformanceObserver((list) => noteMoves(list.getEntries()));
   moves.observe({ type: "layout-shift" });
-  Reflect.set(window, "lastMove", () => noteMoves(moves.takeRecords()));
+  Reflect.set(window, "cameAt", (element: Element) => {
+    const { clientX, clientY, timeStamp } = press;
+    const isInItsPlace =
+      !element.contains(pressed ?? null) &&
+      element.contains(document.elementFromPoint(clientX, clientY));
+    return Math.max(noteMoves(moves.takeRecords()), isInItsPlace ? timeStamp : 0);
+  });
   const heard =
     "pointerdown mousedown pointerup mouseup click pointercancel dragstart focusin blur";
   for (const type of heard.split(" ")) addEventListener(type, note, true);

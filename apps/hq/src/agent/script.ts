@@ -1,5 +1,5 @@
 import type { Turn } from "../chat/turns.ts";
-import { oneLine } from "../lib/one-line.ts";
+import { oneLine } from "../lib/text.ts";
 import type { Trials } from "../trials/trial-file.ts";
 import { asking } from "./scenarios/asking.ts";
 import { failing } from "./scenarios/failing.ts";

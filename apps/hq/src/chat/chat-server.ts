@@ -1,7 +1,6 @@
 import { createServer } from "node:http";
 import { type WebSocket, WebSocketServer } from "ws";
-import { addressOf } from "../http/address.ts";
-import { sameSecret } from "../http/same-secret.ts";
+import { addressOf, sameSecret } from "../http/requests.ts";
 import { type ChatSocket, type ChatSocketDependencies, serveChatSocket } from "./chat-socket.ts";
 
 const AUTHORIZATION_FAILED = 4401;

@@ -11,7 +11,7 @@ import type { Runner } from "../agent/runner.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import { createLiveView } from "../browser/live-view.ts";
 import { asFailure, conflict, Failure, found } from "../failure.ts";
-import { readJson } from "../lib/read-json.ts";
+import { readJson } from "../http/requests.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import { asPromised, isPlain } from "../trials/plain.ts";
 import type { RequestLog } from "../trials/request-log.ts";

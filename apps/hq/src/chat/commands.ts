@@ -48,8 +48,8 @@ export function createCommands(dependencies: {
   };
 
   /** The same card may be answered from another device before that has heard of the first answer. */
-  const assertUnanswered = ({ conversationId, questionAnswers }: MessageFrame) => {
-    if (!questionAnswers) return;
+  const assertUnanswered = ({ conversationId, questionAnswers, retryOf }: MessageFrame) => {
+    if (!questionAnswers || retryOf) return;
     const isAsked = store
       .questions()
       .some(

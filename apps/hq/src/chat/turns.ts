@@ -14,7 +14,7 @@ import type {
   NoticeContent,
   OriginDetail,
 } from "@orvanta/desktop/shared/conversations.ts";
-import { oneLine } from "../lib/one-line.ts";
+import { oneLine } from "../lib/text.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft, LiveNews } from "./conversation-log.ts";
 import { replyEvents, replyText } from "./reply-events.ts";

@@ -2,13 +2,11 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "@orvanta/desktop/shared/capabilities.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { asFailure, Failure, found, invalid } from "../failure.ts";
-import { readJson } from "../lib/read-json.ts";
 import { asNew, asPromised, isPlain, takeTime } from "../trials/plain.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
-import { addressOf } from "./address.ts";
+import { addressOf, readJson, sameSecret } from "./requests.ts";
 import { createRouter, type Routes, SIGN_IN_PAGES } from "./routes.ts";
-import { sameSecret } from "./same-secret.ts";
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 

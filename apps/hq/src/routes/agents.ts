@@ -2,7 +2,7 @@ import type { AgentConfig } from "@orvanta/desktop/shared/agents.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
-import { oneLine } from "../lib/one-line.ts";
+import { oneLine } from "../lib/text.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import { type Body, isTexts, text } from "./fields.ts";
 

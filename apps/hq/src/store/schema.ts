@@ -1,5 +1,5 @@
 import type { DatabaseSync } from "node:sqlite";
-import { assertNotNewer, recordVersion } from "./database-version.ts";
+import manifest from "../../package.json" with { type: "json" };
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
@@ -98,12 +98,23 @@ const UPGRADE = `
   COMMIT;
 `;
 
+/**
+ * A change that an older HQ would misread or spoil raises the HQ's minor version. That keeps the older
+ * one out, and lets the newer one run on where somebody goes back to an older application.
+ */
+const [major = 0, minor = 0] = manifest.version.split(".").map(Number);
+const DATABASE_VERSION = major * 1000 + minor;
+
 /** Gives a new or older database the form that this version works with. */
 export function bringUpToDate(sql: DatabaseSync): void {
-  assertNotNewer(sql);
+  const version = Number(sql.prepare("PRAGMA user_version").get()?.user_version);
+  if (version > DATABASE_VERSION) {
+    throw new Error("A newer version of the HQ has used this folder.");
+  }
   sql.exec(SCHEMA);
   const isOlder = sql.prepare("SELECT 1 FROM pragma_table_info('commands') WHERE name = 'seq'");
   if (isOlder.get()) sql.exec(UPGRADE);
   sql.exec(INDEXES);
-  recordVersion(sql);
+  // A write that isn't needed would fail on a full disk.
+  if (version !== DATABASE_VERSION) sql.exec(`PRAGMA user_version = ${DATABASE_VERSION}`);
 }

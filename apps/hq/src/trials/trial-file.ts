@@ -3,9 +3,8 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import type { Step } from "../agent/steps.ts";
-import { wildcard } from "../lib/wildcard.ts";
+import { wildcard } from "../lib/text.ts";
 import { mistakeIn } from "./trial-form.ts";
-
 /** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
 export interface Trial {
   /** It does no more than any HQ has to. */

@@ -3,7 +3,7 @@ import { createServer, request as forward, type IncomingMessage } from "node:htt
 import { type AddressInfo, connect } from "node:net";
 import { type Duplex, pipeline } from "node:stream";
 import { RELAY_CREDENTIAL_HEADER } from "@orvanta/desktop/shared/hq.ts";
-import { sameSecret } from "../../../../apps/hq/src/http/same-secret.ts";
+import { sameSecret } from "../../../../apps/hq/src/http/requests.ts";
 
 const LOOPBACK = "127.0.0.1";
 const UNAUTHORIZED = { status: 401, code: "unauthorized", error: "Wrong relay credential." };

@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from "electron";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
+import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { createAccountHqRemoval } from "./account-hq-removal.ts";
 import { createAccountHqs } from "./account-hqs.ts";
 import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";

@@ -1,11 +1,10 @@
 import type { AccountHqSummary } from "../../shared/account.ts";
 import { KnownFailure } from "../../shared/known-failure.ts";
 import { createTurns } from "../../shared/turns.ts";
-import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
+import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
-
 export interface AccountHqsDeps extends ThisMacDeps {
   readonly client: ControlPlaneClient;
   readonly getToken: () => Promise<string | null>;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { AccountUnreachableError } from "../lib/control-plane-error.ts";
+import { AccountUnreachableError } from "../lib/failures.ts";
 import { tokenClaims } from "./token-claims.ts";
 
 const ANSWER_TIMEOUT_MS = 5000;

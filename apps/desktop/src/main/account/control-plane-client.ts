@@ -1,7 +1,7 @@
 import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts";
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import type { HqApproval } from "../../shared/setup.ts";
-import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
+import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { isPageAnswer } from "../lib/page-answer.ts";
 import { pathSegment } from "../lib/path-segment.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";

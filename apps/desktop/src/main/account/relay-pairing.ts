@@ -3,9 +3,8 @@ import { KnownFailure } from "../../shared/known-failure.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../shared/phones.ts";
 import { isNonemptyString } from "../../shared/records.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
-import { ControlPlaneError } from "../lib/control-plane-error.ts";
+import { ControlPlaneError } from "../lib/failures.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
-
 /** Gets a device what it needs to reach the HQ of this computer through the relay. */
 export interface RelayPairing {
   startPairing(): Promise<PairingStart>;

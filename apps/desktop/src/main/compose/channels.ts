@@ -3,9 +3,9 @@ import { app, dialog, ipcMain, shell } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { countPhones } from "../account/paired-devices.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
-import { openAddress, openFolder, openSignIn } from "../desktop/open-outside.ts";
+import { openAddress, openFolder, openProgram } from "../desktop/open-outside.ts";
 import { remoteHqName } from "../hq-connection/active-hq/hq-switch.ts";
+import { setCredentialAndRecordSetup } from "../hq-connection/management/provider-catalog.ts";
 import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
@@ -21,13 +21,12 @@ import { readLogTail } from "../log/log-tail.ts";
 import { createWhatsAppKeys } from "../messaging/whatsapp-keys.ts";
 import { buildChannel } from "./bundle.ts";
 import type { Services } from "./services.ts";
-
 /** Opens the services to the pages. The order of the registrations has no meaning. */
 export function openChannels(deps: Services): ChannelRegistry {
   const { home, localHq, connection, account, watch, tray, mainWindow } = deps;
   const { settings, folder } = home;
   const markSetupCompleted = home.setup.mark;
-  const openBrowser = (address: string) => openSignIn(address, shell);
+  const openBrowser = (address: string) => openProgram(address, shell);
   const channels = createChannelRegistry({
     raw: ipcMain,
     isCompanionSender: deps.companion.isCompanionSender,

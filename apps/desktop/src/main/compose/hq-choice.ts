@@ -16,7 +16,7 @@ import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
 import type { Services } from "./services.ts";
 
 const KEYS_GONE =
-  "This computer no longer has the tokens of this HQ. Enter them with “Connect existing HQ”.";
+  "This computer no longer has the tokens for this HQ. Enter them with “Connect existing HQ”.";
 /** For an HQ that is known here: the user has typed neither its address nor its tokens. */
 const KNOWN_HQ_AWAY =
   "This HQ does not answer, or it has new tokens. Try again later, or enter its new address and tokens with “Connect existing HQ”.";

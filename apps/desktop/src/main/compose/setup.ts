@@ -1,14 +1,13 @@
+import { readHasAiProviderCredential } from "../hq-connection/management/provider-catalog.ts";
 import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { hqDir } from "../hq-lifecycle/data-home/paths.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
-import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { HqUpdateFailedError } from "../hq-lifecycle/supervisor/operation.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
 import type { Services } from "./services.ts";
-
 /** The first run: what is done of it, and what the main window shows first. */
 export function createSetupServices(
   deps: Pick<

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openAddress, openFolder, openSignIn } from "./open-outside.ts";
+import { openAddress, openFolder } from "./open-outside.ts";
 
 const logs = resolve("/home/ada/My HQ/logs");
 const logsAddress = pathToFileURL(logs).href;
@@ -26,13 +26,17 @@ test.each([
   expect(openExternal.mock.calls).toEqual(allowed && !isFolder ? [[address]] : []);
 });
 
-test("a sign-in without a browser says so, and not its address", async () => {
-  const openExternal = (address: string) =>
-    Promise.reject(new Error(`No program opens ${address}`));
-  await expect(openSignIn("https://example.com/?state=1", { openExternal })).rejects.toThrow(
-    /^No browser opened\. [^?]*$/,
-  );
-});
+test.each([
+  ["https://example.com/?state=1", /^No browser opened\. [^?]*$/],
+  ["mailto:ada@example.com?subject=HQ", /^No mail program opened\. [^?]*$/],
+])(
+  "%s without a program for it is told in words, and not by its address",
+  async (address, told) => {
+    const openExternal = () => Promise.reject(new Error(`No program opens ${address}`));
+    const shell = { openPath: async () => "", openExternal };
+    await expect(openAddress(address, logs, shell)).rejects.toThrow(told);
+  },
+);
 
 test("an HQ that never ran gets a logs folder to open, but no folder of its own", async () => {
   const home = await mkdtemp(join(tmpdir(), "open-logs-"));

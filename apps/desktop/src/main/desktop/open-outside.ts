@@ -16,21 +16,22 @@ export async function openAddress(
   shell: Opener,
 ): Promise<void> {
   if (!mayOpen(address, logsFolder)) throw new Error("orvanta can't open this address.");
-  if (!address.startsWith("file:")) return shell.openExternal(address);
+  if (!address.startsWith("file:")) return openProgram(address, shell);
   // An HQ that never ran here has written none yet. Its own folder, which may be away, isn't made.
   await mkdir(logsFolder).catch(() => undefined);
   // By its path: in an address Windows misreads every letter beyond ASCII, as in a user's name.
   await openPath(logsFolder, shell);
 }
 
-/** For a sign-in: the page shows why it did not start, and the system names only a long address. */
-export async function openSignIn(
+/** The page says why nothing has opened, and the system names only a long address. */
+export async function openProgram(
   address: string,
   shell: Pick<Opener, "openExternal">,
 ): Promise<void> {
   await shell.openExternal(address).catch((cause) => {
-    const remedy = "Choose a default browser in your system's settings, then try again.";
-    throw new Error(`No browser opened. ${remedy}`, { cause });
+    const program = address.startsWith("mailto:") ? "mail program" : "browser";
+    const remedy = `Choose a default ${program} in your system's settings, then try again.`;
+    throw new Error(`No ${program} opened. ${remedy}`, { cause });
   });
 }
 

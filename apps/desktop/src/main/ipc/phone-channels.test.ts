@@ -6,7 +6,7 @@ import { plainLine } from "../account/phone-approval-dialog.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { ControlPlaneError } from "../lib/control-plane-error.ts";
+import { ControlPlaneError } from "../lib/failures.ts";
 import { registerPhoneChannels } from "./phone-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 

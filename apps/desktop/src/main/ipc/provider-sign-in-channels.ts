@@ -12,16 +12,15 @@ import {
 } from "../account/provider-sign-ins/openrouter-sign-in.ts";
 import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import type { ProviderOAuthTokens } from "../account/provider-sign-ins/provider-tokens.ts";
+import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
+import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
 import {
   setCredentialAndRecordSetup,
   setProviderOAuthCredentialAndRecordSetup,
-} from "../account/provider-sign-ins/save-credential.ts";
-import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
-import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
+} from "../hq-connection/management/provider-catalog.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-
 export interface ProviderSignInDeps extends HqInUse {
   readonly services: ProviderServices;
   readonly openBrowser: (address: string) => Promise<void>;

@@ -4,7 +4,7 @@ import type { GoalCommand, GoalCommandAnswer, ThreadAction } from "../../shared/
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { isWebPage } from "../hq-connection/management/hq-fetch.ts";
 import { GoalCommandError } from "../hq-connection/management/management-errors.ts";
-import { HqRefusedError } from "../lib/transport-failure.ts";
+import { HqRefusedError } from "../lib/failures.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** The commands for what agents do on their own: goals, routines, threads between agents. */

@@ -25,7 +25,7 @@ export const NEW_HQ_IS_LOST =
 
 /** Of whatever ends the application while the disk takes no drafts. */
 export const TYPED_IS_LOST =
-  "The disk is full or can't be written to. Texts that you haven't sent or saved may be lost: copy them, or free some space first.";
+  "The disk is full or can't be written to. Text that you haven't sent or saved may be lost: copy it, or free some space first.";
 
 const quitDialog = (button: string, effects: readonly (string | false)[]) => ({
   ...QUIT_HQ_DIALOG,

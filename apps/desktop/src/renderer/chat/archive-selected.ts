@@ -1,7 +1,8 @@
 import { archiveBlockReason } from "../chat-state/archive.ts";
 import { refusalFor } from "../chat-state/chat-errors.ts";
 import { rowOf } from "../chat-state/chat-store/summaries.ts";
-import { refFor } from "../chat-state/conversation-keys.ts";
+import { shownChatKey } from "../chat-state/coming-chat.ts";
+import { conversationRefFromKey, refFor } from "../chat-state/conversation-keys.ts";
 import { tellArchived } from "../chat-state/tell-archived.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { holdHq } from "../hq-state/hq-store.ts";
@@ -11,8 +12,8 @@ import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 /** Archives the chat on show; the toast says what became of it. */
 export async function archiveSelected(): Promise<void> {
   const store = useChatStore.getState();
-  const ref = store.selectedConversationRef;
-  const chat = ref && rowOf(store, ref);
+  const shown = shownChatKey(store);
+  const chat = shown && rowOf(store, conversationRefFromKey(shown));
   if (!chat || chat.status === "archived" || chat.status === "deleted") return;
 
   const isSameHq = holdHq();

@@ -17,7 +17,7 @@ import {
 } from "../agent-parts/creation/creation-draft.ts";
 import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { forgetOnReturn } from "../asking/hq-return.ts";
-import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
+import { failureKind, ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
@@ -69,7 +69,8 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     operation.end({ phase: isUncertain ? "uncertain" : "draft", ...refusal }, failure);
     if (isSeen) return;
     const { show } = useUndoToastStore.getState();
-    show(`${name}${isUncertain ? "" : " was not created"}: ${refusal.error}`);
+    const isKnown = !isUncertain && !isAnswerLost(failure);
+    show(`${name}${isKnown ? " was not created" : ""}: ${refusal.error}`);
   }
 }
 

@@ -1,3 +1,4 @@
+import { KnownFailure } from "../../shared/known-failure.ts";
 import { ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { holdHq } from "./hq-store.ts";
@@ -30,7 +31,7 @@ export async function settle<Answer, Value = never>(
   let isKnown = false;
   const answered = send().catch((failure) => {
     if (!isAnswerLost(failure)) throw failure;
-    if (!look) throw perhapsDone(MAYBE_DONE);
+    if (!look) throw new KnownFailure(MAYBE_DONE, "hqAnswerLost");
     refusal = ipcErrorMessage(failure);
     waiting.resolve();
     return new Promise<never>(() => {});
@@ -52,8 +53,9 @@ export async function settle<Answer, Value = never>(
       if (reading && refusal !== undefined) misses += 1;
       if (refusal !== undefined && misses === MOST_MISSES) throw new Error(refusal);
     }
-    throw perhapsDone(
+    throw new KnownFailure(
       "You changed to another HQ before the answer came. Change back to see whether this was done.",
+      "hqAnswerLost",
     );
   }
 
@@ -70,10 +72,6 @@ export async function settle<Answer, Value = never>(
 }
 
 const MAYBE_DONE = "HQ did not answer. It may still have done this, so check before you try again.";
-
-/** Here nobody will know what became of the change. */
-const perhapsDone = (sentence: string): Error =>
-  Object.assign(new Error(sentence), { kind: "hqAnswerLost" });
 
 /** A refused removal counts as done if the thing is gone by then: another try could never succeed. */
 export async function removeUnlessGone(

@@ -7,7 +7,7 @@ import { EmptyState } from "../ui/empty-state.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { Page } from "../ui/page.tsx";
-import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
+import { HqAtNight } from "../ui/pixel-scenes.tsx";
 import { ReadFailure } from "../ui/read-state.tsx";
 import type { OfficeModel } from "./model/model.ts";
 import { countLine } from "./model/wording.ts";
@@ -64,7 +64,7 @@ function Office() {
         Manage agents
       </Link>
     );
-    return <EmptyState art={<DeskInTheEvening />} title="No agents yet." action={manage} />;
+    return <EmptyState art={<HqAtNight floorsLit={0} />} title="No agents yet." action={manage} />;
   }
   // The model follows the list of agents a moment later.
   const isReady = status !== "loading" && model !== null && model.characters.length > 0;

@@ -10,11 +10,6 @@ export function HqAtNight({ scale = 5, floorsLit = 3 }: { scale?: number; floors
   return <PixelArt rows={hq} palette={palette} scale={scale} className="mx-auto" />;
 }
 
-/** Somebody has left the lamp on, and the cursor waits. */
-export function DeskInTheEvening() {
-  return <PixelArt rows={desk} palette={deskColours} scale={4} />;
-}
-
 export function BrokenScreen() {
   return <PixelArt rows={screen} palette={screenColours} scale={5} />;
 }
@@ -67,27 +62,4 @@ const screen = [
   "ffffffffffffffff",
   "......ffff......",
   "....ffffffff....",
-];
-
-const deskColours = {
-  w: "var(--color-line-strong)",
-  g: "var(--color-line)",
-  f: "var(--color-ink-faint)",
-  c: "var(--color-accent)",
-  l: "var(--color-warn)",
-  m: "var(--color-bad)",
-};
-
-const desk = [
-  "..wwwwwwwwwwwwwwww............",
-  "..w..............w...fff......",
-  "..w.c............w..fffff.....",
-  "..w..c...........w.fffffff....",
-  "..w.c..ccc.......w...lll......",
-  "..w..............w....f.......",
-  "..w..............w....f.......",
-  "..wwwwwwwwwwwwwwww....f...mm..",
-  "........wwww..........f...mmm.",
-  "......wwwwwwww.......fff..mm..",
-  "gggggggggggggggggggggggggggggg",
 ];

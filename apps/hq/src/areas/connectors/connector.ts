@@ -1,10 +1,9 @@
 import type { ConnectorStatus, ConnectorTransport } from "@orvanta/desktop/shared/integrations.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
-import { wildcard } from "../../lib/wildcard.ts";
+import { wildcard } from "../../lib/text.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 import { newTicket } from "../sign-in-page.ts";
-
 /** Neither its environment nor its client secret is kept: nothing here could use them. */
 export interface Connector {
   readonly name: string;

@@ -2,7 +2,7 @@ import type { RoutineRun } from "@orvanta/desktop/shared/work.ts";
 import { replyText } from "../../chat/reply-events.ts";
 import type { RunEnd } from "../../chat/turns.ts";
 import { clockOf, createClockWatch } from "../../lib/clock.ts";
-import { oneLine } from "../../lib/one-line.ts";
+import { oneLine } from "../../lib/text.ts";
 import type { Records } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";

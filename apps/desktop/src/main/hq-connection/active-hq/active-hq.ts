@@ -2,7 +2,7 @@ import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../..
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
 import {
   capabilityHeaders,

@@ -1,7 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
-import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqAnswerLostError, HqUnreachableError, KeychainTimeoutError } from "../../lib/failures.ts";
 import { GatewayHttpError } from "../management/management-errors.ts";
 import { RemoteHqIncompleteError } from "./endpoint.ts";
 import {

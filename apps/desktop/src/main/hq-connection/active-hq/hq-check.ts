@@ -5,7 +5,7 @@ import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { parseJson } from "../../../shared/records.ts";
 import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { isTransportFailure } from "../../lib/transport-failure.ts";
+import { isTransportFailure } from "../../lib/failures.ts";
 import {
   type GatewayManagementClient,
   PATIENTLY,

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { stayWithHq } from "./same-hq.ts";
 

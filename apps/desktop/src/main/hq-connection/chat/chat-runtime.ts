@@ -4,8 +4,8 @@ import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
 import { endpointWithCapabilities } from "../active-hq/endpoint.ts";
 import {

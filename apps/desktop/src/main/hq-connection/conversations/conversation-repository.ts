@@ -6,7 +6,7 @@ import type {
 } from "../../../shared/conversations.ts";
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
-import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
+import { HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,

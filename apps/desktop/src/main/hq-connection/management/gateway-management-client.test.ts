@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { isTransportFailure } from "../../lib/transport-failure.ts";
+import { isTransportFailure } from "../../lib/failures.ts";
 import {
   type Answer,
   type AnsweringServer,

@@ -2,11 +2,7 @@ import { once } from "node:events";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
-import {
-  HqAnswerLostError,
-  HqUnreachableError,
-  isTransportFailure,
-} from "../../lib/transport-failure.ts";
+import { HqAnswerLostError, HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
 import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
 import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";

@@ -2,7 +2,7 @@ import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.
 import { orElse, orNull } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { type GoalRefusal, goalSnapshot } from "../../../shared/work.ts";
-import { HqRefusedError } from "../../lib/transport-failure.ts";
+import { HqRefusedError } from "../../lib/failures.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { answerText, fromHq, isWebPage } from "./hq-fetch.ts";
 

@@ -1,8 +1,11 @@
 import { expect, it } from "vitest";
 import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
-import { ControlPlaneError } from "../../lib/control-plane-error.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
-import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
+import {
+  ControlPlaneError,
+  HqAnswerLostError,
+  HqUnreachableError,
+  KeychainTimeoutError,
+} from "../../lib/failures.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
 

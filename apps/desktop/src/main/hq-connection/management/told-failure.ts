@@ -4,11 +4,8 @@ import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
-import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
-import { HqRefusedError } from "../../lib/transport-failure.ts";
-
+import { ControlPlaneError, HqRefusedError, KeychainTimeoutError } from "../../lib/failures.ts";
 /** One sentence and the class's name, which tells the kind, are all of an error that reaches a page. */
 export function toldFailure(error: unknown): Error {
   const [sentence, kind] = [failureSentence(error), failureKind(error)];
@@ -111,7 +108,7 @@ const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
 
 function systemSentence({ code, path }: SystemFailure): string {
   if (code === "EACCES" || code === "EPERM") {
-    return `orvanta may not use ${path ?? "a file or folder"}. Check its permissions.`;
+    return `orvanta is not allowed to use ${path ?? "a file or folder"}. Check its permissions.`;
   }
   return SYSTEM_SENTENCES[code] ?? UNEXPECTED;
 }

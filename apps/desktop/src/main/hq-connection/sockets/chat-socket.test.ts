@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, test } from "vitest";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import { defaultSocketFactory } from "./chat-socket.ts";
 
 test("the chat key is written only once the HQ is proven", async () => {

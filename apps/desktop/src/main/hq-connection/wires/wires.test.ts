@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { networkInterfaces } from "node:os";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
-import { HqAnswerLostError } from "../../lib/transport-failure.ts";
+import { HqAnswerLostError } from "../../lib/failures.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { askHqOnce } from "../management/hq-fetch.ts";
 import { defaultSocketFactory } from "../sockets/chat-socket.ts";

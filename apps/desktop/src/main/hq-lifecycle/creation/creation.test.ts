@@ -10,8 +10,7 @@ import { startKeyringSession } from "../../../../../../tools/system/keyring-sess
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import { createControlPlaneClient } from "../../account/control-plane-client.ts";
-import { ControlPlaneError } from "../../lib/control-plane-error.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
+import { ControlPlaneError, KeychainTimeoutError } from "../../lib/failures.ts";
 import { createWebChatToken } from "../chat-token/web-chat-token.ts";
 import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
 import { hqDir } from "../data-home/paths.ts";

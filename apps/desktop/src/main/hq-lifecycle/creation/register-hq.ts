@@ -8,7 +8,7 @@ import type {
   PendingApproval,
 } from "../../account/control-plane-client.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { ControlPlaneError } from "../../lib/control-plane-error.ts";
+import { ControlPlaneError } from "../../lib/failures.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import type { IssuedGateway } from "../keychain/keychain-store.ts";
 import { asLocalHqStep } from "./registration-failure.ts";

@@ -1,7 +1,7 @@
 import type { CreationFailureKind } from "../../../shared/failure-kinds.ts";
 import { creationFailure, KnownFailure } from "../../../shared/known-failure.ts";
-import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage, withCauses } from "../../lib/error-message.ts";
+import { ControlPlaneError } from "../../lib/failures.ts";
 import { errorCode } from "../../lib/files.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 

@@ -1,4 +1,4 @@
-import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
+import { isKeychainTimeout } from "../../lib/failures.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 
 const KEYCHAIN_RETRY_DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { RemoteGatewaySecrets } from "../../hq-connection/active-hq/endpoint.ts";
-import type { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
+import type { KeychainTimeoutError } from "../../lib/failures.ts";
 import { ACCOUNTS, hqAccount, resolveKeychainService } from "./accounts.ts";
 import { createKeychainCalls, DEFAULT_KEYCHAIN_TIMEOUT_MS } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";

@@ -11,7 +11,7 @@ import {
   lockKeychain,
   startKeyringSession,
 } from "../../../../../../tools/system/keyring-session.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
+import { KeychainTimeoutError } from "../../lib/failures.ts";
 import { resolveKeychainService } from "./accounts.ts";
 import { keychainItemExists } from "./item-probe.ts";
 import { createKeychainCalls } from "./keychain-calls.ts";

@@ -1,11 +1,10 @@
 import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
+import { isKeychainTimeout } from "../../lib/failures.ts";
 import { errorCode } from "../../lib/files.ts";
-import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
 import { ensureHqMeta, readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
 import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";
 import { writeMarker } from "./move-marker.ts";
-
 export const LEGACY_HQ_RUNNING_TEXT =
   "An older orvanta HQ is still running. Quit it, then click Try again. If it runs as a background service, run: launchctl unload com.zelk.selfhost";
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopSettings } from "../../../shared/settings.ts";
-import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
+import { isKeychainTimeout } from "../../lib/failures.ts";
 import { softwareEnclave } from "../../testing/software-enclave.ts";
 import { buildStore } from "./build-store.ts";
 import { STATIC_PEER } from "./sealed/curve.ts";

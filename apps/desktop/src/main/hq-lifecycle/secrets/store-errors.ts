@@ -1,6 +1,5 @@
 import { withCauses } from "../../lib/error-message.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
-
+import { KeychainTimeoutError } from "../../lib/failures.ts";
 /** What a store says when it can't be opened. */
 export class SecretStoreUnavailableError extends Error {
   override readonly name = "SecretStoreUnavailableError";

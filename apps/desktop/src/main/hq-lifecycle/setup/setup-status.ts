@@ -3,14 +3,16 @@ import {
   type GatewayManagementClient,
   PATIENTLY,
 } from "../../hq-connection/management/gateway-management-client.ts";
+import {
+  type CredentialReader,
+  readHasAiProviderCredential,
+} from "../../hq-connection/management/provider-catalog.ts";
 import type { SecretStoreRecovery } from "../secrets/recovery/recovery.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";
 import { isSecretStoreWait } from "../secrets/store-errors.ts";
 import type { StartGate } from "../start-gate.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
-import { type CredentialReader, readHasAiProviderCredential } from "./provider-credential.ts";
 import type { SetupCompletion } from "./setup-completion.ts";
-
 /** Decides the first screen of the main window. It may start the HQ, and never fails. */
 export async function resolveSetupStatus(deps: {
   readonly recovery: Pick<SecretStoreRecovery, "status">;

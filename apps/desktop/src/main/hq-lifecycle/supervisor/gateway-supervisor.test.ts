@@ -14,7 +14,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
-import { KeychainTimeoutError } from "../../lib/keychain-timeout.ts";
+import { KeychainTimeoutError } from "../../lib/failures.ts";
 import { hasDesktopState, writeDesktopState } from "../data-home/desktop-state.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { defaultProcessKiller } from "../process/signals.ts";

@@ -1,7 +1,7 @@
 import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
+import { isKeychainTimeout } from "../../lib/failures.ts";
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
 import type { IssuedGateway } from "../keychain/keychain-store.ts";

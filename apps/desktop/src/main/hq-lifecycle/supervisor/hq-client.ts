@@ -3,7 +3,7 @@ import type { HqHealth } from "../../../shared/hq.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import { servingHq } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";

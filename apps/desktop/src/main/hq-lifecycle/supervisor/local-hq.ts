@@ -1,13 +1,11 @@
 import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError, isKeychainTimeout } from "../../lib/failures.ts";
 import type { StartGate } from "../start-gate.ts";
 import type { CrashRestart } from "../watch/crash-restart.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 import { HqNotReadyError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
-
 /** The HQ of this computer as the other services reach it: nobody starts it past the gate. */
 export interface GuardedHq extends LocalHq {
   /** Starts or adopts it, for somebody who asked for that. */

@@ -1,7 +1,7 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { isKeychainTimeout } from "../../lib/keychain-timeout.ts";
+import { isKeychainTimeout } from "../../lib/failures.ts";
 import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, noteKeychainWait } from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";

@@ -2,7 +2,7 @@ import { isAbsence } from "../../../shared/failure-kinds.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { failureKind, failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { withCauses } from "../../lib/error-message.ts";
-import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 import { lastTrouble, troubleIn } from "./troubles.ts";
 
 /** Why the HQ didn't start, as the user reads it. */

@@ -6,8 +6,8 @@ import {
   PATIENTLY,
 } from "../../hq-connection/management/gateway-management-client.ts";
 import { listenToHqs } from "../../hq-connection/wires/wires.ts";
+import { HqAnswerLostError } from "../../lib/failures.ts";
 import { inBackground } from "../../lib/in-background.ts";
-import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import { type ConnectorHq, createConnectorWatch } from "./connector-watch.ts";
 
 const INTERVAL_MS = 5000;

@@ -6,7 +6,6 @@ import {
   holdsTools,
   SHELL_TOOL,
   TOOL_GROUPS,
-  toolLabel,
 } from "../../agent-parts/tools/tool-table.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { isOpenTo, useChannelsStore } from "../../hq-state/channels-store.ts";
@@ -72,8 +71,8 @@ export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
       </DraftCard>
       {openChannel && card.draft.includes(SHELL_TOOL) && (
         <Notice tone="warn" role="status">
-          Anyone can message this agent on {openChannel.name}. With {toolLabel(SHELL_TOOL)} they can
-          make it run commands on your HQ's computer.
+          Anyone can message this agent on {openChannel.name}. With “Shell” they can make it run
+          commands on your HQ's computer.
         </Notice>
       )}
       {/* Below the card, which the save closes: until a restart the agent keeps the tools it had. */}

@@ -936,14 +936,14 @@ describe("refused stops and answers", () => {
     const chat = await askingChat();
     chat.get().cancelMessage(c1);
     await chat.get().openConversation(c1, "office");
-    await chat.get().closeConversation(c1, "main-chat");
+    chat.get().retainMainChatSurface()();
     const told = () => useUndoToastStore.getState().toast?.message;
     chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel", commandId: "earlier" }));
     expect(told()).toBeUndefined();
     chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel" }));
-    expect(told()).toMatch(/^The reply in “.*” could not be stopped: Too late$/);
+    expect(told()).toMatch(/^Stopping the reply in “.*”: Too late$/);
     chat.get().handleCommandIssue(refusal("id-1"));
-    expect(told()).toMatch(/^Your answer in “.*” could not be sent: Too late$/);
+    expect(told()).toMatch(/^Your answer in “.*”: Too late$/);
   });
 
   it("ignores a refusal about a run that is over", async () => {

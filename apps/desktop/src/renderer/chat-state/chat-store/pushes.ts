@@ -4,7 +4,6 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
@@ -12,6 +11,7 @@ import {
   conversationRefFromKey,
   keyOrNull,
 } from "../conversation-keys.ts";
+import { tellIfLeft } from "../tell-if-left.ts";
 import { holdsWords } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
@@ -60,17 +60,6 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     // The first one heard of may have been announced before the page was loaded.
     if (last === undefined && localTurnIds[key] !== activeTurnId) return false;
     return projections[key]?.conversation.activeTurnId === activeTurnId;
-  }
-
-  /** A user who has left the chat takes the reply for stopped, or the agent's question for answered. */
-  function tellWhoHasLeft({ conversation, kind, commandId, apiError }: CommandIssue): void {
-    const chat = summaryOf(get(), conversation);
-    if (chat?.activeTurnId !== commandId) return;
-    const failure =
-      kind === "cancel"
-        ? `The reply in “${chat.title}” could not be stopped`
-        : `Your answer in “${chat.title}” could not be sent`;
-    useUndoToastStore.getState().show(`${failure}: ${apiError.error}`);
   }
 
   /** Where the removed chat was on show, another one takes its place, and the user is told why. */
@@ -129,7 +118,10 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
       // Others who hold it, like the office, don't show it.
       const isInChat = state.conversationOwnersByConversation[key]?.includes("main-chat");
       if (!projection || !isInChat) {
-        tellWhoHasLeft(issue);
+        const { conversation, kind, commandId, apiError } = issue;
+        if (summaryOf(state, conversation)?.activeTurnId !== commandId) return;
+        const what = kind === "cancel" ? "Stopping the reply" : "Your answer";
+        tellIfLeft(state, conversation, what, apiError.error);
         return;
       }
       const isOwn =

@@ -1,5 +1,4 @@
-import { ControlPlaneError } from "../../../lib/control-plane-error.ts";
-
+import { ControlPlaneError } from "../../../lib/failures.ts";
 /** "later": the next start, or the next sign-in, tries again. "none": there is nothing to try. */
 export type ReconnectOutcome = "done" | "later" | "none";
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { ControlPlaneError } from "../../../lib/control-plane-error.ts";
+import { ControlPlaneError } from "../../../lib/failures.ts";
 import { createSecretStoreLock, SecretStoreLockedError } from "../secret-store-lock.ts";
 import { SecretStoreUnavailableError, SecretStoreWaitError } from "../store-errors.ts";
 import { readRecoveryJournal } from "./journal.ts";

@@ -11,7 +11,7 @@ test("a proxy of the user's stands in the way of nothing on this computer", asyn
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const script = `
     import { get } from "node:http";
-    import { askDirectlyHere } from "${join(import.meta.dirname, "direct-here.ts")}";
+    import { askDirectlyHere } from "${join(import.meta.dirname, "network.ts")}";
     askDirectlyHere(process.env);
     console.log(await (await fetch("${address}")).text(), process.env.NO_PROXY);
     get("${address}", (answer) => answer.pipe(process.stdout));`;
