@@ -13,8 +13,8 @@ export async function notePresses(page: Page): Promise<void> {
 
 /**
  * A test presses before anybody could have seen what it presses. So a key waits for the pace of a hand,
- * and a click until the page has held still for a moment, and what was pressed in the same place before
- * is long done. Each presses once. What `keyboard.down` and `page.mouse` press comes as it is.
+ * and a click until the page has held still for a moment, also what lies under the resting pointer.
+ * Each presses once. What `keyboard.down` and `page.mouse` press comes as it is.
  */
 export function keepPace(page: Page): void {
   const locators: Locator = Object.getPrototypeOf(page.locator("body"));
@@ -60,7 +60,6 @@ function listen(): void {
   Reflect.set(window, "presses", presses);
   let pressed: Element | undefined;
   let place: DOMRect | undefined;
-  let press = { clientX: 0, clientY: 0, timeStamp: 0 };
 
   const named = (target: unknown) =>
     target instanceof Element
@@ -87,7 +86,6 @@ function listen(): void {
     if (type === "pointerdown" && target instanceof Element) {
       pressed = target;
       place = target.getBoundingClientRect();
-      press = event as PointerEvent;
     }
     presses.push(text);
     if (presses.length > 20) presses.shift();
@@ -99,12 +97,18 @@ function listen(): void {
   };
   const moves = new PerformanceObserver((list) => noteMoves(list.getEntries()));
   moves.observe({ type: "layout-shift" });
+  /** The last press, or when something else came to lie under the resting pointer. */
+  let hand = { clientX: 0, clientY: 0, timeStamp: 0 };
+  const follow = ({ type, clientX, clientY, timeStamp }: PointerEvent) => {
+    const isResting = Math.hypot(clientX - hand.clientX, clientY - hand.clientY) < 1;
+    const isSeen = type === "pointerover" && !isResting;
+    hand = { clientX, clientY, timeStamp: isSeen ? 0 : timeStamp };
+  };
+  addEventListener("pointerover", follow, true);
+  addEventListener("pointerdown", follow, true);
   Reflect.set(window, "cameAt", (element: Element) => {
-    const { clientX, clientY, timeStamp } = press;
-    const isInItsPlace =
-      !element.contains(pressed ?? null) &&
-      element.contains(document.elementFromPoint(clientX, clientY));
-    return Math.max(noteMoves(moves.takeRecords()), isInItsPlace ? timeStamp : 0);
+    const isAtHand = element.contains(document.elementFromPoint(hand.clientX, hand.clientY));
+    return Math.max(noteMoves(moves.takeRecords()), isAtHand ? hand.timeStamp : 0);
   });
   const heard =
     "pointerdown mousedown pointerup mouseup click pointercancel dragstart focusin blur";
