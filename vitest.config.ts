@@ -10,7 +10,7 @@ const withOwnEnvironment = [
 
 /** A program can't start while another thread, just starting one too, still holds the file as being written. */
 const writesPrograms = [
-  "apps/desktop/src/main/remote-hq/vps/vps-deployer.test.ts",
+  "apps/desktop/src/main/hq-choice/vps/vps-deployer.test.ts",
   "tools/lib/install-node.test.ts",
   "tools/start/{application,shell}.test.ts",
 ];
@@ -21,7 +21,7 @@ const withOwnProcess = [...withOwnEnvironment, ...writesPrograms];
 const forLinux = [
   "packages/chromium-shell/**",
   "tools/start/**",
-  "apps/desktop/src/main/{hq-lifecycle,remote-hq/vps}/**",
+  "apps/desktop/src/main/{hq-lifecycle,hq-choice/vps}/**",
   "apps/hq/src/process/**",
 ];
 

@@ -12,7 +12,7 @@ const SCREENS = ["chat", "agents", "deploy", "settings", "office", "setup"];
 /** The page from the ground up. */
 const PAGE_FLOORS = [
   ["ui", "hands", "asking", "words", "lib"],
-  ["chat-state", "hq-state"],
+  ["chat-state", "hq-state", "drafts"],
   ["transcript", "providers", "connection", "account", "pets", "agent-parts", "integrations"],
   SCREENS,
   ["frame", "companion"],

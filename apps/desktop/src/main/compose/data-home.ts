@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { createRemoteHqs } from "../hq-choice/remote-hqs.ts";
 import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import {
   applicationDataDir,
@@ -10,7 +11,6 @@ import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { ensurePrivateFolder } from "../lib/files.ts";
 import { initKmLogging } from "../log/km-log.ts";
-import { createRemoteHqs } from "../remote-hq/remote-hqs.ts";
 import { createDraftStore } from "../settings/draft-store.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { readBundleHome } from "./bundle.ts";

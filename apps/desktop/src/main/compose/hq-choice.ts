@@ -1,18 +1,18 @@
 import type { GatewayRelayInput } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
-import { servingHq } from "../hq-lifecycle/process/running-files.ts";
-import { inBackground } from "../lib/in-background.ts";
-import { createHqChoice, localHqProfile } from "../remote-hq/hq-choice.ts";
-import { createOtherHqs } from "../remote-hq/other-hqs.ts";
+import { createHqChoice, localHqProfile } from "../hq-choice/hq-choice.ts";
+import { createOtherHqs } from "../hq-choice/other-hqs.ts";
 import {
   type RemoteHqDeps,
   saveGatewayRelayConnection,
   testGatewayRelayConnection,
   verifiedHq,
-} from "../remote-hq/relay-connection.ts";
-import { checkRemoteHq } from "../remote-hq/remote-check.ts";
-import { defaultSshRunner } from "../remote-hq/vps/ssh.ts";
-import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
+} from "../hq-choice/relay-connection.ts";
+import { checkRemoteHq } from "../hq-choice/remote-check.ts";
+import { defaultSshRunner } from "../hq-choice/vps/ssh.ts";
+import { createVpsDeployer } from "../hq-choice/vps/vps-deployer.ts";
+import { servingHq } from "../hq-lifecycle/process/running-files.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
 
 const KEYS_GONE =

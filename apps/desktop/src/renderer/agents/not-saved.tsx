@@ -1,4 +1,4 @@
-import { useHasDraft } from "../hq-state/drafts.ts";
+import { useHasDraft } from "../drafts/drafts.ts";
 import { Badge } from "../ui/badge.tsx";
 
 /** Stands where a closed form is opened, as long as something typed there waits in it. */

@@ -1,6 +1,6 @@
 import type { ConversationRef, ConversationSummary } from "../../shared/conversations.ts";
 
-import type { DraftOwner } from "../hq-state/drafts.ts";
+import type { DraftOwner } from "../drafts/drafts.ts";
 
 /** Names a conversation in every record that the page keeps by conversation. */
 export type ConversationKey = string;

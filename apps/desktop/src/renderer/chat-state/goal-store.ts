@@ -3,9 +3,9 @@ import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
-import { createHqStore } from "../hq-state/hq-store.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 import { goalErrorSentence } from "./goal-words.ts";
 

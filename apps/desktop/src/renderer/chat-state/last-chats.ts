@@ -1,4 +1,4 @@
-import { draftKey, keepDraft, readDraft } from "../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 import { isEqual } from "../lib/reuse.ts";
 import { withoutMember } from "../lib/without.ts";
 import type { KnownChat } from "./chat-store/state.ts";

@@ -1,5 +1,5 @@
 import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { onHqSwitch } from "../hq-state/hq-store.ts";
+import { onHqSwitch } from "../lib/hq-store.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
 const MOMENT_MS = 3000;

@@ -2,10 +2,10 @@ import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
-import { createHqStore } from "../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 
 type PerThread<T> = Readonly<Record<string, T>>;

@@ -1,4 +1,4 @@
-import { draftedFields, draftKey, ownersOf, PICTURES, readDraft } from "../hq-state/drafts.ts";
+import { draftedFields, draftKey, ownersOf, PICTURES, readDraft } from "../drafts/drafts.ts";
 import { type ConversationKey, conversationOfDrafts, draftOwner } from "./conversation-keys.ts";
 
 /** Of what the page keeps for a chat, what the user has written to the agent. */

@@ -72,6 +72,31 @@ test("the key of the tab on show keeps a new chat that is still being made from 
   expect(selectedTab()).toBe("Plans");
 });
 
+test("while a new chat is being made, no key changes the last one behind it", async () => {
+  const archive = vi.fn(() => new Promise<never>(() => {}));
+  const cancel = vi.fn();
+  await openChat({
+    chatCreateConversation: () => new Promise(() => {}),
+    chatArchiveConversation: archive,
+    chatCancel: cancel,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local", capabilities: ["chat-archive-v1"] },
+      hasRemoteSecrets: false,
+      health: "healthy",
+    }),
+  });
+  const last = selectedTab();
+  const tabs = screen.getAllByRole("tab").length;
+  act(() => void useChatStore.getState().createConversation(plans.agentId));
+  expect(selectedTab()).toBeNull();
+  await press("A", { metaKey: true, shiftKey: true });
+  act(() => useShortcutStore.getState().request("stop-reply"));
+  expect([archive.mock.calls, cancel.mock.calls]).toEqual([[], []]);
+  await press("w", { ctrlKey: true });
+  expect(selectedTab()).toBe(last);
+  expect(screen.getAllByRole("tab")).toHaveLength(tabs);
+});
+
 test("the keys of the chat screen close tabs, go through them and archive", async () => {
   const archive = vi.fn(async () => ({
     ok: false as const,

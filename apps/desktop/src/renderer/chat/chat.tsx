@@ -8,27 +8,27 @@ import { useConnectedAccountsWatch } from "../hq-state/connected-accounts-watch.
 import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
-import { Banners } from "./banners.tsx";
-import { ConnectorBanner } from "./connector-banner.tsx";
+import { Banners } from "./banners/banners.tsx";
+import { ConnectorBanner } from "./banners/connector-banner.tsx";
+import { MessageBox } from "./composer/message-box.tsx";
+import { EmptyChatState } from "./conversation/empty-chat.tsx";
+import { ComingChat } from "./conversation/new-chat.tsx";
+import { Transcript } from "./conversation/transcript.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
-import { EmptyChatState } from "./empty-chat.tsx";
-import { returnHome } from "./keyboard-home.ts";
+import { returnHome } from "./keyboard/keyboard-home.ts";
+import { useChatKeys } from "./keyboard/use-chat-keys.ts";
 import { loadLateParts } from "./late-parts.ts";
-import { MessageBox } from "./message-box.tsx";
-import { ComingChat } from "./new-chat.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
+import { useProviderRecovery } from "./recovery/use-provider-recovery.ts";
 import { useSelectedChat } from "./selected-chat.ts";
-import { SidePanels } from "./side-panels.tsx";
 import { ChatStrip } from "./strip/chat-strip.tsx";
 import { TabBar } from "./tabs/tab-bar.tsx";
 import { Toasts } from "./toasts.tsx";
-import { Transcript } from "./transcript.tsx";
-import { useChatKeys } from "./use-chat-keys.ts";
 import { useChatLink } from "./use-chat-link.ts";
 import { useCompactionToast } from "./use-compaction-toast.ts";
-import { useProviderRecovery } from "./use-provider-recovery.ts";
+import { SidePanels } from "./work-panels/side-panels.tsx";
 
 /** Where the user talks to the HQ's agents. */
 export function Chat() {

@@ -2,7 +2,7 @@
 import { late } from "../lib/late.tsx";
 
 export const OpenTranscript = late(
-  async () => (await import("./open-transcript.tsx")).OpenTranscript,
+  async () => (await import("./conversation/open-transcript.tsx")).OpenTranscript,
 );
 export const MessagesOnTheirWay = late(
   async () => (await import("./outbox/messages-on-their-way.tsx")).MessagesOnTheirWay,

@@ -1,5 +1,5 @@
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft, readDraft } from "../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 
 const KEPT = 20;
 

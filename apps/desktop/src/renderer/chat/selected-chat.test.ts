@@ -55,7 +55,7 @@ test("a run stays the window's own when the application starts anew", async () =
   const drafts: Record<string, unknown> = {};
   installFakeBridge({ draftsWrite: (entries) => void Object.assign(drafts, entries) });
   const start = async () => {
-    const { openDrafts } = await import("../hq-state/drafts.ts");
+    const { openDrafts } = await import("../drafts/drafts.ts");
     await openDrafts(Promise.resolve({ hq: "one", drafts }));
   };
   await start();

@@ -1,6 +1,6 @@
 import { onceSeenFor } from "../asking/while-seen.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { createHqStore } from "../hq-state/hq-store.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { cx } from "../ui/cx.ts";
 import { toastClass } from "../ui/toast.ts";

@@ -7,7 +7,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { bootstrap, event, listOf, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
-import { resetHqStores } from "../hq-state/hq-store.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { after } from "../testing/open-window.tsx";
 import { TooltipProvider } from "../ui/tooltip.tsx";

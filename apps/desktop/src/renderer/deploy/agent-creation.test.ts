@@ -7,8 +7,8 @@ import {
   updateCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { openDrafts } from "../hq-state/drafts.ts";
-import { resetHqStores } from "../hq-state/hq-store.ts";
+import { openDrafts } from "../drafts/drafts.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createAgentCreation } from "./agent-creation.ts";

@@ -6,7 +6,7 @@ import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
 import { readLists } from "../chat-state/read-lists.ts";
-import { openDrafts } from "../hq-state/drafts.ts";
+import { openDrafts } from "../drafts/drafts.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 import type { AppProviders } from "./app-providers.tsx";
 import { onceReadyEarly } from "./launch/early-status.ts";

@@ -2,10 +2,10 @@ import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
+import { openNextDrafts } from "../drafts/drafts.ts";
 import { ignoreTyping, isTyping } from "../hands/typing.ts";
-import { openNextDrafts } from "../hq-state/drafts.ts";
-import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { MemoryEntry } from "../../shared/agents.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useAgentMemoryStore } from "./agent-memory-store.ts";
-import { resetHqStores } from "./hq-store.ts";
 
 beforeEach(() => {
   resetHqStores();

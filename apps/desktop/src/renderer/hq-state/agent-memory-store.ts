@@ -1,7 +1,7 @@
 import type { MemoryConfig, MemoryEntry, MemoryInput } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
-import { createHqStore } from "./hq-store.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 
 interface Held {

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { SkillRecord } from "../../shared/agents.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useAgentSkillsStore } from "./agent-skills-store.ts";
-import { resetHqStores } from "./hq-store.ts";
 
 beforeEach(resetHqStores);
 

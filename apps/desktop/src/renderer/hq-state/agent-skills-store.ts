@@ -2,8 +2,8 @@ import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore, holdHq } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
-import { createHqStore, holdHq } from "./hq-store.ts";
 import { settle } from "./settle.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 import {

@@ -1,8 +1,8 @@
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { type AgentsStore, agentListStatus, useAgentsStore } from "./agents-store.ts";
-import { resetHqStores } from "./hq-store.ts";
 
 const { getState } = useAgentsStore;
 const agent = { id: "a1" } as AgentRecord;

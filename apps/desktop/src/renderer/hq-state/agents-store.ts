@@ -4,12 +4,12 @@ import type {
   AgentPatch,
   AgentRecord,
 } from "../../shared/agents.ts";
+import { forgetDrafts } from "../drafts/drafts.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
-import { forgetDrafts } from "./drafts.ts";
 import { holdList } from "./hq-list.ts";
-import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
 import { customWorkspace } from "./workspace.ts";
 

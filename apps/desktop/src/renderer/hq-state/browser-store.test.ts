@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { useBrowserStore } from "./browser-store.ts";
-import { resetHqStores } from "./hq-store.ts";
 
 const store = useBrowserStore.getState;
 const IDLE: BrowserInstall = { state: "idle", done: 0, total: 0 };

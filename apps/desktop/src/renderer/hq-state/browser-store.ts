@@ -5,8 +5,8 @@ import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore, onHqSwitch } from "../lib/hq-store.ts";
 import { reuse } from "../lib/reuse.ts";
-import { createHqStore, onHqSwitch } from "./hq-store.ts";
 import { settle, settleRemoval } from "./settle.ts";
 
 interface BrowserStore {

@@ -1,8 +1,8 @@
 import type { ChannelConfig, ChannelPatch, ChannelRecord } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
-import { createHqStore } from "./hq-store.ts";
 
 interface ChannelsStore {
   /** As the HQ last listed them. */

@@ -4,11 +4,11 @@ import type {
   AccountCommandAnswer,
   ConnectedAccountsSnapshot,
 } from "../../shared/connected-accounts.ts";
+import { openDrafts } from "../drafts/drafts.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { watchConnectedAccounts } from "./connected-accounts-watch.ts";
-import { openDrafts } from "./drafts.ts";
-import { resetHqStores } from "./hq-store.ts";
 
 const store = useConnectedAccountsStore.getState;
 const MINUTE = 60_000;

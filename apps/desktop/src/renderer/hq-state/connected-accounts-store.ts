@@ -7,7 +7,9 @@ import type {
 } from "../../shared/connected-accounts.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 import {
   accepted,
@@ -19,8 +21,6 @@ import {
   type SignInRequest,
   settled,
 } from "./account-sign-in.ts";
-import { draftKey, keepDraft, readDraft } from "./drafts.ts";
-import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
 
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;

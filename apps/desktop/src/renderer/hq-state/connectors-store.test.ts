@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectorsStore } from "./connectors-store.ts";
-import { resetHqStores } from "./hq-store.ts";
 
 const store = useConnectorsStore.getState;
 const mail = { name: "mail", status: "connected" } as ConnectorRecord;

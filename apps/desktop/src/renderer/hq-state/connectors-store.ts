@@ -8,10 +8,10 @@ import type {
 import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
-import { createHqStore } from "./hq-store.ts";
 
 const CONNECTOR_EVENTS = ["mcp:server-added", "mcp:server-removed"];
 

@@ -2,8 +2,8 @@ import { createLatest } from "../../shared/latest.ts";
 import { createTurns } from "../../shared/turns.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
+import { holdHq } from "../lib/hq-store.ts";
 import { reuseList } from "../lib/reuse.ts";
-import { holdHq } from "./hq-store.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
 interface Shown<Item> {

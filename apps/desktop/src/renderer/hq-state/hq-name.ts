@@ -1,5 +1,5 @@
 import { api } from "../lib/bridge.ts";
-import { createHqStore, holdHq } from "./hq-store.ts";
+import { createHqStore, holdHq } from "../lib/hq-store.ts";
 
 /** What the active HQ is called; null until that is known. */
 export const useHqName = createHqStore<{ readonly name: string | null }>(() => ({ name: null }));

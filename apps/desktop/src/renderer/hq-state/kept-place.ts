@@ -1,4 +1,4 @@
-import { onHqSwitch } from "./hq-store.ts";
+import { onHqSwitch } from "../lib/hq-store.ts";
 
 interface KeptPlace {
   /** As a `ref` of what scrolls: takes it back there, and follows the user from then on. */

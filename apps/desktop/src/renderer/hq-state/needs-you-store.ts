@@ -3,8 +3,8 @@ import { createLatest } from "../../shared/latest.ts";
 import type { NeedsYouItem } from "../../shared/work.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { reuseList } from "../lib/reuse.ts";
-import { createHqStore } from "./hq-store.ts";
 
 interface NeedsYouStore {
   /** Oldest first. */

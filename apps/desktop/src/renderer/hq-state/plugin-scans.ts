@@ -1,5 +1,5 @@
 import type { PluginInstallAnswer } from "../../shared/integrations.ts";
-import { draftKey, keepDraft, readDraft } from "./drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 
 const WARNED_OF = ["suspicious", "dangerous", "unknown"];
 

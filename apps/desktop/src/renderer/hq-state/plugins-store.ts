@@ -6,9 +6,9 @@ import type {
 } from "../../shared/integrations.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
-import { createHqStore } from "./hq-store.ts";
 import { keepScan } from "./plugin-scans.ts";
 
 /** A change that fails rejects, so that its failure can be shown where it was asked for. */

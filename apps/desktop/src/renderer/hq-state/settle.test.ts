@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost } from "../testing/fake-bridge.ts";
-import { resetHqStores } from "./hq-store.ts";
 import { settle } from "./settle.ts";
 
 beforeEach(() => void vi.useFakeTimers());

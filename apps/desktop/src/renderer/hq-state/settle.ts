@@ -1,7 +1,7 @@
 import { KnownFailure } from "../../shared/known-failure.ts";
 import { ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
-import { holdHq } from "./hq-store.ts";
+import { holdHq } from "../lib/hq-store.ts";
 
 /** An HQ may take as long as it needs. From then on the page looks for itself what has happened. */
 const LATE_MS = 10_000;

@@ -3,7 +3,7 @@ import type { HqCapability } from "../../shared/capabilities.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
-import { createHqStore } from "./hq-store.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 
 type Trait = HqCapability | "local" | "relay";
 

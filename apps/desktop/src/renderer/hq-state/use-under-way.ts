@@ -1,4 +1,4 @@
-import { createHqStore, holdHq } from "./hq-store.ts";
+import { createHqStore, holdHq } from "../lib/hq-store.ts";
 
 const useRunning = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 

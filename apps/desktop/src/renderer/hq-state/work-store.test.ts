@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { RoutineRecord, RoutineRun } from "../../shared/work.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
-import { resetHqStores } from "./hq-store.ts";
 import { useWorkStore } from "./work-store.ts";
 
 const { getState } = useWorkStore;

@@ -10,9 +10,9 @@ import type {
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
+import { createHqStore } from "../lib/hq-store.ts";
 import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
-import { createHqStore } from "./hq-store.ts";
 import { useNeedsYouStore } from "./needs-you-store.ts";
 import { settle, settleRemoval } from "./settle.ts";
 

@@ -6,7 +6,7 @@ import {
   type ActionAnswer,
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
-import { onHqSwitch } from "../hq-state/hq-store.ts";
+import { onHqSwitch } from "../lib/hq-store.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { HeldAction, HeldActionAnswer } from "../../shared/connected-accounts.ts";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
-import { resetHqStores } from "../hq-state/hq-store.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { REMOTE_LINE } from "./account-words.ts";

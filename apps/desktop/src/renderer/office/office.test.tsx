@@ -20,8 +20,8 @@ import {
 } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 import { useOfficeStore } from "./store/office-store.ts";
 // The router loads the page when it is first opened, which faked time doesn't wait for.

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
 import { onLateChange } from "../asking/late-changes.ts";
-import { resetHqStores } from "../hq-state/hq-store.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";

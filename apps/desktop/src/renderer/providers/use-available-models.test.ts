@@ -4,7 +4,7 @@ import { createElement } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ModelCatalog } from "../../shared/models.ts";
-import { resetHqStores } from "../hq-state/hq-store.ts";
+import { resetHqStores } from "../lib/hq-store.ts";
 import { fakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { toModelOption } from "./model-options.ts";
 import { useAvailableModels, useKnownModels } from "./use-available-models.ts";

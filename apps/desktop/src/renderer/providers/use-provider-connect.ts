@@ -8,8 +8,8 @@ import { untilKnown } from "../asking/outcome-unknown.ts";
 import { useIsShown } from "../asking/use-is-shown.ts";
 import { useToastIfLeft } from "../asking/use-refusal.ts";
 import { saveCredential } from "../hq-state/credentials.ts";
-import { holdHq } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
+import { holdHq } from "../lib/hq-store.ts";
 import { type OAuthConfig, oauthConfig } from "./provider-catalog.ts";
 import { refreshModels } from "./use-available-models.ts";
 

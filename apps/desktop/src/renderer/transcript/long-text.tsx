@@ -1,4 +1,4 @@
-import { memo, useMemo } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
 import { truncateText } from "../words/truncate-text.ts";
 
 /** In characters; a shorter text is drawn as it is. */
@@ -6,13 +6,19 @@ export const PIECE_LENGTH = 20_000;
 
 /**
  * A text in one block, such as a whole program in one line, would keep the page busy for minutes. So it
- * stands in pieces, which are copied as one.
+ * stands in pieces, which are copied as one, and come frame by frame.
  */
 export function LongText({ children: text }: { children: string }) {
   const pieces = useMemo(() => piecesOf(text), [text]);
+  const [shown, setShown] = useState(1);
+  useEffect(() => {
+    if (shown >= pieces.length) return;
+    const frame = requestAnimationFrame(() => setShown(shown + 1));
+    return () => cancelAnimationFrame(frame);
+  }, [shown, pieces.length]);
   if (pieces.length === 1) return text;
   // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing but their place
-  return pieces.map((piece, index) => <Piece key={index}>{piece}</Piece>);
+  return pieces.slice(0, shown).map((piece, index) => <Piece key={index}>{piece}</Piece>);
 }
 
 /** Whole lines are laid out only where they are in sight. */

@@ -1,5 +1,5 @@
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
 import { isAnotherPerson } from "./creation-target.ts";
 

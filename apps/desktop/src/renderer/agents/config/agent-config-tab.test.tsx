@@ -6,7 +6,7 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ChannelRecord } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
-import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { resetHqStores } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";

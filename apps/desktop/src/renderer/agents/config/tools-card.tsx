@@ -7,9 +7,9 @@ import {
   SHELL_TOOL,
   TOOL_GROUPS,
 } from "../../agent-parts/tools/tool-table.ts";
+import { draftKey, keepDraft, useDraft } from "../../drafts/drafts.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { isOpenTo, useChannelsStore } from "../../hq-state/channels-store.ts";
-import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import type { CardPlace } from "./card-place.ts";

@@ -3,7 +3,7 @@ import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { providersOf } from "../../providers/model-chain.ts";
 import { saveFailure } from "./card-place.ts";
 

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 

@@ -1,8 +1,8 @@
 import { useRef } from "react";
 import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { inputOf } from "../../hq-state/agent-memory-store.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";

@@ -1,9 +1,9 @@
 import { useRef, useState } from "react";
 import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { draftKey, keepDraft } from "../../drafts/drafts.ts";
 import { isWritingElsewhere } from "../../hands/focus-unless-writing.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
-import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";

@@ -7,7 +7,7 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
-import { holdHq } from "../../hq-state/hq-store.ts";
+import { holdHq } from "../../lib/hq-store.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { draftKey, keepDraft, useDraft } from "../../drafts/drafts.ts";
 import { bringIntoViewOnceRead } from "../../hands/bring-into-view.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
-import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";

@@ -1,9 +1,9 @@
 import type { ChangeEvent, FormEvent, ReactNode } from "react";
 import { useWrite } from "../../asking/use-write.ts";
+import { type Draft, useDraft } from "../../drafts/drafts.ts";
 import { bringIntoView, bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
-import { type Draft, useDraft } from "../../hq-state/drafts.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";

@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
+import { draftKey, keepDraft } from "../../drafts/drafts.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
-import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";

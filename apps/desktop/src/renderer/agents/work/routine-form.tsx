@@ -1,8 +1,8 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { bringIntoView, bringMadeIntoView } from "../../hands/bring-into-view.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { Button } from "../../ui/button.tsx";

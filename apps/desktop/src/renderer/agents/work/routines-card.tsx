@@ -1,8 +1,8 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
 import { isRoutineFor } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { type ConversationSummary, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { resetHqStores } from "../../lib/hq-store.ts";
 import { c1, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 

@@ -1,6 +1,6 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { forgetDrafts } from "../../hq-state/drafts.ts";
+import { forgetDrafts } from "../../drafts/drafts.ts";
 import { withoutMember } from "../../lib/without.ts";
 import {
   type ConversationKey,

@@ -1,6 +1,6 @@
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { holdHq } from "../../hq-state/hq-store.ts";
+import { holdHq } from "../../lib/hq-store.ts";
 import { mobileError } from "../chat-errors.ts";
 import { isComing } from "../coming-chat.ts";
 import { conversationKey, conversationRefFromKey, refFor } from "../conversation-keys.ts";

@@ -1,4 +1,4 @@
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import { createTurnTracker } from "../turn-tracker.ts";
 import { commands } from "./commands.ts";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { messagesInOrder } from "../projection/messages.ts";
 import { subagentDraft } from "../subagent-rows.ts";

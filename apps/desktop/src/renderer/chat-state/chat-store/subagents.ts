@@ -3,7 +3,7 @@ import { createLatest } from "../../../shared/latest.ts";
 import { forgetOnReturn } from "../../asking/hq-return.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";

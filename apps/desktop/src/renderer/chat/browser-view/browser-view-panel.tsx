@@ -9,7 +9,7 @@ import { Kbd } from "../../ui/kbd.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { SidePanel } from "../../ui/side-panel.tsx";
-import { panelsOverlay } from "../panel-column.ts";
+import { panelsOverlay } from "../work-panels/panel-column.ts";
 import { canvasInput } from "./canvas-input.ts";
 import { readWriting } from "./read-writing.ts";
 import { useBrowserView } from "./use-browser-view.ts";

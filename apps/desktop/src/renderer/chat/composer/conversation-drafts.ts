@@ -7,7 +7,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { holdsWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { moveOutgoing, outgoing, removeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } from "./draft.ts";

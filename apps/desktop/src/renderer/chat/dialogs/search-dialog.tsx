@@ -6,7 +6,7 @@ import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { cx } from "../../ui/cx.ts";
 import { useOpener } from "../../ui/dialog.tsx";
 import { holdsText } from "../../words/search-text.ts";
-import { goHome } from "../keyboard-home.ts";
+import { goHome } from "../keyboard/keyboard-home.ts";
 
 export interface SearchEntry {
   readonly key: string;

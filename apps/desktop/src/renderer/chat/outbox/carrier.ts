@@ -14,7 +14,7 @@ import {
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
   addOutgoing,

@@ -20,7 +20,7 @@ import {
 } from "../../chat-state/testing/fixtures.ts";
 import { chatsWithWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft } from "../../drafts/drafts.ts";
 import {
   dates,
   messageBox,

@@ -13,8 +13,8 @@ import {
   ownersOf,
   PICTURES,
   readDraft,
-} from "../../hq-state/drafts.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+} from "../../drafts/drafts.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { DeliveryChoicePrompt } from "../composer/delivery-choice.ts";
 

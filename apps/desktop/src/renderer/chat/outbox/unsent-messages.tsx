@@ -8,7 +8,7 @@ import { DELIVERIES } from "../composer/delivery-chooser.tsx";
 import { type DraftStore, joined, rewrite } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
-import { messageBox } from "../keyboard-home.ts";
+import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
 import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
 import { changeOutgoing, isBack, type OutgoingMessage } from "./outbox.ts";

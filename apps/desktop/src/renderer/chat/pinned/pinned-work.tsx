@@ -10,7 +10,7 @@ import {
 } from "../../chat-state/subagent-groups.ts";
 import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { GoalBand } from "../goal/goal-band.tsx";
 import type { SelectedChat } from "../selected-chat.ts";

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
+import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { asSent, createDraft, type DraftStore, writeText } from "../composer/draft.ts";

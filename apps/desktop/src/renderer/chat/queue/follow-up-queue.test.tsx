@@ -5,7 +5,7 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { bootstrap, inputFrame, pendingInput } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { keepDraft } from "../../hq-state/drafts.ts";
+import { keepDraft } from "../../drafts/drafts.ts";
 import { dates, messageBox, openChat, plans, show, write } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { editorKey, useFollowUpEditors } from "./follow-up-editors.ts";

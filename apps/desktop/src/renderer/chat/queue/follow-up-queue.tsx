@@ -10,7 +10,7 @@ import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
-import { messageBox } from "../keyboard-home.ts";
+import { messageBox } from "../keyboard/keyboard-home.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { reopenEdits, rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";

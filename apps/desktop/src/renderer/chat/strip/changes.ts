@@ -5,7 +5,7 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
+import { createHqStore, onHqSwitch } from "../../lib/hq-store.ts";
 import { withPrimary } from "../../providers/model-chain.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";

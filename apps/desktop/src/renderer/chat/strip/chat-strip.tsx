@@ -1,7 +1,7 @@
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import type { SelectedChat } from "../selected-chat.ts";
-import { BrowserToggle, SwarmToggle } from "../side-panels.tsx";
+import { BrowserToggle, SwarmToggle } from "../work-panels/side-panels.tsx";
 import { changeEffort, changeModel, useComingModels } from "./changes.ts";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";

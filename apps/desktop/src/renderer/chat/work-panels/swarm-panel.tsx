@@ -15,9 +15,9 @@ import {
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { draftKey, readDraft } from "../../drafts/drafts.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { keepHeight } from "../../hands/what-goes.ts";
-import { draftKey, readDraft } from "../../hq-state/drafts.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";

@@ -17,7 +17,7 @@ import { useThread } from "../../transcript/threads/use-thread.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localClock } from "../../words/times.ts";
-import { FROM_END_CLASS, useFollowEnd } from "../use-follow-end.ts";
+import { FROM_END_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 type AgentNames = ReadonlyMap<string, string>;

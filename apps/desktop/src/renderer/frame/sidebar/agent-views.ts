@@ -1,4 +1,4 @@
-import { draftKey, keepDraft, readDraft, useDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft, useDraft } from "../../drafts/drafts.ts";
 
 const CLOSED = { open: false, showsAll: false, showsArchived: false };
 type AgentView = typeof CLOSED;

@@ -12,9 +12,9 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
-import { createHqStore, holdHq } from "../../hq-state/hq-store.ts";
+import { draftKey, keepDraft } from "../../drafts/drafts.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
+import { createHqStore, holdHq } from "../../lib/hq-store.ts";
 
 /** Also the time in which anybody can read a sentence whose reason is soon over. */
 const LOOK_EVERY_MS = 4000;

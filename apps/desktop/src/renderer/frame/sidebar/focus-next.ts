@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 
 /** The row that takes the focus as soon as it is drawn, by its agent's id or its chat's key. */
 const useFocusNext = createHqStore<{ readonly row: string | null }>(() => ({ row: null }));

@@ -1,6 +1,6 @@
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
 import { type AgentWork, useWorkStore } from "../../hq-state/work-store.ts";
 
 const TRUSTED_MS = 7 * 86_400_000;

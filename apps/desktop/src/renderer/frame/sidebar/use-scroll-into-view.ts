@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { onHqSwitch } from "../../lib/hq-store.ts";
 import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 
 /** Of the selected rows since the start, or since another HQ came. */

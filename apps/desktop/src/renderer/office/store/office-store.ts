@@ -1,6 +1,6 @@
 import type { ChatStore } from "../../chat-state/chat-store/state.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { OfficeCaps } from "../model/model.ts";
 import { beginVisit, type OfficeState, type Visit } from "./visit.ts";

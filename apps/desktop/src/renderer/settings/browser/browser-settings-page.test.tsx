@@ -2,7 +2,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BrowserStatus } from "../../../shared/hq.ts";
-import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { resetHqStores } from "../../lib/hq-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { BrowserSettingsPage } from "./browser-settings-page.tsx";
 

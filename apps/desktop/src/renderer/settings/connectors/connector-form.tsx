@@ -2,7 +2,7 @@ import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
 import { bringMadeIntoView } from "../../hands/bring-into-view.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextField } from "../../ui/field.tsx";

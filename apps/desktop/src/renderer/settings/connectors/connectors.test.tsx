@@ -10,7 +10,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { resetHqStores } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";

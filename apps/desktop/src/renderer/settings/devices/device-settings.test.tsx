@@ -9,7 +9,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ControlPlaneStatus, PairingCheck } from "../../../shared/account.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { resetHqStores } from "../../lib/hq-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { DeviceSettings } from "./device-settings.tsx";
 

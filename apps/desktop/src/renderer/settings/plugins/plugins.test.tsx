@@ -3,8 +3,8 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { mindWhatGoes } from "../../hands/what-goes.ts";
-import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { resetHqStores } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PluginsScreen } from "./plugins-screen.tsx";

@@ -3,7 +3,7 @@ import { type FormEvent, useEffect, useId } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureNotice } from "../../ui/failure-notice.tsx";

@@ -11,7 +11,7 @@ import {
   type QuestionCardState,
 } from "../../chat-state/question-card.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";

@@ -2,9 +2,9 @@ import { Send } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useDraft } from "../../drafts/drafts.ts";
 import { caretToEnd } from "../../hands/caret-to-end.ts";
 import { isComposing } from "../../hands/is-composing.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 

@@ -1,4 +1,4 @@
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { onHqSwitch } from "../../lib/hq-store.ts";
 
 const toolFirstSeenAt = new Map<string, number>();
 onHqSwitch(() => toolFirstSeenAt.clear());

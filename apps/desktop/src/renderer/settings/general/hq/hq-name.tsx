@@ -1,8 +1,8 @@
 import { type FormEvent, type RefObject, useState } from "react";
 import { useWrite } from "../../../asking/use-write.ts";
+import { useDraft } from "../../../drafts/drafts.ts";
 import { onLeave } from "../../../hands/name-field.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
-import { useDraft } from "../../../hq-state/drafts.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";

@@ -5,7 +5,7 @@ import type {
   RoutingCondition,
   RoutingRule,
 } from "../../../../shared/integrations.ts";
-import { useDraft } from "../../../hq-state/drafts.ts";
+import { useDraft } from "../../../drafts/drafts.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";

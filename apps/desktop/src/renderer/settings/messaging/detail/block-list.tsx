@@ -1,8 +1,8 @@
 import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useWrite } from "../../../asking/use-write.ts";
+import { useDraft } from "../../../drafts/drafts.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
-import { useDraft } from "../../../hq-state/drafts.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";

@@ -4,7 +4,7 @@ import type { ChannelConfig } from "../../../../shared/integrations.ts";
 import { useWrite } from "../../../asking/use-write.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
-import { createHqStore, holdHq } from "../../../hq-state/hq-store.ts";
+import { createHqStore, holdHq } from "../../../lib/hq-store.ts";
 
 interface Progress {
   readonly index: number;

@@ -3,9 +3,9 @@ import { create } from "zustand";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
+import { onHqSwitch } from "../lib/hq-store.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
-import { onHqSwitch } from "./hq-store.ts";
 import { readLargeDrafts, writeLargeDrafts } from "./large-drafts.ts";
 
 /** What a text belongs to; it goes with it. */

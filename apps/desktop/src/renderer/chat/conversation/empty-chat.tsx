@@ -1,26 +1,29 @@
 import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, MessageSquare, Plus } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
-import type { AgentRecord } from "../../shared/agents.ts";
-import { isUnusedConversation, takesNewConversations } from "../chat-state/chat-store/summaries.ts";
-import { splitArchived } from "../chat-state/chats-by-agent.ts";
-import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
-import { showChat } from "../chat-state/show-chat.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { useNowForAges } from "../lib/use-now.ts";
-import { useModelLabel } from "../providers/use-available-models.ts";
-import { AppVersion } from "../ui/app-version.tsx";
-import { Button } from "../ui/button.tsx";
-import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
-import { choiceClass } from "../ui/choice.ts";
-import { cx } from "../ui/cx.ts";
-import { EmptyState } from "../ui/empty-state.tsx";
-import { Kbd } from "../ui/kbd.tsx";
-import { HqAtNight } from "../ui/pixel-scenes.tsx";
-import { LABEL_CLASS } from "../ui/section-heading.tsx";
-import { relativeTime } from "../words/times.ts";
-import { useChatList } from "./use-chat-list.ts";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import {
+  isUnusedConversation,
+  takesNewConversations,
+} from "../../chat-state/chat-store/summaries.ts";
+import { splitArchived } from "../../chat-state/chats-by-agent.ts";
+import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useNowForAges } from "../../lib/use-now.ts";
+import { useModelLabel } from "../../providers/use-available-models.ts";
+import { AppVersion } from "../../ui/app-version.tsx";
+import { Button } from "../../ui/button.tsx";
+import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
+import { choiceClass } from "../../ui/choice.ts";
+import { cx } from "../../ui/cx.ts";
+import { EmptyState } from "../../ui/empty-state.tsx";
+import { Kbd } from "../../ui/kbd.tsx";
+import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import { relativeTime } from "../../words/times.ts";
+import { useChatList } from "../use-chat-list.ts";
 
 const RECENT_CHATS = 3;
 

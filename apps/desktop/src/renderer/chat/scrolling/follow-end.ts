@@ -1,4 +1,4 @@
-import { prefersReducedMotion } from "../lib/reduced-motion.ts";
+import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 import { createGlide } from "./glide.ts";
 import { watchHold } from "./watch-hold.ts";
 

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BridgeApi } from "../../shared/bridge-api.ts";
-import type { ProviderFailure } from "../../shared/chat-frames.ts";
-import type { ConversationMessage } from "../../shared/conversations.ts";
-import { bootstrap, storedRun } from "../chat-state/testing/fixtures.ts";
-import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { dates, openChat, plans, show } from "../testing/open-chat.tsx";
-import { after } from "../testing/open-window.tsx";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { ProviderFailure } from "../../../shared/chat-frames.ts";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
+import { bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
 
 const AT = "2026-01-05T10:00:00.000Z";
 const LIMITED: ProviderFailure = {

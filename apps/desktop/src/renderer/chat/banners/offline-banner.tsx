@@ -1,8 +1,8 @@
-import { useWrite } from "../asking/use-write.ts";
-import { useGatewayStatus } from "../hq-state/use-gateway-status.ts";
-import { api } from "../lib/bridge.ts";
-import { Banner } from "../ui/banner.tsx";
-import { Button } from "../ui/button.tsx";
+import { useWrite } from "../../asking/use-write.ts";
+import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
+import { api } from "../../lib/bridge.ts";
+import { Banner } from "../../ui/banner.tsx";
+import { Button } from "../../ui/button.tsx";
 
 interface OfflineBannerProps {
   /** The last attempt to reach the HQ has failed. */

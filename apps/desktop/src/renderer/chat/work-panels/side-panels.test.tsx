@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { useThreadStore } from "../chat-state/thread-store.ts";
-import { ignoreStrayPresses } from "../hands/stray-presses.ts";
-import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { dates, openChat, plans, show } from "../testing/open-chat.tsx";
-import { after } from "../testing/open-window.tsx";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { useThreadStore } from "../../chat-state/thread-store.ts";
+import { ignoreStrayPresses } from "../../hands/stray-presses.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
 
 ignoreStrayPresses(window);
 beforeEach(() => void vi.useFakeTimers());

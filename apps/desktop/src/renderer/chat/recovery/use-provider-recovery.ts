@@ -1,19 +1,19 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import type { ConversationRef } from "../../shared/conversations.ts";
-import { ConversationChatSupersededError, ipcErrorMessage } from "../asking/ipc-error.ts";
-import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
-import { tellIfLeft } from "../chat-state/tell-if-left.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { withoutKey } from "../lib/without.ts";
-import { useKeyChecks } from "../providers/key-checks.ts";
-import type { ProviderRepairDialogProps } from "../providers/provider-repair-dialog.tsx";
-import { refreshModels } from "../providers/use-available-models.ts";
-import type { RecoveryControls } from "../transcript/controls.ts";
-import type { OpenProviders } from "../transcript/recovery/recovery.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { ConversationChatSupersededError, ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { isUnsafeRetryRefusal } from "../../chat-state/chat-errors.ts";
+import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { withoutKey } from "../../lib/without.ts";
+import { useKeyChecks } from "../../providers/key-checks.ts";
+import type { ProviderRepairDialogProps } from "../../providers/provider-repair-dialog.tsx";
+import { refreshModels } from "../../providers/use-available-models.ts";
+import type { RecoveryControls } from "../../transcript/controls.ts";
+import type { OpenProviders } from "../../transcript/recovery/recovery.ts";
+import type { SelectedChat } from "../selected-chat.ts";
 import { latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
-import type { SelectedChat } from "./selected-chat.ts";
 
 interface ProviderRecovery {
   /** They stay the same while a reply streams. */

@@ -1,8 +1,8 @@
-import type { ConversationRef } from "../../shared/conversations.ts";
-import { useWrite } from "../asking/use-write.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { Button } from "../ui/button.tsx";
-import { FailureLine } from "../ui/failure-line.tsx";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { useWrite } from "../../asking/use-write.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 
 interface ArchivedChatBarProps {
   conversation: ConversationRef;

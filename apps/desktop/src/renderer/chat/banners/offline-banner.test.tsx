@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { OfflineBanner } from "./offline-banner.tsx";
 
 test("why the HQ could not be started is forgotten once it runs", async () => {

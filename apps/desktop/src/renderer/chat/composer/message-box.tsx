@@ -1,13 +1,13 @@
-import { comingChatKey } from "../chat-state/coming-chat.ts";
-import type { ConversationKey } from "../chat-state/conversation-keys.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
-import { useHqCapability } from "../hq-state/use-hq-capability.ts";
+import { comingChatKey } from "../../chat-state/coming-chat.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { UnsentMessages } from "../outbox/unsent-messages.tsx";
+import type { SelectedChat } from "../selected-chat.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
-import { ChatComposer } from "./composer/composer.tsx";
-import { draftFor, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
-import { UnsentMessages } from "./outbox/unsent-messages.tsx";
-import type { SelectedChat } from "./selected-chat.ts";
+import { ChatComposer } from "./composer.tsx";
+import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
 
 const WRITE = "Type a message…";
 

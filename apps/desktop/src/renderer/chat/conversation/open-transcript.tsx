@@ -1,21 +1,21 @@
 import { useCallback, useEffect, useRef } from "react";
-import { hasPendingRunStop } from "../chat-state/delivery.ts";
-import type { ConversationProjection } from "../chat-state/projection/model.ts";
-import { withoutOptimisticMessage } from "../chat-state/projection/optimistic.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
-import { useHqCapability } from "../hq-state/use-hq-capability.ts";
-import { HeldActionsContext, useHeldActions } from "../integrations/held-actions.ts";
-import { ChatHistory } from "../transcript/chat-history.tsx";
-import type { RecoveryControls } from "../transcript/controls.ts";
-import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
-import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { hasPendingRunStop } from "../../chat-state/delivery.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { withoutOptimisticMessage } from "../../chat-state/projection/optimistic.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { CANCEL_STEP_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { HeldActionsContext, useHeldActions } from "../../integrations/held-actions.ts";
+import { ChatHistory } from "../../transcript/chat-history.tsx";
+import type { RecoveryControls } from "../../transcript/controls.ts";
+import { ConversationTimeline } from "../../transcript/conversation-timeline.tsx";
+import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
+import { useHeldMessages } from "../outbox/held-messages.ts";
+import { MessagesOnTheirWay } from "../outbox/messages-on-their-way.tsx";
+import { isBack, outgoing, useOutgoing } from "../outbox/outbox.ts";
+import { FROM_END_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
+import type { SelectedChat } from "../selected-chat.ts";
 import { NewChat } from "./new-chat.tsx";
-import { useHeldMessages } from "./outbox/held-messages.ts";
-import { MessagesOnTheirWay } from "./outbox/messages-on-their-way.tsx";
-import { isBack, outgoing, useOutgoing } from "./outbox/outbox.ts";
-import type { SelectedChat } from "./selected-chat.ts";
-import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
 
 interface OpenTranscriptProps {

@@ -1,21 +1,21 @@
 import { useCallback, useMemo } from "react";
-import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
-import { ConversationChatSupersededError } from "../asking/ipc-error.ts";
-import { isRefusal } from "../chat-state/chat-errors.ts";
-import type { ConversationKey } from "../chat-state/conversation-keys.ts";
-import { messagesInOrder } from "../chat-state/projection/messages.ts";
-import type { ConversationProjection } from "../chat-state/projection/model.ts";
-import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
-import { tellIfLeft } from "../chat-state/tell-if-left.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { when } from "../chat-state/when.ts";
+import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import { ConversationChatSupersededError } from "../../asking/ipc-error.ts";
+import { isRefusal } from "../../chat-state/chat-errors.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { messagesInOrder } from "../../chat-state/projection/messages.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
+import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { when } from "../../chat-state/when.ts";
 import {
   type QuestionCardControls,
   questionCardSendErrorMessage,
   questionCardStates,
-} from "../transcript/questions/question-card-states.ts";
-import { draftFor } from "./composer/conversation-drafts.ts";
-import type { SelectedChat } from "./selected-chat.ts";
+} from "../../transcript/questions/question-card-states.ts";
+import { draftFor } from "../composer/conversation-drafts.ts";
+import type { SelectedChat } from "../selected-chat.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
 export function useQuestionCards(

@@ -1,9 +1,9 @@
 import { useState } from "react";
-import type { HeldAction } from "../../shared/connected-accounts.ts";
-import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
-import { newestSegment } from "../chat-state/projection/segments.ts";
-import { ASK_USER_QUESTION_TOOL } from "../chat-state/question-card.ts";
-import { useHeldActions } from "../integrations/held-actions.ts";
+import type { HeldAction } from "../../../shared/connected-accounts.ts";
+import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
+import { newestSegment } from "../../chat-state/projection/segments.ts";
+import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
+import { useHeldActions } from "../../integrations/held-actions.ts";
 
 interface SpokenNewsProps {
   projection: ConversationProjection;

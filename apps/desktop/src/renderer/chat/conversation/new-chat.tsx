@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
-import type { ConversationKey } from "../chat-state/conversation-keys.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { late } from "../lib/late.tsx";
-import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
-import { Spinner } from "../ui/spinner.tsx";
-import { MessagesOnTheirWay } from "./late-parts.ts";
-import { type SelectedChat, useAgentName } from "./selected-chat.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { late } from "../../lib/late.tsx";
+import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
+import { Spinner } from "../../ui/spinner.tsx";
+import { MessagesOnTheirWay } from "../late-parts.ts";
+import { type SelectedChat, useAgentName } from "../selected-chat.ts";
 
 /** The HQ is still making it, or has refused to; its strip has its room already. */
 export function ComingChat({ chatKey }: { chatKey: ConversationKey }) {
@@ -48,7 +48,7 @@ export function UnopenedChat({ chatKey, children }: UnopenedChatProps) {
 }
 
 /** The pictures come once the chat can be used. */
-const AgentAtDesk = late(async () => (await import("../pets/agent-at-desk.tsx")).AgentAtDesk);
+const AgentAtDesk = late(async () => (await import("../../pets/agent-at-desk.tsx")).AgentAtDesk);
 
 /** A chat in which nobody has written yet. */
 export function NewChat({ chat }: { chat: SelectedChat }) {

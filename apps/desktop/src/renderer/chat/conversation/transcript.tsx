@@ -1,10 +1,10 @@
 import { Fragment } from "react";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import type { RecoveryControls } from "../transcript/controls.ts";
-import { Spinner } from "../ui/spinner.tsx";
-import { OpenTranscript } from "./late-parts.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import type { RecoveryControls } from "../../transcript/controls.ts";
+import { Spinner } from "../../ui/spinner.tsx";
+import { OpenTranscript } from "../late-parts.ts";
+import { type SelectedChat, useAgentName } from "../selected-chat.ts";
 import { UnopenedChat } from "./new-chat.tsx";
-import { type SelectedChat, useAgentName } from "./selected-chat.ts";
 import { SpokenNews } from "./spoken-news.tsx";
 
 interface TranscriptProps {

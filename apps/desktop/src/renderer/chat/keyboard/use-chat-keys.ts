@@ -1,21 +1,21 @@
 import { useEffect, useEffectEvent } from "react";
-import { letter, type ShortcutChord, type ShortcutCommand } from "../../shared/shortcuts.ts";
+import { letter, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,
   conversationRefFromKey,
   keyOrNull,
-} from "../chat-state/conversation-keys.ts";
-import { showChat } from "../chat-state/show-chat.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { isChord } from "../hands/is-chord.ts";
-import { isComposing } from "../hands/is-composing.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
-import { useHqCapability } from "../hq-state/use-hq-capability.ts";
-import { useShortcutStore } from "../lib/shortcut-store.ts";
+} from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { isChord } from "../../hands/is-chord.ts";
+import { isComposing } from "../../hands/is-composing.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { useShortcutStore } from "../../lib/shortcut-store.ts";
+import { tabBeside, tabForDigit } from "../tabs/tab-steps.ts";
 import { archiveSelected } from "./archive-selected.ts";
 import { messageBox } from "./keyboard-home.ts";
-import { selectedChat } from "./selected-chat.ts";
-import { tabBeside, tabForDigit } from "./tabs/tab-steps.ts";
 
 const CLOSE_TAB = letter("w");
 const ARCHIVE: ShortcutChord = { ...letter("a"), shift: true };
@@ -41,8 +41,8 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
       case "focus-composer":
         return messageBox.current?.focus();
       case "stop-reply": {
-        const chat = selectedChat(useChatStore.getState());
-        if (chat?.activeTurnId) cancelMessage(chat.ref);
+        const shown = shownChatKey(useChatStore.getState());
+        if (shown) cancelMessage(conversationRefFromKey(shown));
         return;
       }
       case "next-tab":
@@ -77,7 +77,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
 function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
   const { key, metaKey, ctrlKey, altKey, repeat } = event;
   if (!metaKey && !ctrlKey) return undefined;
-  const { openTabKeys: tabs, selectedConversationRef, closeTab } = useChatStore.getState();
+  const { openTabKeys: tabs, selectedConversationRef } = useChatStore.getState();
   const selected = keyOrNull(selectedConversationRef);
   if (altKey) {
     const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
@@ -85,7 +85,15 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
   }
   // Held down, the keys would archive one chat after the other.
   if (canArchive && isChord(event, ARCHIVE)) return () => void (repeat || archiveSelected());
-  return isChord(event, CLOSE_TAB) ? () => selected && closeTab(selected) : undefined;
+  return isChord(event, CLOSE_TAB) ? closeShown : undefined;
+}
+
+/** A chat that the HQ is still making has no tab yet: the last one is on show again. */
+function closeShown(): void {
+  const { closeTab, reserveMainChatSelection } = useChatStore.getState();
+  const shown = shownChatKey(useChatStore.getState());
+  if (shown) closeTab(shown);
+  else reserveMainChatSelection();
 }
 
 /** Also the one on show: a new chat that is still being made would take its place. */

@@ -1,5 +1,5 @@
-import type { MobileImage, QuestionCardAnswers } from "../../shared/chat-frames.ts";
-import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
+import type { MobileImage, QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import type { ConversationProjection, TimelineEntry } from "../../chat-state/projection/model.ts";
 
 export interface RetryableMessage {
   readonly runId: string;

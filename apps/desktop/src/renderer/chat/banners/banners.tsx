@@ -1,12 +1,12 @@
-import { EVERY_CONVERSATION } from "../../shared/conversations.ts";
-import { isOffline } from "../chat-state/chat-store/offline.ts";
-import { concerns } from "../chat-state/chat-store/reopening.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { focusIfLost } from "../hands/use-focus-after.ts";
-import { Banner } from "../ui/banner.tsx";
-import { Button } from "../ui/button.tsx";
+import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { isOffline } from "../../chat-state/chat-store/offline.ts";
+import { concerns } from "../../chat-state/chat-store/reopening.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
+import { Banner } from "../../ui/banner.tsx";
+import { Button } from "../../ui/button.tsx";
+import type { SelectedChat } from "../selected-chat.ts";
 import { OfflineBanner } from "./offline-banner.tsx";
-import type { SelectedChat } from "./selected-chat.ts";
 
 interface BannersProps {
   chat: SelectedChat | null;

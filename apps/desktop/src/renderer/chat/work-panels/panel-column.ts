@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
-import { cx } from "../ui/cx.ts";
+import { cx } from "../../ui/cx.ts";
 
 const PANEL_OVERLAY_QUERY = "(width < 1023px)";
 

@@ -1,11 +1,11 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
-import type { AgentRecord } from "../../shared/agents.ts";
-import type { ConnectorRecord } from "../../shared/integrations.ts";
-import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { useConnectors, useConnectorsStore } from "../hq-state/connectors-store.ts";
-import { Button } from "../ui/button.tsx";
-import { Notice } from "../ui/notice.tsx";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConnectorRecord } from "../../../shared/integrations.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { Notice } from "../../ui/notice.tsx";
 
 /** Tells when one of the agent's outside tools can't work without the user. */
 export function ConnectorBanner({ agentId }: { agentId: string }) {

@@ -1,19 +1,19 @@
 import { Globe, Users } from "lucide-react";
 import { createRef, useEffect } from "react";
 import { create } from "zustand";
-import { onHqReturn } from "../asking/hq-return.ts";
-import type { ConversationKey } from "../chat-state/conversation-keys.ts";
-import { useThreadStore } from "../chat-state/thread-store.ts";
-import { usedBrowserTool } from "../chat-state/tool-step.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { subagentsEnabledFor, useAgentsStore } from "../hq-state/agents-store.ts";
-import { onHqChange } from "../hq-state/hq-events.ts";
-import { IconButton } from "../ui/icon-button.tsx";
-import { BrowserViewPanel } from "./browser-view/browser-view-panel.tsx";
-import { ThreadPanel } from "./late-parts.ts";
+import { onHqReturn } from "../../asking/hq-return.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { useThreadStore } from "../../chat-state/thread-store.ts";
+import { usedBrowserTool } from "../../chat-state/tool-step.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { subagentsEnabledFor, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { onHqChange } from "../../hq-state/hq-events.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { BrowserViewPanel } from "../browser-view/browser-view-panel.tsx";
+import { ThreadPanel } from "../late-parts.ts";
+import type { SelectedChat } from "../selected-chat.ts";
 import { panelColumnClass, panelsOverlay, useMakeWay, useNarrowPanels } from "./panel-column.ts";
-import type { SelectedChat } from "./selected-chat.ts";
-import { SwarmPanel } from "./work-panels/swarm-panel.tsx";
+import { SwarmPanel } from "./swarm-panel.tsx";
 
 interface OpenPanels {
   /** The chat whose agent's browser is on show. */
