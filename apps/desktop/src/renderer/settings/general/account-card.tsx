@@ -4,6 +4,7 @@ import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.t
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -21,7 +22,9 @@ export function AccountCard() {
 
   // A sign-in that was left before its end has no organisation yet, and the way to it ends it. While
   // a sign-out runs, the SDK knows of nobody for a moment.
-  const showsUser = (auth.isSignedIn && auth.orgId) || signingOut.busy;
+  const showsUser = Boolean((auth.isSignedIn && auth.orgId) || signingOut.busy);
+  const signIn = useRef<HTMLAnchorElement>(null);
+  useFocusAfter(showsUser, signIn);
   const lastEmail = useRef(email);
   if (email) lastEmail.current = email;
   return (
@@ -39,7 +42,7 @@ export function AccountCard() {
         {!showsUser && !isAway && (
           <>
             {auth.isLoaded ? <p>Not signed in</p> : <Reading>Checking your account…</Reading>}
-            <Link to="/account" className={buttonClass("primary")}>
+            <Link ref={signIn} to="/account" className={buttonClass("primary")}>
               Sign in
             </Link>
           </>
