@@ -96,7 +96,8 @@ function listen(): void {
     return movedAt;
   };
   const moves = new PerformanceObserver((list) => noteMoves(list.getEntries()));
-  moves.observe({ type: "layout-shift" });
+  // Also those of before this ran.
+  moves.observe({ type: "layout-shift", buffered: true });
   /** The last press, or when something else came to lie under the resting pointer. */
   let hand = { clientX: 0, clientY: 0, timeStamp: 0 };
   const follow = ({ type, clientX, clientY, timeStamp }: PointerEvent) => {
