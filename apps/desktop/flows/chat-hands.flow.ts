@@ -198,6 +198,8 @@ async function touch(control: Locator, acrossIt = 0.5): Promise<void> {
   const page = control.page();
   const input = await page.context().newCDPSession(page);
   await input.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+  // A screen that takes touches does so before the first one.
+  await page.waitForTimeout(200);
   const finger = { x: box.x + box.width * acrossIt, y: box.y + box.height / 2 };
   await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [finger] });
   await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });

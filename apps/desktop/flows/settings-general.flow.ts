@@ -64,7 +64,7 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
 
   await page.getByRole("button", { name: "Sign out" }).press("Enter");
   await others.getByText("Sign in to manage your account HQs.").waitFor();
-  await page.locator("section:focus").getByRole("link", { name: "Sign in" }).waitFor();
+  await focusReaches(page.getByRole("link", { name: "Sign in" }));
   expect(await others.getByRole("alert").count()).toBe(0);
   expect(await api.controlPlaneStatus()).toMatchObject({ signedIn: false, email: null });
   // The sign-out has sent what was still queued.
