@@ -1,7 +1,7 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
-import { askHqOnce } from "../management/hq-fetch.ts";
+import { askHqOnce, chunksOf } from "../management/hq-fetch.ts";
 import { type HqEvent, joinEqual } from "./join-equal.ts";
 
 const RETRY_MS = 5000;
@@ -9,6 +9,9 @@ const RETRY_MS = 5000;
 const LONGEST_LINE = 1_000_000;
 /** The pages don't wait longer for an HQ that is slow to open its events. */
 const PATIENCE_MS = 1000;
+/** For an HQ that has shown that it writes a comment line when nothing happens. Not all do so. */
+const SILENCE_LIMIT_MS = 90_000;
+const NO_LIMIT_MS = 2 ** 31 - 1;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
@@ -62,9 +65,14 @@ export function createGatewayEventStreamManager(deps: {
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
     onOpened();
+    let comments = 0;
+    // The first one may only greet.
+    const limit = () => (comments > 1 ? SILENCE_LIMIT_MS : NO_LIMIT_MS);
+    const onComment = () => {
+      comments += 1;
+    };
     const tell = joinEqual(({ type, data }) => deps.onEvent(type, data), signal);
-    // However long nothing happens: the system itself notices a connection that has died.
-    for await (const event of hqEvents(answer.body)) {
+    for await (const event of hqEvents(chunksOf(answer, limit), onComment)) {
       signal.throwIfAborted();
       toldFailure = undefined;
       tell(event);
@@ -83,9 +91,13 @@ export function createGatewayEventStreamManager(deps: {
 }
 
 /** An event is one "event:" line and the first "data:" line after it. */
-async function* hqEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<HqEvent> {
+async function* hqEvents(
+  body: AsyncIterable<Uint8Array>,
+  onComment: () => void,
+): AsyncGenerator<HqEvent> {
   let type: string | undefined;
   for await (const line of lines(body)) {
+    if (line.startsWith(":")) onComment();
     if (line.startsWith("event:")) {
       type = line.slice("event:".length).trim();
     } else if (line.startsWith("data:") && type) {

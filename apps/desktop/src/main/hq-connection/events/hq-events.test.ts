@@ -172,3 +172,18 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
   expect(pendingWaits()).toEqual([]);
   warn.mockRestore();
 });
+
+it("gives up a stream that has given signs of life and falls silent", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  events.restart();
+  const response = await connection();
+  response.write(": welcome\n\n: still here\n\nevent: agent:registered\ndata: {}\n\n");
+  await seenNext(opened, ["gateway:event", "agent:registered", "{}"]);
+  const closed = once(response, "close");
+  await elapse(90_000);
+  await closed;
+  await elapse(5000);
+  await connection();
+  await vi.waitFor(() => expect(seen).toContainEqual(resynced), patience);
+  warn.mockRestore();
+});

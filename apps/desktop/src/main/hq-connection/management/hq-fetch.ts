@@ -146,23 +146,33 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
-/** Its connection may die in the middle of an answer, so that fails after a silence. */
-export async function answerText({ body }: Response): Promise<string> {
+export async function answerText(answer: Response): Promise<string> {
+  const chunks = await Array.fromAsync(chunksOf(answer, () => SILENCE_LIMIT_MS)).catch(outOfReach);
+  return new TextDecoder().decode(Buffer.concat(chunks));
+}
+
+/** An answer piece by piece. Its connection may die in the middle, so it fails after such a silence. */
+export async function* chunksOf(
+  { body }: Response,
+  silenceMs: () => number,
+): AsyncGenerator<Uint8Array> {
   const reader = body?.getReader();
-  const chunks: Uint8Array[] = [];
   let isSilent = false;
   const giveUp = () => {
     isSilent = true;
     reader?.cancel().catch(() => {});
   };
-  while (reader) {
-    const stopWaiting = quietTimeout(giveUp, SILENCE_LIMIT_MS);
-    const { value } = await reader.read().catch(outOfReach).finally(stopWaiting);
-    if (isSilent) outOfReach(new Error("The HQ has gone silent."));
-    if (!value) break;
-    chunks.push(value);
+  try {
+    while (reader) {
+      const stopWaiting = quietTimeout(giveUp, silenceMs());
+      const { value } = await reader.read().finally(stopWaiting);
+      if (isSilent) throw new Error("The HQ has gone silent.");
+      if (!value) return;
+      yield value;
+    }
+  } finally {
+    reader?.cancel().catch(() => {});
   }
-  return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 /** Ends an answer of which only the status counts. Fails when a web page came instead. */
