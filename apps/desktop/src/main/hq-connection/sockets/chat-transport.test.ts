@@ -468,7 +468,7 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
   first.fallSilent();
   void transport.send(chat, { turnId: uuid(7), text: "Still there?" }).catch(() => {});
   for (let pings = 0; pings < 3; pings += 1) runChores();
-  await elapse(1000);
+  await elapse(5000, 1000);
   const second = await hq.socket();
   expect(await second.subscribe()).toMatchObject({ sinceSeq: 3 });
   expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });

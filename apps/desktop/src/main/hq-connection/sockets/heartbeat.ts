@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import { quietInterval } from "../../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../../lib/timers.ts";
 import { addWire, listenToHqs } from "../wires/wires.ts";
 
 const PING_INTERVAL_MS = 5000;
@@ -35,7 +35,9 @@ export function endWhenSilent(socket: WebSocket): void {
       // An HQ that spoke elsewhere would have answered here too. A slow one gets as long again.
       if (silentPings > pingsToWait() + (sinceHeard.haveSpoken() ? 0 : 1)) {
         socket.terminate();
-        sinceHeard.endIfSilent();
+        // The others may have spoken until the moment in which the network went.
+        const others = listenToHqs();
+        quietTimeout(() => others.endIfSilent(), PING_INTERVAL_MS);
       } else {
         socket.ping(String(wire.bytesWritten));
       }

@@ -78,6 +78,7 @@ it("ends all that waits on a line once the HQ answers elsewhere and no chat's pi
   (await answerTo("/agents/bo/disable")).end("{}");
   await next;
   runChores();
+  await elapse(10_000, 5000);
   await lost;
   expect(await events.all()).toBe("ended");
 });
