@@ -23,7 +23,8 @@ export function emptyGaps(file: number, pageBytes: number, pages: Iterable<numbe
     if (listStart === undefined) continue;
     const start = header + listStart + 2 * page.readUInt16BE(header + 3);
     const end = page.readUInt16BE(header + 5) || pageBytes;
-    if (page.compare(empty, 0, end - start, start, end) === 0) continue;
+    // A damaged page has none that makes sense, and is the database's to tell of.
+    if (end <= start || page.compare(empty, 0, end - start, start, end) === 0) continue;
     writeSync(file, empty, 0, end - start, at + start);
   }
 }
