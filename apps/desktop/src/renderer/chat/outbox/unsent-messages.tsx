@@ -37,37 +37,45 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
       aria-label="Not sent yet"
       className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
     >
-      {held.map((message, index) => (
-        <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
-          <MessageText message={message} />
-          <div className="flex flex-wrap items-center gap-1">
-            <p
-              role={isBack(message) ? "alert" : "status"}
-              className={`wrap-anywhere min-w-0 grow basis-48 text-small ${isBack(message) ? "text-bad" : "text-ink-muted"}`}
-            >
-              {isFirst(message, index, held) && message.reason}
-            </p>
-            {draft && isBack(message) && isFirst(message, index, held) && (
-              <Button size="small" onClick={() => sendAgain(withSameReason(held, index))}>
-                Send again
-              </Button>
-            )}
-            {draft && (
-              <Button look="quiet" size="small" onClick={() => edit(key, message, draft)}>
-                Edit
-              </Button>
-            )}
-            <IconButton
-              label="Discard message"
-              size="small"
-              onClick={() => takeBack(key, message.id)}
-            >
-              <X />
-            </IconButton>
-          </div>
-          {message.question && <DeliveryChoice message={message} />}
-        </li>
-      ))}
+      {held.map((message, index) => {
+        const isTold = isFirst(message, index, held);
+        const isRefused = isBack(message);
+        const text = <MessageText message={message} />;
+        const reason = (
+          <p
+            role={isRefused ? "alert" : "status"}
+            className={`text-small ${isRefused ? "text-bad" : "text-ink-muted"}`}
+          >
+            {message.reason}
+          </p>
+        );
+        return (
+          <li key={message.id} className="flex flex-col gap-1.5 py-2 pr-2 pl-3.5">
+            {isTold && text}
+            <div className="flex flex-wrap items-center gap-1">
+              <div className="wrap-anywhere min-w-0 grow basis-48">{isTold ? reason : text}</div>
+              {draft && isRefused && isTold && (
+                <Button size="small" onClick={() => sendAgain(withSameReason(held, index))}>
+                  Send again
+                </Button>
+              )}
+              {draft && (
+                <Button look="quiet" size="small" onClick={() => edit(key, message, draft)}>
+                  Edit
+                </Button>
+              )}
+              <IconButton
+                label="Discard message"
+                size="small"
+                onClick={() => takeBack(key, message.id)}
+              >
+                <X />
+              </IconButton>
+            </div>
+            {message.question && <DeliveryChoice message={message} />}
+          </li>
+        );
+      })}
     </ul>
   );
 }
