@@ -41,8 +41,10 @@ export function OfficePage() {
       <div role="status" className={banner ? undefined : "sr-only"}>
         {banner && <Notice tone="warn">{banner}</Notice>}
       </div>
-      {error !== null && <FailureNotice>Could not load the chat list. {error}</FailureNotice>}
-      {needsError !== null && isReachable && (
+      {isListed && error !== null && (
+        <FailureNotice>Could not load the chat list. {error}</FailureNotice>
+      )}
+      {isListed && needsError !== null && isReachable && (
         <FailureNotice>Could not load who needs you. {needsError}</FailureNotice>
       )}
       <Office />

@@ -377,8 +377,7 @@ test("what could not be read is said, until it has been read", async () => {
     chatListConversations: () => unlessBusy(listOf([])),
   });
   const main = screen.getByRole("main");
-  expect(main.textContent).toContain("Could not load the chat list. Busy.Agents did not load.");
-  expect(main.textContent).not.toContain("0 agents");
+  expect(main.textContent).toBe("OfficeAgents did not load.Try again");
 
   isBusy = false;
   fireEvent.click(main.querySelector("button") as Element);

@@ -50,7 +50,7 @@ export const FALLBACK_VIEWPORT: Size = { w: 928, h: 588 };
 /** In art pixels. */
 const DESK_GAP = 12;
 /** What a name plate and a bubble need, however small the art is; and with less the plates would touch. */
-const DESK_ROOM = { least: 80, most: 136 };
+const DESK_ROOM = { least: 112, most: 136 };
 const PANTRY_STAND = 4;
 const WALL_EXTRA_MAX = 24;
 
