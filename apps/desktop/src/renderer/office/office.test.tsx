@@ -383,7 +383,7 @@ test("what could not be read is said, until it has been read", async () => {
   fireEvent.click(main.querySelector("button") as Element);
   await act(() => useChatStore.getState().loadConversations());
   await after(200);
-  expect(main.textContent).toBe("Office0 agentsNo agents yet.Manage agents");
+  expect(main.textContent).toBe("OfficeNo agents yet.Manage agents");
 });
 
 test("work that the HQ didn't tell of is asked for again once the HQ is back", async () => {
