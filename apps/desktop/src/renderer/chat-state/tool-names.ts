@@ -17,6 +17,7 @@ const TOOL_LABELS = new Map([
   ["web_search", "Web Search"],
   ["web_fetch", "Web Fetch"],
   ["task", "Task"],
+  ["todowrite", "To-Do List"],
   ["load_skill", "Load Skill"],
   ["create_skill", "Create Skill"],
   ["browser_open", "Open Browser"],

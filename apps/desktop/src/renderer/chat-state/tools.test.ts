@@ -12,7 +12,7 @@ import { currentStep, steerWait, usedBrowserTool } from "./tool-step.ts";
 
 it.each([
   ["execute_command", "Bash", ""],
-  ["TodoWrite", "TodoWrite", ""],
+  ["TodoWrite", "To-Do List", ""],
   ["github__create_issue", "Create Issue", "Github"],
   ["__x", "X", ""],
   ["constructor", "Constructor", ""],

@@ -27,9 +27,9 @@ export function OfficePage() {
     start();
     return stop;
   }, []);
-  // Agents that haven't been read aren't "0 agents".
-  const isListed = useAgentsStore((list) => !["loading", "failed"].includes(agentListStatus(list)));
-  const counts = useOfficeStore(({ model }) => (model && isListed ? countLine(model) : ""));
+  // Without agents the rest of the page says why.
+  const hasAgents = useAgentsStore(({ agents }) => agents.length > 0);
+  const counts = useOfficeStore(({ model }) => (model && hasAgents ? countLine(model) : ""));
   const banner = useOfficeStore(({ model }) => model && BANNER[model.connection]);
   const error = useOfficeStore((office) => office.error);
   const needsError = useNeedsYouStore((needs) => needs.error);
@@ -41,8 +41,10 @@ export function OfficePage() {
       <div role="status" className={banner ? undefined : "sr-only"}>
         {banner && <Notice tone="warn">{banner}</Notice>}
       </div>
-      {error !== null && <FailureNotice>Could not load the chat list. {error}</FailureNotice>}
-      {needsError !== null && isReachable && (
+      {hasAgents && error !== null && (
+        <FailureNotice>Could not load the chat list. {error}</FailureNotice>
+      )}
+      {hasAgents && needsError !== null && isReachable && (
         <FailureNotice>Could not load who needs you. {needsError}</FailureNotice>
       )}
       <Office />

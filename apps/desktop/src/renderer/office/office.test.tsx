@@ -377,14 +377,13 @@ test("what could not be read is said, until it has been read", async () => {
     chatListConversations: () => unlessBusy(listOf([])),
   });
   const main = screen.getByRole("main");
-  expect(main.textContent).toContain("Could not load the chat list. Busy.Agents did not load.");
-  expect(main.textContent).not.toContain("0 agents");
+  expect(main.textContent).toBe("OfficeAgents did not load.Try again");
 
   isBusy = false;
   fireEvent.click(main.querySelector("button") as Element);
   await act(() => useChatStore.getState().loadConversations());
   await after(200);
-  expect(main.textContent).toBe("Office0 agentsNo agents yet.Manage agents");
+  expect(main.textContent).toBe("OfficeNo agents yet.Manage agents");
 });
 
 test("work that the HQ didn't tell of is asked for again once the HQ is back", async () => {

@@ -1,6 +1,7 @@
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { DESK_COVER, OFFICE_ART_BOX } from "./art/art-box.ts";
 import { resolveFurniture, resolveSheet } from "./art/resolve.ts";
-import { kindOf } from "./kind-of.ts";
+import { faceOf } from "./face-of.ts";
 import { Sprite } from "./sprite.tsx";
 
 const PX = 2;
@@ -8,7 +9,9 @@ const { desk, figure } = OFFICE_ART_BOX;
 
 /** An agent as the office shows it, with nothing to do yet. */
 export function AgentAtDesk({ agentId }: { agentId: string }) {
-  const sheet = resolveSheet(kindOf(agentId), "idle");
+  // One that is new may not be listed yet.
+  const face = useAgentsStore(() => faceOf(agentId));
+  const sheet = resolveSheet(face, "idle");
   return (
     <div
       aria-hidden

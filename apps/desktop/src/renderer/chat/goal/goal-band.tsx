@@ -72,7 +72,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
         {/* In a chat 900 pixels wide, with its sides, there is room for all that it says. */}
         <div className="flex min-w-0 flex-1 @[53rem]:flex-col @[53rem]:items-stretch items-baseline gap-x-2">
           <p className="flex min-w-0 flex-1 gap-2">
-            <span className="max-w-full shrink-0 truncate font-medium">{label}</span>
+            <span className="max-w-full shrink-0 font-medium">{label}</span>
             <span title={objective} className="truncate text-ink-muted">
               {objective}
             </span>

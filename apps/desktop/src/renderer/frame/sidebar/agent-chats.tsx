@@ -62,7 +62,7 @@ export function AgentChats({
     });
 
   return (
-    <div className="mb-2 ml-3 border-line border-l pl-2">
+    <div className="mb-2 ml-3 border-line border-l pl-5.25">
       {active.length === 0 && (
         <p className="flex h-8 items-center gap-2 px-2 text-ink-faint text-small">
           {isListed ? noChats : "Chats have not loaded yet."}

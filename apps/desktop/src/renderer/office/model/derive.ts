@@ -1,7 +1,6 @@
 import { compareText } from "../../../shared/compare.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { reuse } from "../../lib/reuse.ts";
-import { kindOf } from "../../pets/kind-of.ts";
 import type { PetMood } from "../../pets/moods.ts";
 import {
   type CharacterBubble,
@@ -85,7 +84,6 @@ function connectionOf(input: OfficeInput): OfficeModel["connection"] {
 const characterFor = ({ id, name }: OfficeAgent, state: CharacterState): CharacterModel => ({
   agentId: id,
   name,
-  kind: kindOf(id),
   mood: STATE_MOOD[state.kind] ?? "idle",
   state,
   bubble: bubbleFor(state),

@@ -222,16 +222,3 @@ test("what hasn't changed stays the same object", () => {
   const { characters } = shareCharacters(before, office({ agents, ...running }));
   expect(characters.map((one, at) => one === before.characters[at])).toEqual([false, true]);
 });
-
-test("an agent's look stays, whoever comes and goes", () => {
-  const looks = (...ids: string[]) =>
-    Object.fromEntries(
-      office({ agents: ids.map((id) => agent(id)) }).characters.map((one) => [
-        one.agentId,
-        one.kind,
-      ]),
-    );
-  const { a, ...others } = looks("a", "b", "c", "d");
-  expect(looks("b", "c", "d")).toEqual(others);
-  expect(new Set([a, ...Object.values(others)]).size).toBe(4);
-});

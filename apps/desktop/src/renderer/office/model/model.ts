@@ -64,7 +64,6 @@ export interface OfficeModel {
 export interface CharacterModel {
   readonly agentId: string;
   readonly name: string;
-  readonly kind: string;
   readonly mood: PetMood;
   readonly state: CharacterState;
   readonly bubble: CharacterBubble | null;

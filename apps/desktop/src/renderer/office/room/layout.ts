@@ -49,8 +49,7 @@ export const FALLBACK_VIEWPORT: Size = { w: 928, h: 588 };
 
 /** In art pixels. */
 const DESK_GAP = 12;
-/** What a name plate and a bubble need, however small the art is; and with less the plates would touch. */
-const DESK_ROOM = { least: 80, most: 136 };
+const MOST_DESK = 136;
 const PANTRY_STAND = 4;
 const WALL_EXTRA_MAX = 24;
 
@@ -69,11 +68,27 @@ const PANTRY_SPOT_GAP_TIGHT = 2;
 /** The largest first. */
 const SCALES = [2, 1, 0.5];
 const SOURCE_PX_PER_SCALE = 2;
-const PLATE_H = { roomy: 30, compact: 14 };
-const GAPS = { roomy: { aisle: 40, abovePantry: 12 }, compact: { aisle: 16, abovePantry: 8 } };
 
-const ROOMY = { dense: false, plate: PLATE_H.roomy, ...GAPS.roomy, spots: 6, bubbles: 12 };
-const COMPACT = { dense: true, plate: PLATE_H.compact, ...GAPS.compact, spots: 3, bubbles: 6 };
+const ROOMY = {
+  dense: false,
+  plate: 30,
+  /** What a plate needs, however small the art is. */
+  leastDesk: 80,
+  aisle: 40,
+  abovePantry: 12,
+  spots: 6,
+  bubbles: 12,
+};
+const COMPACT = {
+  dense: true,
+  plate: 14,
+  /** The state stands beside the name. */
+  leastDesk: 112,
+  aisle: 16,
+  abovePantry: 8,
+  spots: 3,
+  bubbles: 6,
+};
 type Variant = typeof ROOMY;
 type LayoutMetrics = ReturnType<typeof measure>;
 
@@ -134,9 +149,9 @@ function fit({ w, h }: Size, n: number, art: ArtBox): LayoutMetrics {
 }
 
 function measure(width: number, n: number, px: number, variant: Variant, art: ArtBox) {
-  const { plate, aisle, abovePantry } = variant;
+  const { plate, leastDesk, aisle, abovePantry } = variant;
   const sprite = 2 * Math.ceil((art.figure * px) / 2);
-  const leastW = Math.max(DESK_ROOM.least, (art.desk.w + DESK_GAP) * px);
+  const leastW = Math.max(leastDesk, (art.desk.w + DESK_GAP) * px);
   const pantryH =
     PANTRY_TOP + (art.pantry + PANTRY_STAND) * px + PLATE_GAP_WALK + plate + PANTRY_PAD;
   const mostCols = Math.max(1, Math.floor(width / leastW));
@@ -144,7 +159,7 @@ function measure(width: number, n: number, px: number, variant: Variant, art: Ar
   // Several rows are equally long, as far as they can be.
   const cols = rows > 1 ? Math.ceil(n / rows) : mostCols;
   const cell = {
-    w: Math.max(leastW, Math.min(DESK_ROOM.most, Math.floor(width / cols))),
+    w: Math.max(leastW, Math.min(MOST_DESK, Math.floor(width / cols))),
     h: (art.figure + art.desk.h - DESK_COVER) * px + PLATE_GAP + plate,
   };
   const height = BUBBLE_ROOM + rows * cell.h + (rows - 1) * aisle + abovePantry + pantryH;

@@ -42,6 +42,9 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
   ],
   // Small art leaves room for the names: two rows of three, and none touch.
   [474, 408, 6, { px: 1, cols: 3, rows: 2, cell: { w: 136 }, dense: false }],
+  // Where the state stands beside the name, a desk takes more room.
+  [474, 408, 20, { px: 1, cols: 4, rows: 5, cell: { w: 118 }, dense: true }],
+  [852, 585, 30, { px: 1, cols: 10, rows: 3, cell: { w: 85 }, dense: false }],
   [1572, 866, 12, { px: 2, cols: 6, rows: 2 }],
   [1400, 900, 30, { cols: 10, aisles: [{ h: 51 }, { h: 51 }, { y: 727, h: 25 }] }],
   [300.9, 200, 2, { px: 1, dense: true, scroll: true, scene: { w: 300, h: 219 } }],

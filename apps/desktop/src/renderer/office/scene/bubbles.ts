@@ -25,8 +25,8 @@ export interface BubblePlace {
 }
 
 /** From the character's feet. */
-export function placeBadge(height: number, { px, dense }: OfficeLayout) {
-  const side = dense ? 14 : 18;
+export function placeBadge(height: number, { px }: OfficeLayout) {
+  const side = 12 + 2 * px;
   return { left: BADGE_INSET * px, top: -height - side / 2, side };
 }
 

@@ -1,6 +1,7 @@
 import { memo, useId, useMemo, useRef, useState } from "react";
 import { resolveSheet } from "../../pets/art/resolve.ts";
 import { type Pose, WALK_ROW } from "../../pets/art/sheets.ts";
+import { faceOf } from "../../pets/face-of.ts";
 import { Sprite } from "../../pets/sprite.tsx";
 import { cx } from "../../ui/cx.ts";
 import type { CharacterModel, StateKind } from "../model/model.ts";
@@ -37,7 +38,7 @@ interface OfficeCharacterProps {
 /** Two layers that walk together: the figure, among the furniture, and its signs, over everything. */
 export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharacterProps) {
   const { character, walk, layout } = props;
-  const { agentId, name, kind, bubble } = character;
+  const { agentId, name, bubble } = character;
   const { sprite, px, scene } = layout;
   const [hovered, setHovered] = useState(false);
   const [focus, setFocus] = useState<"keyboard" | "pointer" | null>(null);
@@ -49,7 +50,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
 
   const atDesk = walk.activity === "at_desk";
   const pose = poseFor(character, walk);
-  const sheet = useMemo(() => resolveSheet(kind, pose), [kind, pose]);
+  const sheet = useMemo(() => resolveSheet(faceOf(agentId), pose), [agentId, pose]);
   const row = pose === "walk" ? Math.min(WALK_ROW[walk.facing], sheet.rows - 1) : 0;
   const animated = !props.reducedMotion && (character.animated || !atDesk);
 

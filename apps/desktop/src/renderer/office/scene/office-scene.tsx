@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useReducedMotion } from "../../lib/reduced-motion.ts";
+import { faceOf } from "../../pets/face-of.ts";
 import { plural } from "../../words/plural.ts";
 import type { CharacterModel } from "../model/model.ts";
 import { useOfficeFlavour } from "../motion/use-office-flavour.ts";
@@ -34,8 +35,9 @@ export function OfficeScene({
   const [focusedAgentId, setFocusedAgentId] = useState<string | null>(null);
   const [highlighted, setHighlighted] = useState<string | null>(null);
 
-  const kinds = [...new Set(characters.map(({ kind }) => kind))].join(" ");
-  useEffect(() => warmSheets(kinds.split(" ")), [kinds]);
+  const agents = characters.map(({ agentId }) => agentId);
+  const faces = agents.map(faceOf).join(" ");
+  useEffect(() => warmSheets(faces.split(" ")), [faces]);
 
   useEffect(() => {
     if (!jump) return;
@@ -47,8 +49,7 @@ export function OfficeScene({
     return () => clearTimeout(timer);
   }, [jump]);
 
-  const order = characters.map(({ agentId }) => agentId);
-  const roving = rovingAgent(order, focusedAgentId);
+  const roving = rovingAgent(agents, focusedAgentId);
   const bubbles = pickBubbles(characters, layout);
 
   return (
@@ -57,7 +58,7 @@ export function OfficeScene({
       aria-label={`Office floor, ${plural(characters.length, "agent")}`}
       className="relative overflow-clip contain-strict [image-rendering:pixelated]"
       style={{ width: layout.scene.w, height: layout.scene.h }}
-      onKeyDown={(event) => moveFocus(event, order, layout.cols)}
+      onKeyDown={(event) => moveFocus(event, agents, layout.cols)}
     >
       <OfficeFloor layout={layout} />
       {characters.map((character) => {

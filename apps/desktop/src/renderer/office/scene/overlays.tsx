@@ -12,6 +12,7 @@ import { type BubblePlace, placeBadge } from "./bubbles.ts";
 
 const SIGN_SIDE = 5;
 const PLATE_REASON_MIN_W = 180;
+const PLATE_GAP = 6;
 /** The side of the square that, turned, is a speech's tail. */
 const SPEECH_TAIL = 8;
 /** The sides of the squares in a thought's tail. */
@@ -40,7 +41,7 @@ export function OfficeBadge({ character, layout, height }: Worn & { height: numb
         color: MOOD_COLLARS[character.mood],
       }}
     >
-      <Icon aria-hidden size={side - (layout.dense ? 4 : 6)} strokeWidth={2.5} />
+      <Icon aria-hidden size={side - 5} strokeWidth={2.5} />
     </span>
   );
 }
@@ -69,17 +70,23 @@ export function NamePlate({
       <label
         htmlFor={buttonId}
         className={cx(
-          "pointer-events-auto flex flex-col rounded-small bg-room-plate text-center text-micro leading-3.5",
+          "pointer-events-auto flex gap-x-1 rounded-small bg-room-plate text-center text-micro leading-3.5",
           px === 1 ? "px-1" : "px-1.5",
-          !dense && "py-px",
+          !dense && "flex-col py-px",
         )}
         // Neighbours with long names keep a gap between them.
-        style={{ maxWidth: pitch - 2 }}
+        style={{ maxWidth: pitch - PLATE_GAP }}
       >
-        <span className={cx("truncate font-medium", character.dimmed && "text-ink-muted")}>
+        <span
+          className={cx(
+            "shrink-0 max-w-full truncate font-medium",
+            character.dimmed && "text-ink-muted",
+          )}
+        >
           {character.name}
         </span>{" "}
-        {!dense && (
+        {/* In the pantry a single line has room for the name alone. */}
+        {(atDesk || !dense) && (
           <span
             className="truncate text-ink-muted"
             style={character.animated ? { color: MOOD_COLLARS[character.mood] } : undefined}

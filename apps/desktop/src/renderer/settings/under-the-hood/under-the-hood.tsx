@@ -119,7 +119,9 @@ function LogView({ text, failure, path }: LogViewProps) {
         tabIndex={0}
         className="wrap-anywhere min-h-0 flex-1 overflow-y-auto whitespace-pre-wrap rounded-card border border-line bg-panel p-4 font-mono text-ink-muted text-small"
       >
-        {text === "" ? "No logs yet. Logs will appear here after HQ or Desktop activity." : text}
+        {text === ""
+          ? "No logs yet. Logs will appear here after HQ or Desktop activity."
+          : text?.trimStart()}
       </pre>
       <FailureLine>{failure}</FailureLine>
       {path && <p className="wrap-anywhere font-mono text-ink-faint text-micro">{path}</p>}

@@ -72,7 +72,8 @@ export function ToolLine({
       {!isOpen && outcome && (
         <span
           className={cx(
-            "max-w-1/3 shrink-0 text-small @max-md:hidden",
+            "shrink-0 text-small @max-md:hidden",
+            isShort ? "@max-xl:max-w-1/3" : "max-w-1/3",
             cut,
             !isError && "text-ink-faint",
           )}
