@@ -24,6 +24,7 @@ import type {
 } from "./agents.ts";
 import type { BuildInfo, Leaving, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
 import { chatRequest, event, oneWay, request } from "./bridge-kinds.ts";
+import type { RelayedClientFrame } from "./chat-commands.ts";
 import type {
   AcceptedFrame,
   BrowserSessionFrame,
@@ -33,7 +34,6 @@ import type {
   MobileSequencedFrame,
   QuestionCardAnswers,
   QueueTransitionFrame,
-  RelayedClientFrame,
   SubagentProgressFrame,
 } from "./chat-frames.ts";
 import type {

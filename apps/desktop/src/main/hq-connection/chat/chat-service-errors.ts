@@ -1,8 +1,5 @@
+import { ChatTransportError, ConversationChatCommandError } from "../../../shared/chat-errors.ts";
 import { isApiErrorCode, type MobileApiError } from "../../../shared/hq-error.ts";
-import {
-  ChatTransportError,
-  ConversationChatCommandError,
-} from "../../../shared/wire/chat-errors.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
 import { failureSentence } from "../management/told-failure.ts";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
+import { closeError, protocolError } from "../../../shared/chat-errors.ts";
 import {
   ControlPlaneError,
   HqAnswerLostError,

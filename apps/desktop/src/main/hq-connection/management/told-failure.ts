@@ -1,9 +1,9 @@
+import { ChatTransportError } from "../../../shared/chat-errors.ts";
 import { type FailureKind, isAbsence, isFailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_UNREACHABLE } from "../../../shared/hq-away.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
-import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { ControlPlaneError, HqRefusedError, KeychainTimeoutError } from "../../lib/failures.ts";
 /** One sentence and the class's name, which tells the kind, are all of an error that reaches a page. */

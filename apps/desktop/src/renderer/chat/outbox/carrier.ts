@@ -1,4 +1,4 @@
-import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
