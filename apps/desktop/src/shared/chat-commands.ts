@@ -2,6 +2,7 @@ import {
   frameOf,
   images,
   MOBILE_CONTRACT_VERSION,
+  type OfType,
   questionAnswers,
   runId,
   time,
@@ -84,15 +85,11 @@ const commands = {
 export const promiseCommand = frameOf(commands);
 export type PromiseCommandFrame = Read<typeof promiseCommand>;
 
-type Command<Type extends PromiseCommandFrame["type"]> = Extract<
-  PromiseCommandFrame,
-  { readonly type: Type }
->;
-export type MessageFrame = Command<"message">;
-export type EnqueueInputFrame = Command<"enqueue_input">;
-export type EditFollowUpFrame = Command<"edit_follow_up">;
-export type RemoveFollowUpFrame = Command<"remove_follow_up">;
-export type ResumeFollowUpsFrame = Command<"resume_follow_ups">;
+export type MessageFrame = OfType<PromiseCommandFrame, "message">;
+export type EnqueueInputFrame = OfType<PromiseCommandFrame, "enqueue_input">;
+export type EditFollowUpFrame = OfType<PromiseCommandFrame, "edit_follow_up">;
+export type RemoveFollowUpFrame = OfType<PromiseCommandFrame, "remove_follow_up">;
+export type ResumeFollowUpsFrame = OfType<PromiseCommandFrame, "resume_follow_ups">;
 export type DeliveryBehavior = EnqueueInputFrame["behavior"];
 
 export interface HelloFrame {

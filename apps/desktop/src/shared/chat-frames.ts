@@ -297,10 +297,8 @@ export const isSequenced = (frame: MobileServerFrame): frame is MobileSequencedF
 export type BrowserViewServerFrame = FrameOf<typeof browserView>;
 export type BrowserViewControl = ServerFrame<"browser_view_state">["control"];
 
-export type ServerFrame<Type extends MobileServerFrame["type"]> = Extract<
-  MobileServerFrame,
-  { readonly type: Type }
->;
+export type OfType<Frame, Type> = Extract<Frame, { readonly type: Type }>;
+export type ServerFrame<Type extends MobileServerFrame["type"]> = OfType<MobileServerFrame, Type>;
 export type ConversationSubscribedFrame = ServerFrame<"conversation_subscribed">;
 export type CommandRejectedFrame = ServerFrame<"command_rejected">;
 export type AcceptedFrame = ServerFrame<"accepted">;
