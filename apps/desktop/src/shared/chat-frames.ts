@@ -1,4 +1,4 @@
-import { isApiErrorCode } from "./hq-error.ts";
+import { errorCode } from "./hq-error.ts";
 import {
   anyRecord,
   byKind,
@@ -76,8 +76,6 @@ export interface MobileAgentEvent {
 const agentEvent = such(anyRecord, ({ type }) =>
   isNonemptyString(type),
 ) as Reader<MobileAgentEvent>;
-
-const errorCode = reads(isApiErrorCode);
 
 export type ProviderFailure = Read<typeof providerFailure>;
 export const providerFailure = exactly({

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ChatIpcError } from "../../shared/conversations.ts";
-import { isMobileApiError, type MobileApiError } from "../../shared/hq-error.ts";
+import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
 import { ConversationRepositoryOfflineError } from "../hq-connection/conversations/conversation-repository.ts";
@@ -22,8 +22,7 @@ function apiErrorOf(error: unknown): MobileApiError | undefined {
   if (error instanceof ConversationRepositoryOfflineError) {
     return { code: "gateway_offline", error: error.message, retryable: true };
   }
-  const record = error instanceof Error && "apiError" in error ? error.apiError : undefined;
-  return isMobileApiError(record, { allowBlankError: true }) ? record : undefined;
+  return (error as { readonly apiError?: MobileApiError } | undefined)?.apiError;
 }
 
 /** By channel, with what the failed call was about, such as an agent's id. */

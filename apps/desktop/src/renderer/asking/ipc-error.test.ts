@@ -29,7 +29,6 @@ it("tells of a lost subscription in the user's words", () => {
 const apiError = { code: "not_found", error: "Gone", retryable: false };
 it.each([
   [{ message: "Gone", apiError }, "Gone", apiError],
-  [{ message: "Odd", apiError: { ...apiError, more: 1 } }, "Odd", undefined],
   [{ message: "x", kind: "superseded", apiError }, superseded.message, undefined],
 ])("%#: makes a chat call's failure an error again", async (error, message, record) => {
   installFakeBridge({

@@ -1,6 +1,5 @@
 import type { ChatIpcFailure } from "../../shared/conversations.ts";
 import { type FailureKind, isAbsence, isFailureKind } from "../../shared/failure-kinds.ts";
-import { isMobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:(\w*)Error: )?/;
@@ -61,9 +60,5 @@ export function isChatIpcFailure(value: unknown): value is ChatIpcFailure {
 export function unwrapChatIpcResult({ error }: ChatIpcFailure): never {
   if (error.kind === "superseded") throw new ConversationChatSupersededError();
   const { apiError, kind } = error;
-  throw Object.assign(
-    new Error(error.message),
-    kind && { kind },
-    isMobileApiError(apiError, { allowBlankError: true }) && { apiError },
-  );
+  throw Object.assign(new Error(error.message), kind && { kind }, apiError && { apiError });
 }
