@@ -7,7 +7,6 @@ import {
   type PendingInput,
   questionAnswers,
 } from "./chat-frames.ts";
-import type { FailureKind } from "./failure-kinds.ts";
 import type { MobileApiError, MobileApiErrorCode } from "./hq-error.ts";
 import {
   anyRecord,
@@ -269,23 +268,6 @@ export interface EnqueueInputRequest
 
 export interface EditFollowUpRequest extends Pick<EditFollowUpFrame, Written | "expectedRevision"> {
   readonly commandId: string;
-}
-
-export interface ChatIpcError {
-  readonly message: string;
-  /** "superseded": the conversation's subscription changed before the command was acknowledged. */
-  readonly kind?: FailureKind | "superseded";
-  readonly apiError?: MobileApiError;
-}
-
-/** Every chat request resolves with this envelope; the bridge turns a failure into a rejection. */
-export type ChatIpcResult<T> =
-  { readonly ok: true; readonly value: T } | { readonly ok: false; readonly error: ChatIpcError };
-
-/** What a failed chat request rejects with on the page: own fields of an error don't cross. */
-export interface ChatIpcFailure {
-  readonly orvantaChatIpcFailure: true;
-  readonly error: ChatIpcError;
 }
 
 export type SubagentEntry = Read<typeof subagent>;
