@@ -196,9 +196,16 @@ export function record<T extends object>(fields: Fields<T>): Reader<RecordOf<T>>
 /** A key that isn't named makes the record odd. */
 /* @__NO_SIDE_EFFECTS__ */
 export function exactly<T extends object>(fields: Fields<T>): Reader<RecordOf<T>> {
+  const read = record(fields);
   const keys = new Set(Object.keys(fields));
-  return such(record(fields), (value) => Object.keys(value).every((key) => keys.has(key)));
+  return (value, place) => {
+    const result = read(value, place);
+    const other = result === ODD ? undefined : Object.keys(result).find((key) => !keys.has(key));
+    return other === undefined ? result : place.under(other, nothing, undefined);
+  };
 }
+
+const nothing: Reader<never> = (_value, place) => place.odd();
 
 /** A record whose other keys depend on `key`. Pages show what they can of a kind that they don't know. */
 /* @__NO_SIDE_EFFECTS__ */
