@@ -49,7 +49,7 @@ async function invokePastTheBridge(page: Page, channel: string): Promise<unknown
   const closure = await member(await member(receiver.result.objectId, "[[Scopes]]"), "0");
   const { result } = await devtools.send("Runtime.callFunctionOn", {
     objectId: await member(closure, "ipcRenderer"),
-    functionDeclaration: "function (channel) { return this.invoke(channel).catch(String); }",
+    functionDeclaration: "function (channel) { return this.invoke(channel); }",
     arguments: [{ value: channel }],
     awaitPromise: true,
     returnByValue: true,
@@ -80,10 +80,10 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
     api: ["companionHide", "onCompanionPet"],
     account: [],
   });
-  expect(await invokePastTheBridge(pet, "settings:get")).toContain(
-    "Not allowed from the Pet window.",
-  );
-  expect(await invokePastTheBridge(page, "settings:get")).toHaveProperty("setupCompletedAt");
+  expect(await invokePastTheBridge(pet, "settings:get")).toMatchObject({
+    failure: { message: "Not allowed from the Pet window." },
+  });
+  expect(await invokePastTheBridge(page, "settings:get")).toHaveProperty("value.setupCompletedAt");
 
   await pet.mouse.move(60, 70);
   await pet.mouse.down();

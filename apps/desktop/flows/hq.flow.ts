@@ -77,9 +77,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
   ]);
   const rename = () =>
     api.chatRenameConversation({ id: chat.id, origin: chat.origin }, chat.revision, "Plans");
-  await expect(rename()).rejects.toMatchObject({
-    error: { apiError: { code: "gateway_offline" } },
-  });
+  await expect(rename()).rejects.toMatchObject({ apiError: { code: "gateway_offline" } });
 
   playTrial(home.data, {});
   await expect.poll(() => api.gatewayGetStatus()).toBe("healthy");

@@ -115,15 +115,13 @@ test.each([
 
 const { plugins, ...ungrouped } = bridge;
 const methods = Object.entries<BridgeMethod>({ ...ungrouped, ...plugins });
-const channelsOf = (...kinds: BridgeMethod["kind"][]) =>
-  methods.flatMap(([, { kind, channel }]) => (kinds.includes(kind) ? [channel] : []));
+const channelsOf = (kind: BridgeMethod["kind"]) =>
+  methods.flatMap(([, method]) => (method.kind === kind ? [method.channel] : []));
 
 test("the main process answers every request of the bridge and hears every message", async () => {
   const { control } = await sharedApp();
   const { answered, heard } = await control.channels();
-  expect(channelsOf("request", "chatRequest").filter((name) => !answered.includes(name))).toEqual(
-    [],
-  );
+  expect(channelsOf("request").filter((name) => !answered.includes(name))).toEqual([]);
   expect(channelsOf("oneWay").filter((name) => !heard.includes(name))).toEqual([]);
 });
 

@@ -30,7 +30,7 @@ export function bridgeOf(page: Page): PageBridge {
 function methods(page: Page, path: readonly string[], own: object = {}): unknown {
   const call = async (...args: unknown[]) => {
     const answer = await page.evaluate(callMethod, { path, args });
-    if ("failure" in answer) throw answer.failure;
+    if ("failure" in answer) throw Object.assign(new Error(), answer.failure);
     return answer.value;
   };
   return new Proxy(call, {

@@ -10,7 +10,7 @@ function bridgeWith(invoke: PageChannels["invoke"] = async () => undefined) {
 }
 
 test("a method passes its arguments on unchanged, also one of a group", async () => {
-  const invoke = vi.fn(async () => "answer");
+  const invoke = vi.fn(async () => ({ value: "answer" }));
   const { api, channels } = bridgeWith(invoke);
   expect(await api.plugins.remove("weather")).toBe("answer");
   expect(invoke).toHaveBeenLastCalledWith("plugins:remove", "weather");
@@ -18,16 +18,10 @@ test("a method passes its arguments on unchanged, also one of a group", async ()
   expect(channels.send).toHaveBeenCalledWith("companion:hide");
 });
 
-test("a chat request settles with what its envelope holds", async () => {
-  const answered = bridgeWith(async () => ({ ok: true, value: { items: [] } }));
-  expect(await answered.api.chatListConversations()).toEqual({ items: [] });
-
-  const error = { message: "x", kind: "superseded" };
-  const refused = bridgeWith(async () => ({ ok: false, error }));
-  await expect(refused.api.chatListConversations()).rejects.toEqual({
-    orvantaChatIpcFailure: true,
-    error,
-  });
+test("a failed request rejects with what the page is told of it", async () => {
+  const failure = { message: "x", kind: "superseded" };
+  const refused = bridgeWith(async () => ({ failure }));
+  await expect(refused.api.chatListConversations()).rejects.toEqual(failure);
 });
 
 test("each subscription ends alone and sees only the message's arguments", () => {

@@ -1,5 +1,5 @@
 import type { ApiOf, BridgeMethod, BridgeTable } from "../shared/bridge-kinds.ts";
-import type { ChatIpcFailure, ChatIpcResult } from "../shared/conversations.ts";
+import type { Outcome } from "../shared/failure-kinds.ts";
 
 /** The part of the shell's page side that the bridge stands on. */
 export interface PageChannels {
@@ -28,10 +28,11 @@ const isMethod = (entry: BridgeMethod | BridgeTable): entry is BridgeMethod =>
 function buildMethod({ kind, channel }: BridgeMethod, channels: PageChannels) {
   switch (kind) {
     case "request":
-      return (...args: unknown[]) => channels.invoke(channel, ...args);
-    case "chatRequest":
-      return async (...args: unknown[]) =>
-        settleChatResult((await channels.invoke(channel, ...args)) as ChatIpcResult<unknown>);
+      return async (...args: unknown[]) => {
+        const outcome = (await channels.invoke(channel, ...args)) as Outcome<unknown>;
+        if ("failure" in outcome) throw outcome.failure;
+        return outcome.value;
+      };
     case "oneWay":
       return (...args: unknown[]) => channels.send(channel, ...args);
     case "event":
@@ -46,10 +47,4 @@ function buildMethod({ kind, channel }: BridgeMethod, channels: PageChannels) {
         };
       };
   }
-}
-
-/** A failed chat request rejects with a plain record, which keeps its typed error on the way. */
-function settleChatResult(result: ChatIpcResult<unknown>): unknown {
-  if (result.ok) return result.value;
-  throw { orvantaChatIpcFailure: true, error: result.error } satisfies ChatIpcFailure;
 }

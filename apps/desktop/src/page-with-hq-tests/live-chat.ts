@@ -7,10 +7,10 @@ import { createHqConnection } from "../main/hq-connection/hq-connection.ts";
 import { memorySettings } from "../main/hq-connection/testing/development-hq.ts";
 import { registerHqChannels } from "../main/ipc/hq-channels.ts";
 import { createPageCalls } from "../main/ipc/testing/page-calls.ts";
-import { createChatApi } from "../renderer/chat-state/chat-api.ts";
 import { listenToChat } from "../renderer/chat-state/chat-listeners.ts";
 import { createChatStore } from "../renderer/chat-state/chat-store/store.ts";
 import { conversationKey, refFor } from "../renderer/chat-state/conversation-keys.ts";
+import { withErrors } from "../renderer/lib/bridge.ts";
 import type { BridgeApi } from "../shared/bridge-api.ts";
 import { bridge } from "../shared/bridge-contract.ts";
 
@@ -34,7 +34,7 @@ export async function startLiveChat() {
     system: { getLocale: () => "de", getLocaleCountryCode: () => "" },
     push: ({ channel }, ...args) => void pushes.emit(channel, {}, ...structuredClone(args)),
   });
-  const { channels, ask } = createPageCalls();
+  const { channels, invoke } = createPageCalls();
   registerHqChannels(channels, connection, {
     onAgentsCounted: () => {},
     onSignInChanged: () => {},
@@ -45,24 +45,25 @@ export async function startLiveChat() {
   const calls: string[] = [];
   const answers: Promise<unknown>[] = [];
   let isClosed = false;
-  const api: BridgeApi = {
+  const bridgeOfPage: BridgeApi = {
     testLabel: null,
     accountKey: "",
     ...buildBridge(bridge, {
       async invoke(channel, ...args) {
         if (isClosed) return new Promise(() => {});
         calls.push(channel);
-        const answer = Promise.resolve(ask(channel, ...structuredClone(args)));
+        const answer = Promise.resolve(invoke(channel, ...structuredClone(args)));
         answers.push(answer);
         return structuredClone(await answer);
       },
-      send: (channel, ...args) => void ask(channel, ...structuredClone(args)),
+      send: (channel, ...args) => void invoke(channel, ...structuredClone(args)),
       on: (channel, listener) => pushes.on(channel, listener),
       removeListener: (channel, listener) => pushes.off(channel, listener),
     }),
   };
+  const api = withErrors(() => bridgeOfPage);
   const store = createChatStore({
-    chat: createChatApi(() => api),
+    chat: api,
     subagentApi: () => api,
     now: Date.now,
     after(delayMs, run) {

@@ -23,7 +23,8 @@ import type {
   SkillsConfig,
 } from "./agents.ts";
 import type { BuildInfo, Leaving, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
-import { chatRequest, event, oneWay, request } from "./bridge-kinds.ts";
+import { event, oneWay, request } from "./bridge-kinds.ts";
+import type { RelayedClientFrame } from "./chat-commands.ts";
 import type {
   AcceptedFrame,
   BrowserSessionFrame,
@@ -33,7 +34,6 @@ import type {
   MobileSequencedFrame,
   QuestionCardAnswers,
   QueueTransitionFrame,
-  RelayedClientFrame,
   SubagentProgressFrame,
 } from "./chat-frames.ts";
 import type {
@@ -217,23 +217,23 @@ export const bridge = {
   >("claude:completeOAuth"),
 
   // Chat
-  chatCreateConversation: chatRequest<[agentId: string, requestId: string], ConversationSummary>(
+  chatCreateConversation: request<[agentId: string, requestId: string], ConversationSummary>(
     "chat:createConversation",
   ),
-  chatListConversations: chatRequest<[cursor?: string, agentId?: string], ConversationListResult>(
+  chatListConversations: request<[cursor?: string, agentId?: string], ConversationListResult>(
     "chat:listConversations",
   ),
-  chatGetConversation: chatRequest<[conversation: ConversationRef], ConversationSummary | null>(
+  chatGetConversation: request<[conversation: ConversationRef], ConversationSummary | null>(
     "chat:getConversation",
   ),
-  chatGetInitialState: chatRequest<[conversation: ConversationRef], ConversationBootstrap>(
+  chatGetInitialState: request<[conversation: ConversationRef], ConversationBootstrap>(
     "chat:getInitialState",
   ),
-  chatGetOlderMessages: chatRequest<
+  chatGetOlderMessages: request<
     [conversation: ConversationRef, before: string, limit?: number],
     MessagePage
   >("chat:getOlderMessages"),
-  chatSend: chatRequest<
+  chatSend: request<
     [
       conversation: ConversationRef,
       turnId: string,
@@ -246,42 +246,42 @@ export const bridge = {
   >("chat:sendMessage"),
   /** A message that the user has taken back: if it hasn't left yet, it never does. */
   chatWithdraw: oneWay<[commandId: string]>("chat:withdraw"),
-  chatRenameConversation: chatRequest<
+  chatRenameConversation: request<
     [conversation: ConversationRef, revision: number, title: string],
     ConversationSummary
   >("chat:renameConversation"),
-  chatSetConversationEffort: chatRequest<
+  chatSetConversationEffort: request<
     [conversation: ConversationRef, revision: number, effort: MobileEffort | null],
     ConversationSummary
   >("chat:setConversationEffort"),
-  chatDeleteConversation: chatRequest<[conversation: ConversationRef, revision: number], void>(
+  chatDeleteConversation: request<[conversation: ConversationRef, revision: number], void>(
     "chat:deleteConversation",
   ),
-  chatArchiveConversation: chatRequest<[conversation: ConversationRef], ArchiveResult>(
+  chatArchiveConversation: request<[conversation: ConversationRef], ArchiveResult>(
     "chat:archiveConversation",
   ),
-  chatRestoreConversation: chatRequest<[conversation: ConversationRef], ArchiveResult>(
+  chatRestoreConversation: request<[conversation: ConversationRef], ArchiveResult>(
     "chat:restoreConversation",
   ),
-  chatSubscribeConversation: chatRequest<[conversation: ConversationRef, sinceSeq: number], void>(
+  chatSubscribeConversation: request<[conversation: ConversationRef, sinceSeq: number], void>(
     "chat:subscribeConversation",
   ),
-  chatUnsubscribeConversation: chatRequest<[conversation: ConversationRef], void>(
+  chatUnsubscribeConversation: request<[conversation: ConversationRef], void>(
     "chat:unsubscribeConversation",
   ),
-  chatEnqueueInput: chatRequest<
+  chatEnqueueInput: request<
     [conversation: ConversationRef, request: EnqueueInputRequest],
     InputTransitionFrame
   >("chat:enqueueInput"),
-  chatEditFollowUp: chatRequest<
+  chatEditFollowUp: request<
     [conversation: ConversationRef, request: EditFollowUpRequest],
     InputTransitionFrame
   >("chat:editFollowUp"),
-  chatRemoveFollowUp: chatRequest<
+  chatRemoveFollowUp: request<
     [conversation: ConversationRef, commandId: string, inputId: string, expectedRevision: number],
     InputTransitionFrame
   >("chat:removeFollowUp"),
-  chatResumeFollowUps: chatRequest<
+  chatResumeFollowUps: request<
     [conversation: ConversationRef, commandId: string, expectedQueueRevision: number],
     QueueTransitionFrame
   >("chat:resumeFollowUps"),

@@ -6,13 +6,6 @@ export interface RequestMethod<Args extends readonly unknown[], Answer> {
   readonly types?: { args: Args; answer: Answer };
 }
 
-/** A request whose answer travels in the chat envelope (`ChatIpcResult`). */
-export interface ChatRequestMethod<Args extends readonly unknown[], Answer> {
-  readonly kind: "chatRequest";
-  readonly channel: string;
-  readonly types?: { args: Args; answer: Answer };
-}
-
 export interface OneWayMethod<Args extends readonly unknown[]> {
   readonly kind: "oneWay";
   readonly channel: string;
@@ -29,10 +22,6 @@ export const request = <Args extends readonly unknown[], Answer>(
   channel: string,
 ): RequestMethod<Args, Answer> => ({ kind: "request", channel });
 
-export const chatRequest = <Args extends readonly unknown[], Answer>(
-  channel: string,
-): ChatRequestMethod<Args, Answer> => ({ kind: "chatRequest", channel });
-
 export const oneWay = <Args extends readonly unknown[]>(channel: string): OneWayMethod<Args> => ({
   kind: "oneWay",
   channel,
@@ -45,7 +34,6 @@ export const event = <Args extends readonly unknown[]>(channel: string): EventMe
 
 export type BridgeMethod =
   | RequestMethod<readonly unknown[], unknown>
-  | ChatRequestMethod<readonly unknown[], unknown>
   | OneWayMethod<readonly unknown[]>
   | EventMethod<readonly unknown[]>;
 
@@ -63,13 +51,11 @@ export type ApiOf<Table> = {
 export type MethodOf<Method> =
   Method extends RequestMethod<infer Args, infer Answer>
     ? (...args: Args) => Promise<Answer>
-    : Method extends ChatRequestMethod<infer Args, infer Answer>
-      ? (...args: Args) => Promise<Answer>
-      : Method extends OneWayMethod<infer Args>
-        ? (...args: Args) => void
-        : Method extends EventMethod<infer Args>
-          ? (callback: (...args: Args) => void) => () => void
-          : never;
+    : Method extends OneWayMethod<infer Args>
+      ? (...args: Args) => void
+      : Method extends EventMethod<infer Args>
+        ? (callback: (...args: Args) => void) => () => void
+        : never;
 
 export type ArgsOf<Method> = Method extends { readonly types?: { args: infer Given } }
   ? Given extends readonly unknown[]

@@ -1,15 +1,121 @@
-import type { MobileApiErrorCode } from "./hq-error.ts";
-import { list, number, oneOf, optional, orElse, type Read, record, text, word } from "./reader.ts";
+import { errorCode } from "./hq-error.ts";
+import {
+  anyRecord,
+  byKind,
+  count,
+  exactly,
+  filledText,
+  flag,
+  ifGiven,
+  list,
+  oneOf,
+  optional,
+  orNull,
+  type Read,
+  type Reader,
+  reads,
+  record,
+  such,
+  text,
+  uuid,
+  wholeList,
+} from "./reader.ts";
+import { isNonemptyString } from "./records.ts";
 
-/** The frames of the chat WebSocket between the application and an HQ. */
+/**
+ * What an HQ writes to the chat's WebSocket, and the records that both sides send. A key that isn't
+ * named here fails a frame as a whole: the HQ then speaks another contract, and guessing could lose
+ * or double text.
+ */
 
 export const MOBILE_CONTRACT_VERSION = 1;
-export const CHAT_CHANNEL_ID = "kelmora";
-export const MAX_MESSAGE_IMAGES = 10;
+
+const RUN_ID_BYTES = 256;
+
+/** Runs that the HQ starts have names of its own choosing, so a run id needn't be a UUID. */
+export const isRunId = (value: unknown): value is string =>
+  typeof value === "string" &&
+  value.length <= RUN_ID_BYTES &&
+  /[^ \t\r\n]/.test(value) &&
+  Buffer.byteLength(value) <= RUN_ID_BYTES;
+export const runId = reads(isRunId);
+
+/** Characters are code points, so that an emoji counts once. */
+/* @__NO_SIDE_EFFECTS__ */
+const textUpTo = (limit: number) =>
+  such(
+    text,
+    (value) => value.length <= limit || (value.length <= 2 * limit && [...value].length <= limit),
+  );
+
+const RFC_3339 = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/i;
+export const time = such(
+  text,
+  (value) => RFC_3339.test(value) && !Number.isNaN(Date.parse(value.toUpperCase())),
+);
 
 export const IMAGE_MEDIA_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"] as const;
-export const INPUT_KINDS = ["steer", "follow_up"] as const;
-export const INPUT_STATES = ["queued", "delivering", "delivered", "failed", "removed"] as const;
+
+export type MobileImage = Read<typeof image>;
+/** Its data is in Base64. */
+const image = exactly({ mediaType: oneOf(IMAGE_MEDIA_TYPES), data: filledText });
+export const images = such(wholeList(image), ({ length }) => length <= 10);
+
+export type QuestionAnswer = Read<typeof questionAnswer>;
+const questionAnswer = record({ question: text, selected: list(text), other: optional(text) });
+
+/** The answers of one question card, with the tool call that asked. */
+export type QuestionCardAnswers = Read<typeof questionAnswers>;
+export const questionAnswers = record({ toolCallId: text, answers: list(questionAnswer) });
+
+/** What an agent does; the transcript reads the fields by type and survives a type it doesn't know. */
+export interface MobileAgentEvent {
+  readonly type: string;
+  readonly [field: string]: unknown;
+}
+const agentEvent = such(anyRecord, ({ type }) =>
+  isNonemptyString(type),
+) as Reader<MobileAgentEvent>;
+
+export type ProviderFailure = Read<typeof providerFailure>;
+export const providerFailure = exactly({
+  category: textUpTo(64),
+  provider: textUpTo(128),
+  model: textUpTo(256),
+  credentialSlot: orNull(textUpTo(128)),
+  authMethod: orNull(oneOf(["api_key", "oauth"])),
+  credentialRevision: orNull(count),
+  toolEffects: oneOf(["none", "completed", "unknown"]),
+  retryAfterMs: ifGiven(count),
+  detail: ifGiven(textUpTo(300)),
+  refresh: ifGiven(
+    exactly({ state: oneOf(["renewing", "renewed", "failed_temporary", "revoked"]), at: time }),
+  ),
+});
+
+/** A steer or follow-up in a conversation's queue. */
+export type PendingInput = Read<typeof pendingInput>;
+const pendingInput = exactly({
+  inputId: uuid,
+  kind: oneOf(["steer", "follow_up"]),
+  text,
+  state: oneOf(["queued", "delivering", "delivered", "failed", "removed"]),
+  revision: count,
+  enqueueOrder: count,
+  createdAt: time,
+  updatedAt: time,
+  targetTurnId: ifGiven(runId),
+  images: ifGiven(images),
+  runId: ifGiven(runId),
+  segmentTurnId: ifGiven(uuid),
+  userMessageId: ifGiven(uuid),
+  assistantMessageId: ifGiven(uuid),
+  failureCode: ifGiven(errorCode),
+  failureMessage: ifGiven(filledText),
+  deliveredAt: ifGiven(time),
+  routedBy: ifGiven(oneOf(["auto"])),
+});
+
 export const CONVERSATION_MESSAGE_ORIGINS = [
   "user",
   "notification",
@@ -20,433 +126,187 @@ export const CONVERSATION_MESSAGE_ORIGINS = [
   "goal",
   "handoff",
 ] as const;
-export const CONVERSATION_KINDS = ["user", "subagent"] as const;
-export const PROVIDER_AUTH_METHODS = ["api_key", "oauth"] as const;
-export const PROVIDER_TOOL_EFFECTS = ["none", "completed", "unknown"] as const;
-export const PROVIDER_REFRESH_STATES = [
-  "renewing",
-  "renewed",
-  "failed_temporary",
-  "revoked",
-] as const;
-export const RUN_OUTCOMES = ["completed", "cancelled", "interrupted"] as const;
-export const BROWSER_VIEW_CONTROLS = ["user", "agent"] as const;
-export const BROWSER_VIEW_STOP_REASONS = [
-  "client",
-  "replaced",
-  "session_closed",
-  "socket_closed",
-] as const;
-export const BROWSER_VIEW_ERROR_CODES = ["no_session", "unavailable"] as const;
+export type MessageOrigin = (typeof CONVERSATION_MESSAGE_ORIGINS)[number];
 
-type OneOf<T extends readonly unknown[]> = T[number];
+export type ConversationKind = NonNullable<AcceptedFrame["kind"]>;
 
-export type MessageOrigin = OneOf<typeof CONVERSATION_MESSAGE_ORIGINS>;
-export type ConversationKind = OneOf<typeof CONVERSATION_KINDS>;
-export type RunOutcome = OneOf<typeof RUN_OUTCOMES>;
-export type BrowserViewControl = OneOf<typeof BROWSER_VIEW_CONTROLS>;
+const type = text;
 
-export type MobileImage = Read<typeof image>;
-const image = record({
-  mediaType: word<OneOf<typeof IMAGE_MEDIA_TYPES>>(),
-  /** Base64. */
-  data: text,
+const runKeys = { type, id: runId, conversationId: uuid, runId, segmentTurnId: runId, seq: count };
+
+/** A run's frames repeat the run id as their own. */
+/* @__NO_SIDE_EFFECTS__ */
+const ofRun = <Frame extends { readonly id: string; readonly runId: string }>(
+  frame: Reader<Frame>,
+) => such(frame, ({ id, runId }) => id === runId);
+
+const inputKeys = {
+  type,
+  id: uuid,
+  conversationId: uuid,
+  seq: count,
+  queueRevision: count,
+  input: pendingInput,
+};
+const inputTransition = exactly(inputKeys);
+
+const queueTransition = exactly({
+  type,
+  conversationId: uuid,
+  seq: count,
+  queueRevision: count,
+  queuePaused: flag,
+  pendingFollowUpCount: count,
+  id: ifGiven(uuid),
 });
-export const images = optional(list(image));
-
-export interface ClientLocation {
-  readonly timezone: string;
-  readonly utcOffsetMinutes: number;
-  readonly locale: string;
-  readonly region?: string;
-}
-
-export type QuestionAnswer = Read<typeof questionAnswer>;
-const questionAnswer = record({ question: text, selected: list(text), other: optional(text) });
-
-/** The answers of one question card, with the tool call that asked. */
-export type QuestionCardAnswers = Read<typeof questionAnswers>;
-export const questionAnswers = record({ toolCallId: text, answers: list(questionAnswer) });
-
-export interface ProviderFailure {
-  readonly category: string;
-  readonly provider: string;
-  readonly model: string;
-  readonly credentialSlot: string | null;
-  readonly authMethod: OneOf<typeof PROVIDER_AUTH_METHODS> | null;
-  readonly credentialRevision: number | null;
-  readonly toolEffects: OneOf<typeof PROVIDER_TOOL_EFFECTS>;
-  readonly retryAfterMs?: number;
-  readonly detail?: string;
-  readonly refresh?: {
-    readonly state: OneOf<typeof PROVIDER_REFRESH_STATES>;
-    readonly at: string;
-  };
-}
-
-export const routedBy = optional(oneOf(["auto"]));
-
-/** A steer or follow-up in a conversation's queue. */
-export type PendingInput = Read<typeof pendingInput>;
-export const pendingInput = record({
-  inputId: text,
-  kind: orElse(oneOf(INPUT_KINDS), "steer"),
-  text,
-  state: word<OneOf<typeof INPUT_STATES>>(),
-  revision: number,
-  enqueueOrder: orElse(number, 0),
-  createdAt: orElse(text, ""),
-  updatedAt: orElse(text, ""),
-  targetTurnId: optional(text),
-  images,
-  runId: optional(text),
-  segmentTurnId: optional(text),
-  userMessageId: optional(text),
-  assistantMessageId: optional(text),
-  failureCode: optional(word<MobileApiErrorCode>()),
-  failureMessage: optional(text),
-  deliveredAt: optional(text),
-  routedBy,
-});
-
-/** What an agent does; the transcript reads the fields by type and survives a type it doesn't know. */
-export interface MobileAgentEvent {
-  readonly type: string;
-  readonly [field: string]: unknown;
-}
-
-// What the client writes.
-
-export interface HelloFrame {
-  readonly type: "hello";
-  readonly contractVersion: typeof MOBILE_CONTRACT_VERSION;
-  readonly capabilities: readonly string[];
-}
-
-export interface SubscribeConversationFrame {
-  readonly type: "subscribe_conversation";
-  readonly id: string;
-  readonly agentId: string;
-  readonly conversationId: string;
-  readonly sinceSeq: number;
-}
-
-export interface MessageFrame {
-  readonly type: "message";
-  readonly id: string;
-  readonly agentId: string;
-  readonly channelId: string;
-  readonly conversationId: string;
-  readonly text: string;
-  readonly location?: ClientLocation;
-  readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionCardAnswers;
-  readonly retryOf?: string;
-  readonly resumable: true;
-}
-
-export type DeliveryBehavior = "steer" | "auto" | "followUp";
-
-export interface EnqueueInputFrame {
-  readonly type: "enqueue_input";
-  readonly id: string;
-  readonly inputId: string;
-  readonly agentId: string;
-  readonly channelId: string;
-  readonly conversationId: string;
-  readonly text: string;
-  readonly images?: readonly MobileImage[];
-  readonly behavior: DeliveryBehavior;
-  readonly expectedActiveTurnId?: string;
-}
-
-export interface EditFollowUpFrame {
-  readonly type: "edit_follow_up";
-  readonly id: string;
-  readonly conversationId: string;
-  readonly inputId: string;
-  readonly expectedRevision: number;
-  readonly text: string;
-  readonly images?: readonly MobileImage[];
-}
-
-export interface RemoveFollowUpFrame {
-  readonly type: "remove_follow_up";
-  readonly id: string;
-  readonly conversationId: string;
-  readonly inputId: string;
-  readonly expectedRevision: number;
-}
-
-export interface ResumeFollowUpsFrame {
-  readonly type: "resume_follow_ups";
-  readonly id: string;
-  readonly conversationId: string;
-  readonly expectedQueueRevision: number;
-}
-
-export interface CancelFrame {
-  readonly type: "cancel" | "cancel_step";
-  readonly id: string;
-}
-
-export interface AnswerFrame {
-  readonly type: "answer";
-  readonly id: string;
-  readonly questionId: string;
-  readonly answer: string;
-}
-
-export interface BrowserViewStartFrame {
-  readonly type: "browser_view_start";
-  readonly id: string;
-  readonly agentId: string;
-  readonly conversationId: string;
-  readonly maxWidth?: number;
-}
-
-export type BrowserViewInput =
-  | {
-      readonly kind: "pointer";
-      readonly x: number;
-      readonly y: number;
-      readonly phase: "down" | "up" | "move";
-      /** None for a move, and for a button without a name. */
-      readonly button?: "left" | "middle" | "right";
-    }
-  | {
-      readonly kind: "scroll";
-      readonly x: number;
-      readonly y: number;
-      readonly dx: number;
-      readonly dy: number;
-    }
-  | {
-      readonly kind: "key";
-      readonly key: string;
-      readonly code: string;
-      readonly phase: "down" | "up";
-      readonly modifiers: number;
-    }
-  | { readonly kind: "text"; readonly text: string };
-
-/** The live-view frames that a page builds itself and the main process only relays. */
-export type RelayedClientFrame =
-  | { readonly type: "browser_view_ack"; readonly id: string; readonly seq: number }
-  | { readonly type: "browser_view_input"; readonly id: string; readonly input: BrowserViewInput }
-  | { readonly type: "browser_view_stop"; readonly id: string };
-
-/** Commands that the HQ acknowledges with a sequenced frame or refuses. */
-export type PromiseCommandFrame =
-  MessageFrame | EnqueueInputFrame | EditFollowUpFrame | RemoveFollowUpFrame | ResumeFollowUpsFrame;
-
-export type MobileClientFrame =
-  | HelloFrame
-  | SubscribeConversationFrame
-  | PromiseCommandFrame
-  | CancelFrame
-  | AnswerFrame
-  | BrowserViewStartFrame
-  | RelayedClientFrame;
-
-// What the HQ writes.
-
-export interface HelloAckFrame {
-  readonly type: "hello_ack";
-  readonly contractVersion: number;
-}
-
-export interface ConversationSubscribedFrame {
-  readonly type: "conversation_subscribed";
-  readonly id: string;
-  readonly conversationId: string;
-  readonly throughSeq: number;
-}
-
-export interface CommandRejectedFrame {
-  readonly type: "command_rejected";
-  readonly id: string;
-  readonly code: MobileApiErrorCode;
-  readonly error: string;
-  readonly retryable: boolean;
-  readonly conversationId?: string;
-  readonly details?: Readonly<Record<string, unknown>>;
-}
-
-interface RunKeys {
-  readonly id: string;
-  readonly conversationId: string;
-  readonly runId: string;
-  readonly segmentTurnId: string;
-  readonly seq: number;
-}
-
-export interface AcceptedFrame extends RunKeys {
-  readonly type: "accepted";
-  readonly userMessageId: string;
-  readonly assistantMessageId: string;
-  readonly revision: number;
-  readonly origin?: MessageOrigin;
-  readonly kind?: ConversationKind;
-  readonly requestId?: string;
-  readonly retryOf?: string;
-}
-
-export interface EventFrame extends RunKeys {
-  readonly type: "event";
-  readonly event: MobileAgentEvent;
-}
-
-export interface DoneFrame extends RunKeys {
-  readonly type: "done";
-  readonly outcome: RunOutcome;
-}
-
-export interface ErrorFrame extends RunKeys {
-  readonly type: "error";
-  readonly error: string;
-  readonly code?: MobileApiErrorCode;
-  readonly retryable?: boolean;
-  readonly providerFailure?: ProviderFailure;
-}
-
-interface InputKeys {
-  readonly id: string;
-  readonly conversationId: string;
-  readonly seq: number;
-  readonly queueRevision: number;
-  readonly input: PendingInput;
-}
-
-export interface InputTransitionFrame extends InputKeys {
-  readonly type: "input_accepted" | "input_updated" | "input_removed" | "input_failed";
-}
-
-export interface InputDeliveredFrame extends InputKeys {
-  readonly type: "input_delivered";
-  readonly runId: string;
-  readonly segmentTurnId: string;
-  readonly userMessageId: string;
-  readonly assistantMessageId: string;
-}
-
-export interface QueueTransitionFrame {
-  readonly type: "queue_paused" | "queue_resumed";
-  readonly conversationId: string;
-  readonly seq: number;
-  readonly queueRevision: number;
-  readonly queuePaused: boolean;
-  readonly pendingFollowUpCount: number;
-  readonly id?: string;
-}
 
 /** The frames of a conversation's one ordered stream. */
-export type MobileSequencedFrame =
-  | AcceptedFrame
-  | EventFrame
-  | DoneFrame
-  | ErrorFrame
-  | InputTransitionFrame
-  | InputDeliveredFrame
-  | QueueTransitionFrame;
+const sequenced = {
+  accepted: ofRun(
+    exactly({
+      ...runKeys,
+      userMessageId: uuid,
+      assistantMessageId: uuid,
+      revision: count,
+      origin: ifGiven(oneOf(CONVERSATION_MESSAGE_ORIGINS)),
+      kind: ifGiven(oneOf(["user", "subagent"])),
+      requestId: ifGiven(textUpTo(256)),
+      retryOf: ifGiven(textUpTo(256)),
+    }),
+  ),
+  event: ofRun(exactly({ ...runKeys, event: agentEvent })),
+  done: ofRun(exactly({ ...runKeys, outcome: oneOf(["completed", "cancelled", "interrupted"]) })),
+  error: ofRun(
+    exactly({
+      ...runKeys,
+      error: filledText,
+      code: ifGiven(errorCode),
+      retryable: ifGiven(flag),
+      providerFailure: ifGiven(providerFailure),
+    }),
+  ),
+  input_accepted: inputTransition,
+  input_updated: inputTransition,
+  input_removed: inputTransition,
+  input_failed: inputTransition,
+  input_delivered: exactly({
+    ...inputKeys,
+    runId,
+    segmentTurnId: uuid,
+    userMessageId: uuid,
+    assistantMessageId: uuid,
+  }),
+  queue_paused: queueTransition,
+  queue_resumed: queueTransition,
+};
 
-export const MOBILE_SEQUENCED_FRAME_TYPES = [
-  "accepted",
-  "event",
-  "done",
-  "error",
-  "input_accepted",
-  "input_updated",
-  "input_removed",
-  "input_failed",
-  "input_delivered",
-  "queue_paused",
-  "queue_resumed",
-] as const satisfies readonly MobileSequencedFrame["type"][];
+const viewKeys = { type, id: filledText };
+const shown = { url: text, title: text, control: oneOf(["user", "agent"]) };
 
-export interface BrowserSessionFrame {
-  readonly type: "browser_session";
-  readonly id: string;
-  readonly agentId: string;
-  readonly conversationId: string;
-  readonly state: "open" | "closed";
-  readonly profile?: string;
+const browserView = {
+  browser_view_started: exactly({ ...viewKeys, ...shown, width: count, height: count }),
+  /** Its data is a JPEG picture in Base64. */
+  browser_view_frame: exactly({
+    ...viewKeys,
+    seq: count,
+    data: filledText,
+    width: count,
+    height: count,
+  }),
+  browser_view_state: exactly({ ...viewKeys, ...shown, dialog: ifGiven(text) }),
+  browser_view_stopped: exactly({
+    ...viewKeys,
+    reason: oneOf(["client", "replaced", "session_closed", "socket_closed"]),
+  }),
+  browser_view_error: exactly({
+    ...viewKeys,
+    code: oneOf(["no_session", "unavailable"]),
+    error: filledText,
+  }),
+};
+
+const voice = such(record({ id: filledText }), (frame) => !Object.hasOwn(frame, "seq"));
+
+const frames = {
+  hello_ack: exactly({ type, contractVersion: oneOf([MOBILE_CONTRACT_VERSION]) }),
+  conversation_subscribed: exactly({ type, id: uuid, conversationId: uuid, throughSeq: count }),
+  command_rejected: exactly({
+    type,
+    id: runId,
+    code: errorCode,
+    error: filledText,
+    retryable: flag,
+    conversationId: ifGiven(uuid),
+    details: ifGiven(anyRecord),
+  }),
+  browser_session: exactly({
+    type,
+    id: uuid,
+    agentId: filledText,
+    conversationId: uuid,
+    state: oneOf(["open", "closed"]),
+    profile: ifGiven(text),
+  }),
+  subagent_progress: exactly({
+    type,
+    id: filledText,
+    conversationId: filledText,
+    runId: filledText,
+    event: exactly({
+      type: oneOf(["subagent_progress"]),
+      subagentId: filledText,
+      status: oneOf(["running", "waiting_input"]),
+      toolCallCount: count,
+      elapsedMs: count,
+      detail: ifGiven(text),
+      question: ifGiven(text),
+    }),
+  }),
+  // The application has no voice exchange; it only has to let these pass.
+  voice_state: voice,
+  voice_transcript: voice,
+  voice_error: voice,
+  voice_stopped: voice,
+  voice_speech: record({ id: filledText, seq: count }),
+};
+
+/** The frames that a table's readers give, by their type. */
+type FrameOf<Readers> = Readers extends unknown
+  ? { [Type in keyof Readers]: Read<Readers[Type]> & { readonly type: Type } }[keyof Readers]
+  : never;
+
+/** A frame of a type that no table names is odd. */
+/* @__NO_SIDE_EFFECTS__ */
+export function frameOf<Tables extends Readonly<Record<string, Reader<object>>>[]>(
+  ...tables: Tables
+) {
+  const readers: Readonly<Record<string, Reader<object>>> = Object.assign({}, ...tables);
+  const isNamed = (frame: object) => "type" in frame && Object.hasOwn(readers, String(frame.type));
+  return such(byKind("type", readers), isNamed) as Reader<FrameOf<Tables[number]>>;
 }
 
-export interface SubagentProgressEvent {
-  readonly type: "subagent_progress";
-  readonly subagentId: string;
-  readonly status: "running" | "waiting_input";
-  readonly toolCallCount: number;
-  readonly elapsedMs: number;
-  readonly detail?: string;
-  readonly question?: string;
-}
+export type MobileServerFrame = Read<typeof serverFrame>;
+export const serverFrame = frameOf(frames, sequenced, browserView);
 
-export interface SubagentProgressFrame {
-  readonly type: "subagent_progress";
-  readonly id: string;
-  readonly conversationId: string;
-  readonly runId: string;
-  readonly event: SubagentProgressEvent;
-}
+export type MobileSequencedFrame = FrameOf<typeof sequenced>;
+export const isSequenced = (frame: MobileServerFrame): frame is MobileSequencedFrame =>
+  Object.hasOwn(sequenced, frame.type);
 
-export type BrowserViewServerFrame =
-  | {
-      readonly type: "browser_view_started";
-      readonly id: string;
-      readonly width: number;
-      readonly height: number;
-      readonly url: string;
-      readonly title: string;
-      readonly control: BrowserViewControl;
-    }
-  | {
-      readonly type: "browser_view_frame";
-      readonly id: string;
-      readonly seq: number;
-      /** A JPEG picture in Base64. */
-      readonly data: string;
-      readonly width: number;
-      readonly height: number;
-    }
-  | {
-      readonly type: "browser_view_state";
-      readonly id: string;
-      readonly url: string;
-      readonly title: string;
-      readonly control: BrowserViewControl;
-      readonly dialog?: string;
-    }
-  | {
-      readonly type: "browser_view_stopped";
-      readonly id: string;
-      readonly reason: OneOf<typeof BROWSER_VIEW_STOP_REASONS>;
-    }
-  | {
-      readonly type: "browser_view_error";
-      readonly id: string;
-      readonly code: OneOf<typeof BROWSER_VIEW_ERROR_CODES>;
-      readonly error: string;
-    };
+export type BrowserViewServerFrame = FrameOf<typeof browserView>;
+export type BrowserViewControl = ServerFrame<"browser_view_state">["control"];
 
-export interface VoiceFrame {
-  readonly type:
-    | "voice_state"
-    | "voice_transcript"
-    | "voice_error"
-    | "voice_stopped"
-    | "voice_speech";
-  readonly id: string;
-  readonly [field: string]: unknown;
-}
-
-export type MobileServerFrame =
-  | HelloAckFrame
-  | ConversationSubscribedFrame
-  | CommandRejectedFrame
-  | MobileSequencedFrame
-  | BrowserSessionFrame
-  | SubagentProgressFrame
-  | BrowserViewServerFrame
-  | VoiceFrame;
+export type OfType<Frame, Type> = Extract<Frame, { readonly type: Type }>;
+export type ServerFrame<Type extends MobileServerFrame["type"]> = OfType<MobileServerFrame, Type>;
+export type ConversationSubscribedFrame = ServerFrame<"conversation_subscribed">;
+export type CommandRejectedFrame = ServerFrame<"command_rejected">;
+export type AcceptedFrame = ServerFrame<"accepted">;
+export type EventFrame = ServerFrame<"event">;
+export type DoneFrame = ServerFrame<"done">;
+export type ErrorFrame = ServerFrame<"error">;
+export type InputDeliveredFrame = ServerFrame<"input_delivered">;
+export type InputTransitionFrame = ServerFrame<
+  "input_accepted" | "input_updated" | "input_removed" | "input_failed"
+>;
+export type QueueTransitionFrame = ServerFrame<"queue_paused" | "queue_resumed">;
+export type BrowserSessionFrame = ServerFrame<"browser_session">;
+export type SubagentProgressFrame = ServerFrame<"subagent_progress">;

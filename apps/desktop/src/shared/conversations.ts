@@ -1,15 +1,13 @@
+import type { EditFollowUpFrame, EnqueueInputFrame } from "./chat-commands.ts";
 import {
   type ConversationKind,
-  images,
   type MessageOrigin,
   type MobileAgentEvent,
   type MobileImage,
-  pendingInput,
+  type PendingInput,
   questionAnswers,
-  routedBy,
 } from "./chat-frames.ts";
-import type { FailureKind } from "./failure-kinds.ts";
-import type { MobileApiError } from "./hq-error.ts";
+import type { MobileApiError, MobileApiErrorCode } from "./hq-error.ts";
 import {
   anyRecord,
   byKind,
@@ -120,6 +118,31 @@ export interface ConversationListResult {
   readonly authority: "unresolved" | "gateway";
   readonly gatewayOnline: boolean;
 }
+
+/** Stored ones: an older HQ's still count. */
+const images = optional(list(record({ mediaType: word<MobileImage["mediaType"]>(), data: text })));
+const routedBy = optional(oneOf(["auto"]));
+
+const pendingInput: Reader<PendingInput> = record({
+  inputId: text,
+  kind: orElse(oneOf(["steer", "follow_up"]), "steer"),
+  text,
+  state: word<PendingInput["state"]>(),
+  revision: number,
+  enqueueOrder: orElse(number, 0),
+  createdAt: orElse(text, ""),
+  updatedAt: orElse(text, ""),
+  targetTurnId: optional(text),
+  images,
+  runId: optional(text),
+  segmentTurnId: optional(text),
+  userMessageId: optional(text),
+  assistantMessageId: optional(text),
+  failureCode: optional(word<MobileApiErrorCode>()),
+  failureMessage: optional(text),
+  deliveredAt: optional(text),
+  routedBy,
+});
 
 export type MessageStatus =
   "accepted" | "streaming" | "completed" | "failed" | "cancelled" | "interrupted";
@@ -236,38 +259,15 @@ export type ArchiveResult =
   | { readonly ok: true; readonly conversation: ConversationSummary }
   | { readonly ok: false; readonly reason: string | null; readonly message: string };
 
-export interface EnqueueInputRequest {
+type Written = "inputId" | "text" | "images";
+
+export interface EnqueueInputRequest
+  extends Pick<EnqueueInputFrame, Written | "behavior" | "expectedActiveTurnId"> {
   readonly commandId: string;
-  readonly inputId: string;
-  readonly text: string;
-  readonly images?: readonly MobileImage[];
-  readonly behavior: "steer" | "auto" | "followUp";
-  readonly expectedActiveTurnId?: string;
 }
 
-export interface EditFollowUpRequest {
+export interface EditFollowUpRequest extends Pick<EditFollowUpFrame, Written | "expectedRevision"> {
   readonly commandId: string;
-  readonly inputId: string;
-  readonly expectedRevision: number;
-  readonly text: string;
-  readonly images?: readonly MobileImage[];
-}
-
-export interface ChatIpcError {
-  readonly message: string;
-  /** "superseded": the conversation's subscription changed before the command was acknowledged. */
-  readonly kind?: FailureKind | "superseded";
-  readonly apiError?: MobileApiError;
-}
-
-/** Every chat request resolves with this envelope; the bridge turns a failure into a rejection. */
-export type ChatIpcResult<T> =
-  { readonly ok: true; readonly value: T } | { readonly ok: false; readonly error: ChatIpcError };
-
-/** What a failed chat request rejects with on the page: own fields of an error don't cross. */
-export interface ChatIpcFailure {
-  readonly orvantaChatIpcFailure: true;
-  readonly error: ChatIpcError;
 }
 
 export type SubagentEntry = Read<typeof subagent>;

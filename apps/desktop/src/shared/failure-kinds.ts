@@ -1,4 +1,5 @@
 import { HQ_CREATION_FAILURE } from "./hq-creation-failure.ts";
+import type { MobileApiError } from "./hq-error.ts";
 
 /** Why an HQ can't be used, whatever was asked of it. */
 const OF_AN_ABSENCE = [
@@ -14,6 +15,8 @@ const KINDS = [
   ...OF_AN_ABSENCE,
   /** An HQ may have done what was asked. */
   "hqAnswerLost",
+  /** The chat was closed, or reached anew, before its HQ had acknowledged a command. */
+  "superseded",
   /** What was asked for is sound, but doesn't fit what the HQ holds: a name may be taken. */
   "conflict",
   "fromPlugin",
@@ -27,10 +30,7 @@ const KINDS = [
 export type AbsenceKind = (typeof OF_AN_ABSENCE)[number];
 export type CreationFailureKind = keyof typeof HQ_CREATION_FAILURE;
 
-/**
- * Why something failed, where a page does more about it than say so. Over the bridge an error brings
- * only its sentence and its class's name, which tells the kind.
- */
+/** Why something failed, where a page does more about it than say so. */
 export type FailureKind = (typeof KINDS)[number] | CreationFailureKind;
 
 export const isFailureKind = (value: unknown): value is FailureKind =>
@@ -39,3 +39,14 @@ export const isFailureKind = (value: unknown): value is FailureKind =>
 
 export const isAbsence = (kind: FailureKind | undefined): kind is AbsenceKind =>
   OF_AN_ABSENCE.some((one) => one === kind);
+
+/** What a page is told of a failed request. */
+export interface ToldFailure {
+  readonly message: string;
+  readonly kind?: FailureKind | undefined;
+  /** The HQ's own record. */
+  readonly apiError?: MobileApiError | undefined;
+}
+
+/** How every request is answered: own fields of an error don't cross the bridge, those of a record do. */
+export type Outcome<Value> = { readonly value: Value } | { readonly failure: ToldFailure };

@@ -1,6 +1,6 @@
-import { isRecord } from "./records.ts";
+import { anyRecord, exactly, flag, ifGiven, type Read, reads, such, text } from "./reader.ts";
 
-export const MOBILE_API_ERROR_CODES = [
+const MOBILE_API_ERROR_CODES = [
   "unauthorized",
   "not_found",
   "validation_failed",
@@ -20,33 +20,15 @@ export const MOBILE_API_ERROR_CODES = [
 
 export type MobileApiErrorCode = (typeof MOBILE_API_ERROR_CODES)[number];
 
+export const isApiErrorCode = (value: unknown): value is MobileApiErrorCode =>
+  MOBILE_API_ERROR_CODES.some((code) => code === value);
+export const errorCode = reads(isApiErrorCode);
+
 /** The typed body of every failed HQ answer. */
-export interface MobileApiError {
-  readonly code: MobileApiErrorCode;
-  readonly error: string;
-  readonly retryable: boolean;
-  readonly details?: Readonly<Record<string, unknown>>;
-}
-
-export function isApiErrorCode(value: unknown): value is MobileApiErrorCode {
-  return MOBILE_API_ERROR_CODES.some((code) => code === value);
-}
-
-const KEYS = new Set(["code", "error", "retryable", "details"]);
-
-/**
- * The management client refuses a blank sentence; the chat envelope and the pages only an empty
- * one, since they show what already passed the client.
- */
-export function isMobileApiError(
-  value: unknown,
-  options: { allowBlankError?: boolean } = {},
-): value is MobileApiError {
-  if (!isRecord(value) || !Object.keys(value).every((key) => KEYS.has(key))) return false;
-  const { code, error, retryable, details } = value;
-  if (!isApiErrorCode(code) || typeof error !== "string" || typeof retryable !== "boolean") {
-    return false;
-  }
-  if ((options.allowBlankError ? error : error.trim()) === "") return false;
-  return !("details" in value) || isRecord(details);
-}
+export type MobileApiError = Read<typeof apiError>;
+export const apiError = exactly({
+  code: errorCode,
+  error: such(text, (sentence) => sentence.trim() !== ""),
+  retryable: flag,
+  details: ifGiven(anyRecord),
+});

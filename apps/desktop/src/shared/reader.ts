@@ -1,4 +1,4 @@
-import { isRecord } from "./records.ts";
+import { isCount, isNonemptyString, isRecord, isUuid } from "./records.ts";
 import { visibleText } from "./visible-text.ts";
 
 /**
@@ -59,15 +59,26 @@ export const text = reads((value) => typeof value === "string");
 export const word = <Words extends string>() => text as Reader<unknown> as Reader<Words>;
 /** For words that decide how something is shown: one that isn't known is odd. */
 /* @__NO_SIDE_EFFECTS__ */
-export const oneOf = <const Words extends string>(words: readonly Words[]) =>
-  reads((value): value is Words => words.some((word) => word === value));
+export const oneOf = <const One extends string | number | boolean>(those: readonly One[]) =>
+  reads((value): value is One => those.some((one) => one === value));
 /** For words that are only shown, where the user may agree to what they say. */
 export const shownText: Reader<string> = (value, place) =>
   typeof value === "string" ? visibleText(value) : place.odd();
 export const number = reads((value) => typeof value === "number");
 export const flag = reads((value) => typeof value === "boolean");
 export const anyRecord = reads(isRecord);
+export const filledText = reads(isNonemptyString);
+export const uuid = reads(isUuid);
+export const count = reads(isCount);
 export const anything: Reader<unknown> = (value) => value;
+
+/* @__NO_SIDE_EFFECTS__ */
+export const such =
+  <T>(reader: Reader<T>, isRight: (value: T) => boolean): Reader<T> =>
+  (value, place) => {
+    const result = reader(value, place);
+    return result === ODD || isRight(result) ? result : place.odd();
+  };
 
 /* @__NO_SIDE_EFFECTS__ */
 export const orNull =
@@ -181,6 +192,20 @@ export function record<T extends object>(fields: Fields<T>): Reader<RecordOf<T>>
     return result as RecordOf<T>;
   };
 }
+
+/** A key that isn't named makes the record odd. */
+/* @__NO_SIDE_EFFECTS__ */
+export function exactly<T extends object>(fields: Fields<T>): Reader<RecordOf<T>> {
+  const read = record(fields);
+  const keys = new Set(Object.keys(fields));
+  return (value, place) => {
+    const result = read(value, place);
+    const other = result === ODD ? undefined : Object.keys(result).find((key) => !keys.has(key));
+    return other === undefined ? result : place.under(other, nothing, undefined);
+  };
+}
+
+const nothing: Reader<never> = (_value, place) => place.odd();
 
 /** A record whose other keys depend on `key`. Pages show what they can of a kind that they don't know. */
 /* @__NO_SIDE_EFFECTS__ */

@@ -14,6 +14,9 @@ export function isNonemptyString(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
 
+export const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0;
+
 /** An empty text for anything that is none. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 

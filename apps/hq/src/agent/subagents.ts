@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
 import type {
   MobileAgentEvent,
-  SubagentProgressEvent,
+  SubagentProgressFrame,
 } from "@orvanta/desktop/shared/chat-frames.ts";
 import type {
   HqConversationSummary,
@@ -54,7 +54,7 @@ export function createSubagents(dependencies: {
   };
 
   const watcherOf = (parent: Run, id: string): RunWatcher => {
-    const tell = (fields: Partial<SubagentProgressEvent>) => {
+    const tell = (fields: Partial<SubagentProgressFrame["event"]>) => {
       const { toolCallCount, startedAt } = find(id).task;
       const elapsedMs = Date.now() - Date.parse(startedAt);
       const { runId, conversationId } = parent;

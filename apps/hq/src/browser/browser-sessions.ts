@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
+import type { BrowserViewInput } from "@orvanta/desktop/shared/chat-commands.ts";
 import type {
   BrowserSessionFrame,
   BrowserViewControl,
-  BrowserViewInput,
 } from "@orvanta/desktop/shared/chat-frames.ts";
 
 export interface BrowserSession {

@@ -1,8 +1,8 @@
 import type {
-  BrowserViewServerFrame,
   BrowserViewStartFrame,
   RelayedClientFrame,
-} from "@orvanta/desktop/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-commands.ts";
+import type { BrowserViewServerFrame } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { BrowserSessions } from "./browser-sessions.ts";
 import { drawPage, PICTURE_HEIGHT, PICTURE_WIDTH } from "./picture.ts";
 

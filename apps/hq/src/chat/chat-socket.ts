@@ -1,9 +1,11 @@
 import type {
-  CommandRejectedFrame,
   HelloFrame,
   MobileClientFrame,
-  MobileServerFrame,
   SubscribeConversationFrame,
+} from "@orvanta/desktop/shared/chat-commands.ts";
+import type {
+  CommandRejectedFrame,
+  MobileServerFrame,
 } from "@orvanta/desktop/shared/chat-frames.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import type { WebSocket } from "ws";

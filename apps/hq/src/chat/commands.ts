@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import type {
-  MessageFrame,
-  MobileSequencedFrame,
-  PromiseCommandFrame,
-} from "@orvanta/desktop/shared/chat-frames.ts";
+import {
+  type MessageFrame,
+  type PromiseCommandFrame,
+  promiseCommand,
+} from "@orvanta/desktop/shared/chat-commands.ts";
+import type { MobileSequencedFrame } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
-import { isValidPromiseCommandFrame } from "@orvanta/desktop/shared/wire/client-frames.ts";
+import { readAs } from "@orvanta/desktop/shared/reader.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
 import { conflict, Failure, invalid } from "../failure.ts";
@@ -109,10 +110,9 @@ export function createCommands(dependencies: {
      * Runs a command once. A repeat gives the frame that acknowledged it the first time; the first
      * acknowledgement reaches every follower of the conversation by itself.
      */
-    run(frame: PromiseCommandFrame): MobileSequencedFrame | undefined {
-      if (!isValidPromiseCommandFrame(frame)) {
-        throw invalid("The HQ doesn't understand this command.");
-      }
+    run(command: PromiseCommandFrame): MobileSequencedFrame | undefined {
+      const frame = readAs("chat command", command, promiseCommand);
+      if (!frame) throw invalid("The HQ doesn't understand this command.");
       const { conversationId, id } = frame;
       const content = createHash("sha256").update(JSON.stringify(frame)).digest("base64");
       const known = store.command(conversationId, id);

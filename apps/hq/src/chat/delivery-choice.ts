@@ -1,4 +1,5 @@
-import type { EnqueueInputFrame, PendingInput } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { EnqueueInputFrame } from "@orvanta/desktop/shared/chat-commands.ts";
+import type { PendingInput } from "@orvanta/desktop/shared/chat-frames.ts";
 import { Failure } from "../failure.ts";
 import type { RoutingMode } from "../store/settings-store.ts";
 

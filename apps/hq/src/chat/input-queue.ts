@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import type {
   EditFollowUpFrame,
   EnqueueInputFrame,
-  PendingInput,
   RemoveFollowUpFrame,
   ResumeFollowUpsFrame,
-} from "@orvanta/desktop/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-commands.ts";
+import type { PendingInput } from "@orvanta/desktop/shared/chat-frames.ts";
 import { Failure } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft } from "./conversation-log.ts";

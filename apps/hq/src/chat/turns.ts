@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type {
+  DoneFrame,
   ErrorFrame,
   MessageOrigin,
   MobileAgentEvent,
   MobileImage,
   PendingInput,
   QuestionCardAnswers,
-  RunOutcome,
 } from "@orvanta/desktop/shared/chat-frames.ts";
 import type {
   ConversationMessage,
@@ -32,7 +32,7 @@ export interface Turn {
 
 export type RunError = Pick<ErrorFrame, "error" | "code" | "retryable" | "providerFailure">;
 
-export type RunEnd = { readonly outcome: RunOutcome } | RunError;
+export type RunEnd = { readonly outcome: DoneFrame["outcome"] } | RunError;
 
 /** Starts a run with its first segment and gives the number of its "accepted" frame. */
 export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingInput): number {

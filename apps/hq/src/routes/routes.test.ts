@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { isMobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
+import { apiError } from "@orvanta/desktop/shared/hq-error.ts";
+import { readAs } from "@orvanta/desktop/shared/reader.ts";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
@@ -33,7 +34,7 @@ test.each([
 ])("%s %s is refused with a record that the application reads", async (method, path, status) => {
   const answer = await hq.request(method, path);
   expect(answer.status).toBe(status);
-  expect(isMobileApiError(answer.body)).toBe(true);
+  expect(readAs("refusal", answer.body, apiError)).toBe(answer.body);
 });
 
 describe("agents", () => {

@@ -1,14 +1,13 @@
 import { randomUUID } from "node:crypto";
+import type { MobileClientFrame } from "@orvanta/desktop/shared/chat-commands.ts";
 import {
-  MOBILE_SEQUENCED_FRAME_TYPES,
-  type MobileClientFrame,
-  type MobileSequencedFrame,
+  isSequenced,
   type MobileServerFrame,
+  type ServerFrame,
+  serverFrame,
 } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
-import { parseMobileServerFrame } from "@orvanta/desktop/shared/wire/server-frames.ts";
-
-type OfType<Type extends MobileServerFrame["type"]> = MobileServerFrame & { readonly type: Type };
+import { readAs } from "@orvanta/desktop/shared/reader.ts";
 
 /** A chat socket that reads every frame with the application's own checks. */
 export async function connectChat(address: string) {
@@ -19,11 +18,9 @@ export async function connectChat(address: string) {
   let broken: unknown;
 
   socket.addEventListener("message", ({ data }) => {
-    try {
-      frames.push(parseMobileServerFrame(JSON.parse(String(data))));
-    } catch (error) {
-      broken = new Error(`the application refuses ${String(data).slice(0, 300)}`, { cause: error });
-    }
+    const read = readAs("chat frame", JSON.parse(String(data)), serverFrame);
+    if (read) frames.push(read);
+    else broken = new Error(`the application refuses ${String(data).slice(0, 300)}`);
     for (const check of waiting) check();
   });
 
@@ -32,14 +29,16 @@ export async function connectChat(address: string) {
   /** The first frame that fits, already there or still to come. */
   const frame = <Type extends MobileServerFrame["type"]>(
     type: Type,
-    fits: (frame: OfType<Type>) => boolean = () => true,
-  ): Promise<OfType<Type>> =>
+    fits: (frame: ServerFrame<Type>) => boolean = () => true,
+  ): Promise<ServerFrame<Type>> =>
     new Promise((resolve, reject) => {
       let seen = 0;
       const check = () => {
         const found = frames
           .slice(seen)
-          .find((one): one is OfType<Type> => one.type === type && fits(one as OfType<Type>));
+          .find(
+            (one): one is ServerFrame<Type> => one.type === type && fits(one as ServerFrame<Type>),
+          );
         seen = frames.length;
         if (!broken && !found) return;
         waiting.delete(check);
@@ -70,6 +69,3 @@ export async function connectChat(address: string) {
     close: () => socket.close(),
   };
 }
-
-const isSequenced = (frame: MobileServerFrame): frame is MobileSequencedFrame =>
-  MOBILE_SEQUENCED_FRAME_TYPES.some((type) => type === frame.type);

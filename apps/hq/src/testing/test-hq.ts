@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { MessageFrame } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { MessageFrame } from "@orvanta/desktop/shared/chat-commands.ts";
 import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { startHq } from "../hq.ts";

@@ -2,70 +2,90 @@ import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
+import {
+  anyRecord,
+  anything,
+  exactly,
+  flag,
+  ifGiven,
+  number,
+  type Read,
+  type Reader,
+  readAs,
+  text,
+  wholeList,
+} from "@orvanta/desktop/shared/reader.ts";
+import { parseJson } from "@orvanta/desktop/shared/records.ts";
 import type { Step } from "../agent/steps.ts";
 import { wildcard } from "../lib/text.ts";
-import { mistakeIn } from "./trial-form.ts";
-/** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
-export interface Trial {
-  /** It does no more than any HQ has to. */
-  readonly plain?: boolean;
-  /** How many times faster the agent speaks, works and waits. */
-  readonly speed?: number;
-  /** How far the clock of routines and daily limits is ahead. */
-  readonly clockAheadMs?: number;
-  readonly scenarios?: Readonly<Record<string, readonly Step[]>>;
-  readonly http?: readonly HttpFault[];
-  readonly commands?: readonly CommandFault[];
-  readonly frames?: FrameFaults;
-  readonly process?: ProcessFaults;
-}
 
-interface Fault {
+const fault = {
   /** How often it happens; without it, always. */
-  readonly times?: number;
+  times: ifGiven(number),
   /** What it waits for before anything else. */
-  readonly delayMs?: number;
+  delayMs: ifGiven(number),
   /** Until the file is changed. */
-  readonly hold?: boolean;
-}
+  hold: ifGiven(flag),
+};
+type Fault = Partial<Pick<HttpFault, keyof typeof fault>>;
 
-export interface HttpFault extends Fault {
+export type HttpFault = Read<typeof httpFault>;
+const httpFault = exactly({
+  ...fault,
   /** "GET /agents"; "*" stands for any characters. */
-  readonly route: string;
+  route: text,
   /** Breaks the connection instead of answering. */
-  readonly drop?: boolean;
+  drop: ifGiven(flag),
   /** Runs the route and then breaks the connection: the change is made, and nobody hears of it. */
-  readonly loseAnswer?: boolean;
-  readonly status?: number;
-  readonly body?: unknown;
-  readonly contentType?: string;
+  loseAnswer: ifGiven(flag),
+  status: ifGiven(number),
+  body: anything,
+  contentType: ifGiven(text),
   /** Laid over the real answer. */
-  readonly change?: Readonly<Record<string, unknown>>;
-}
+  change: ifGiven(anyRecord),
+});
 
-export interface CommandFault extends Fault {
+type CommandFault = Read<typeof commandFault>;
+const commandFault = exactly({
+  ...fault,
   /** The type of the client's frame: "message", "subscribe_conversation", "hello"... */
-  readonly type: string;
-  readonly ignore?: boolean;
+  type: text,
+  ignore: ifGiven(flag),
   /** The socket stays open and reads nothing more, not even a ping. */
-  readonly fallSilent?: boolean;
-  readonly refuse?: MobileApiError;
-  readonly close?: { readonly code: number; readonly reason?: string };
-}
+  fallSilent: ifGiven(flag),
+  refuse: ifGiven(anyRecord as Reader<unknown> as Reader<MobileApiError>),
+  close: ifGiven(exactly({ code: number, reason: ifGiven(text) })),
+});
 
-export interface FrameFaults {
-  /** Numbers of sequenced frames that are left out once, the first time they are sent live. */
-  readonly skip?: readonly number[];
-  /** Closes the socket right after the frame with this number, once. */
-  readonly closeAfter?: { readonly seq: number; readonly code: number; readonly reason?: string };
-}
-
-export interface ProcessFaults {
-  readonly startDelayMs?: number;
-  /** Ends at the start, before it listens. */
-  readonly exitCode?: number;
-  readonly ignoreShutdown?: boolean;
-}
+/** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
+export type Trial = Read<typeof trial>;
+const trial = exactly({
+  /** It does no more than any HQ has to. */
+  plain: ifGiven(flag),
+  /** How many times faster the agent speaks, works and waits. */
+  speed: ifGiven(number),
+  /** How far the clock of routines and daily limits is ahead. */
+  clockAheadMs: ifGiven(number),
+  scenarios: ifGiven(anyRecord as Reader<Record<string, readonly Step[]>>),
+  http: ifGiven(wholeList(httpFault)),
+  commands: ifGiven(wholeList(commandFault)),
+  frames: ifGiven(
+    exactly({
+      /** Numbers of sequenced frames that are left out once, the first time they are sent live. */
+      skip: ifGiven(wholeList(number)),
+      /** Closes the socket right after the frame with this number, once. */
+      closeAfter: ifGiven(exactly({ seq: number, code: number, reason: ifGiven(text) })),
+    }),
+  ),
+  process: ifGiven(
+    exactly({
+      startDelayMs: ifGiven(number),
+      /** Ends at the start, before it listens. */
+      exitCode: ifGiven(number),
+      ignoreShutdown: ifGiven(flag),
+    }),
+  ),
+});
 
 export interface Trials {
   readonly current: () => Trial;
@@ -75,31 +95,29 @@ export interface Trials {
   takeHttp(method: string, path: string): HttpFault | undefined;
   takeCommand(type: string): CommandFault | undefined;
   takeSkip(seq: number): boolean;
-  takeClose(seq: number): FrameFaults["closeAfter"];
+  takeClose(seq: number): NonNullable<Trial["frames"]>["closeAfter"];
 }
 
 /** Reads the file again whenever it changes, so that a test can turn things on and off. */
 export function createTrials(dataDir: string): Trials {
   const path = join(dataDir, "trial.json");
   let version = "";
-  let trial: Trial = {};
+  let known: Trial = {};
   let used = new Map<unknown, number>();
 
   const current = (): Trial => {
     const stat = statSync(path, { throwIfNoEntry: false, bigint: true });
     const found = stat ? `${stat.mtimeNs}:${stat.ino}:${stat.size}` : "";
-    if (found === version) return trial;
+    if (found === version) return known;
     version = found;
     used = new Map();
-    try {
-      trial = stat ? JSON.parse(readFileSync(path, "utf8")) : {};
-      const mistake = mistakeIn(trial);
-      if (mistake) throw new Error(`${mistake} makes no sense`);
-    } catch (error) {
-      console.error("[trial] trial.json can't be read:", error);
-      trial = {};
+    known = {};
+    if (stat) {
+      const read = readAs("trial.json", parseJson(readFileSync(path, "utf8")), trial);
+      if (read) known = read;
+      else console.error("[trial] trial.json makes no sense, and counts for nothing");
     }
-    return trial;
+    return known;
   };
 
   const take = <T extends Fault>(faults: readonly T[] = [], fits: (fault: T) => boolean) => {

@@ -124,21 +124,19 @@ test("an HQ whose log can't be written answers all the same", async () => {
 });
 
 test.each([
-  [{ http: [{ rout: "GET /agents" }] }, "http[0].route"],
+  [{ http: [{ rout: "GET /agents" }] }, "http.route"],
   [{ http: { route: "GET /agents" } }, "http"],
-  [{ commands: [{ type: "hello", tims: 1 }] }, "commands[0].tims"],
+  [{ commands: [{ type: "hello", tims: 1 }] }, "commands.tims"],
   [{ frames: { skip: 7 } }, "frames.skip"],
   [{ sped: 2 }, "sped"],
 ])(
   "of a trial with a mistake nothing is played, and the log names the place: %j",
   async (trial, place) => {
-    const log = vi.spyOn(console, "error").mockReturnValue();
+    vi.spyOn(console, "error").mockReturnValue();
+    const log = vi.spyOn(console, "warn").mockReturnValue();
     hq.setTrial(trial as Trial);
     expect(await hq.client.listAgents()).toBeInstanceOf(Array);
-    expect(log).toHaveBeenCalledExactlyOnceWith(
-      "[trial] trial.json can't be read:",
-      new Error(`${place} makes no sense`),
-    );
+    expect(log).toHaveBeenCalledExactlyOnceWith(`[read] unexpected value: trial.json.${place}`);
     hq.setTrial({});
   },
 );

@@ -1,6 +1,20 @@
-import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts";
-import { isNonemptyString, isRecord } from "../../shared/records.ts";
-import type { HqApproval } from "../../shared/setup.ts";
+import type { AnalyticsPreference, PairedDevice, PairingStart } from "../../shared/account.ts";
+import {
+  anyRecord,
+  filledText,
+  number,
+  oneOf,
+  orElse,
+  type Read,
+  type Reader,
+  readAs,
+  record,
+  such,
+  text,
+  textOrNull,
+  wholeList,
+} from "../../shared/reader.ts";
+import { isRecord, textOf } from "../../shared/records.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { isPageAnswer } from "../lib/page-answer.ts";
 import { pathSegment } from "../lib/path-segment.ts";
@@ -18,25 +32,30 @@ export interface NewGateway {
 }
 
 /** The new HQ waits for the account's trusted phone. */
-export interface PendingApproval extends HqApproval {
-  readonly status: "pending";
-}
+export type PendingApproval = Read<typeof pendingApproval>;
+const pendingApproval = record({
+  status: oneOf(["pending"]),
+  approvalId: filledText,
+  approvalExpiresAt: number,
+  fingerprint: such(text, (value) => /^[0-9a-f]{16}$/.test(value)),
+});
 
-export interface GatewayRegistration {
-  readonly status: "registered";
-  readonly gatewayId: string;
-  readonly dialToken: string;
-  readonly subdomain: string;
-  readonly displayName: string | null;
-}
+export type GatewayRegistration = Read<typeof registration> & { readonly status: "registered" };
+const registration = record({
+  gatewayId: text,
+  dialToken: text,
+  subdomain: text,
+  displayName: textOrNull,
+});
+
+const pendingPairing = record({
+  pairingId: filledText,
+  approvalId: filledText,
+  approvalExpiresAt: number,
+});
 
 export type PairingMint =
-  | {
-      readonly kind: "pending";
-      readonly pairingId: string;
-      readonly approvalId: string;
-      readonly approvalExpiresAt: number;
-    }
+  | Extract<PairingStart, { readonly kind: "pending" }>
   | { readonly kind: "ready"; readonly credential: string; readonly pairingId: string };
 
 export type PairingClaim =
@@ -44,20 +63,19 @@ export type PairingClaim =
   | { readonly kind: "ready"; readonly credential: string };
 
 /** One HQ of the account; a removed one has the status "revoked". */
-export interface AccountGateway {
-  readonly gatewayId: string;
-  readonly subdomain: string;
-  readonly displayName: string | null;
-  readonly hqVersion: string | null;
-  readonly status: string;
-  readonly createdAt: number;
-  readonly devices: readonly PairedDevice[];
-}
+export type AccountGateway = Read<typeof gateway> & { readonly devices: readonly PairedDevice[] };
+const gateway = record({
+  gatewayId: text,
+  subdomain: orElse(text, ""),
+  displayName: textOrNull,
+  hqVersion: textOrNull,
+  status: orElse(text, "active"),
+  createdAt: orElse(number, 0),
+});
 
 /** A phone that may approve for the account, while its status is "active". */
-export interface Signer {
-  readonly status: string;
-}
+export type Signer = Read<typeof signer>;
+const signer = record({ status: orElse(text, "") });
 
 export interface AnalyticsBatch {
   readonly platform: "desktop";
@@ -125,7 +143,7 @@ export function createControlPlaneClient(
 
   const listPairings = async (gatewayId: string) => {
     const answer = await call("GET", `${gatewayPath(gatewayId)}/pairings`);
-    return recordsIn(answer, "pairings").map(pairedDevice);
+    return listIn(answer, "pairings", anyRecord).map(pairedDevice);
   };
 
   return {
@@ -133,7 +151,12 @@ export function createControlPlaneClient(
     async createGateway({ gatewayId, publicKey, displayName }: NewGateway) {
       const body = { gatewayId, publicKey, displayName: displayName ?? null };
       const answer = await call("POST", "/v1/gateways", { body });
-      return answer.status === "pending" ? pendingApproval(answer) : registration(answer);
+      return answer.status === "pending"
+        ? told(answer, pendingApproval, "createGateway returned an incomplete pending approval")
+        : {
+            ...told(answer, registration, "createGateway returned an incomplete response"),
+            status: "registered" as const,
+          };
     },
 
     async updateGatewayDisplayName(gatewayId: string, displayName: string) {
@@ -160,10 +183,8 @@ export function createControlPlaneClient(
         return { kind };
       }
       const { credential } = await readAnswer(answer, `POST ${path}`);
-      if (!isNonemptyString(credential)) {
-        throw new Error("control plane: claimPairingCredential returned no credential");
-      }
-      return { kind: "ready", credential };
+      const fault = "claimPairingCredential returned no credential";
+      return { kind: "ready", credential: told(credential, filledText, fault) };
     },
 
     async setWebChatToken(gatewayId: string, chatToken: string) {
@@ -176,9 +197,10 @@ export function createControlPlaneClient(
     async listGateways(): Promise<AccountGateway[]> {
       const answer = await call("GET", "/v1/gateways");
       return Promise.all(
-        recordsIn(answer, "gateways").map(async (gateway) =>
-          accountGateway(gateway, await listPairings(String(gateway.gatewayId))),
-        ),
+        listIn(answer, "gateways", gateway).map(async (one) => ({
+          ...one,
+          devices: await listPairings(one.gatewayId),
+        })),
       );
     },
 
@@ -188,8 +210,7 @@ export function createControlPlaneClient(
       remove(pairingPath(gatewayId, pairingId)),
 
     async listSigners(): Promise<Signer[]> {
-      const answer = await call("GET", "/v1/signers");
-      return recordsIn(answer, "signers").map(({ status }) => ({ status: String(status) }));
+      return listIn(await call("GET", "/v1/signers"), "signers", signer);
     },
 
     async sendEvents(batch: AnalyticsBatch, signal: AbortSignal) {
@@ -255,72 +276,34 @@ const gatewayPath = (gatewayId: string) => `/v1/gateways/${pathSegment(gatewayId
 const pairingPath = (gatewayId: string, pairingId: string) =>
   `${gatewayPath(gatewayId)}/pairings/${pathSegment(pairingId)}`;
 
-function pendingApproval(answer: Wire): PendingApproval {
-  const { approvalId, approvalExpiresAt, fingerprint } = answer;
-  if (
-    !isNonemptyString(approvalId) ||
-    !isTime(approvalExpiresAt) ||
-    typeof fingerprint !== "string" ||
-    !/^[0-9a-f]{16}$/.test(fingerprint)
-  ) {
-    throw new Error("control plane: createGateway returned an incomplete pending approval");
-  }
-  return { status: "pending", approvalId, approvalExpiresAt, fingerprint };
+/** Fails with a sentence of its own for each thing that can be missing. */
+function told<T>(value: unknown, reader: Reader<T>, fault: string): T {
+  const read = readAs("control plane", value, reader);
+  if (read === undefined) throw new Error(`control plane: ${fault}`);
+  return read;
 }
 
-function registration(answer: Wire): GatewayRegistration {
-  const { gatewayId, dialToken, subdomain, displayName } = answer;
-  if (
-    typeof gatewayId !== "string" ||
-    typeof dialToken !== "string" ||
-    typeof subdomain !== "string"
-  ) {
-    throw new Error("control plane: createGateway returned an incomplete response");
-  }
-  return {
-    status: "registered",
-    gatewayId,
-    dialToken,
-    subdomain,
-    displayName: textOrNull(displayName),
-  };
-}
+/** An answer without its list must not pass for an account without HQs, phones or devices. */
+const listIn = <T>(answer: Wire, name: string, reader: Reader<T>): T[] =>
+  told(answer[name], wholeList(reader), `the answer has no list of ${name}`);
 
 function pairingMint(answer: Wire): PairingMint {
-  const { status, pairingId, approvalId, approvalExpiresAt, credential } = answer;
-  if (status === "pending") {
-    if (
-      !isNonemptyString(pairingId) ||
-      !isNonemptyString(approvalId) ||
-      !isTime(approvalExpiresAt)
-    ) {
-      throw new Error("control plane: createPairing returned an incomplete pending approval");
-    }
+  if (answer.status === "pending") {
+    const fault = "createPairing returned an incomplete pending approval";
+    const { pairingId, approvalId, approvalExpiresAt } = told(answer, pendingPairing, fault);
     return { kind: "pending", pairingId, approvalId, approvalExpiresAt };
   }
-  if (!isNonemptyString(credential))
-    throw new Error("control plane: createPairing returned no credential");
-  if (!isNonemptyString(pairingId))
-    throw new Error("control plane: createPairing returned no pairing id");
-  return { kind: "ready", credential, pairingId };
-}
-
-function accountGateway(gateway: Wire, devices: PairedDevice[]): AccountGateway {
   return {
-    gatewayId: String(gateway.gatewayId),
-    subdomain: textOrNull(gateway.subdomain) ?? "",
-    displayName: textOrNull(gateway.displayName),
-    hqVersion: textOrNull(gateway.hqVersion),
-    status: textOrNull(gateway.status) ?? "active",
-    createdAt: isTime(gateway.createdAt) ? gateway.createdAt : 0,
-    devices,
+    kind: "ready",
+    credential: told(answer.credential, filledText, "createPairing returned no credential"),
+    pairingId: told(answer.pairingId, filledText, "createPairing returned no pairing id"),
   };
 }
 
 function pairedDevice({ id, deviceLabel, clientKind, status, createdAt, deviceId }: Wire) {
   return {
     id: String(id),
-    label: textOrNull(deviceLabel) ?? "",
+    label: textOf(deviceLabel),
     ...(typeof clientKind === "string" && { clientKind }),
     ...(typeof status === "string" && { status }),
     ...(isTime(createdAt) && { createdAt: new Date(createdAt).toISOString() }),
@@ -329,14 +312,3 @@ function pairedDevice({ id, deviceLabel, clientKind, status, createdAt, deviceId
 }
 
 const isTime = (value: unknown): value is number => Number.isFinite(value);
-
-const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
-
-/** An answer without its list must not pass for an account without HQs, phones or devices. */
-function recordsIn(answer: Wire, name: string): Wire[] {
-  const list = answer[name];
-  if (!Array.isArray(list) || !list.every(isRecord)) {
-    throw new Error(`control plane: the answer has no list of ${name}`);
-  }
-  return list;
-}

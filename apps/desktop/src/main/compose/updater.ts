@@ -5,6 +5,7 @@ import { app, autoUpdater, dialog, ipcMain } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { notify } from "../desktop/notify.ts";
+import { outcomeOf } from "../ipc/channel-registry.ts";
 import { startAgain } from "../launch/start-again.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import {
@@ -32,7 +33,9 @@ export async function startUpdater(
   onDownloaded: (install: Installer, version: string) => void,
 ): Promise<void> {
   const loading = loadUpdater();
-  ipcMain.handle(bridge.updateCheck.channel, async () => checkForUpdateNow(await loading));
+  ipcMain.handle(bridge.updateCheck.channel, () =>
+    outcomeOf(bridge.updateCheck.channel, [], async () => checkForUpdateNow(await loading)),
+  );
   updater = await loading;
   if (!updater) return;
   forwardUpdateEvents(updater, windows.push);

@@ -1,5 +1,5 @@
+import { closeError } from "../../shared/chat-errors.ts";
 import { inTime } from "../../shared/in-time.ts";
-import { closeError } from "../../shared/wire/chat-errors.ts";
 import { checkRemoteGateway } from "../hq-connection/active-hq/active-hq.ts";
 import { chatConnection, remoteEndpoint } from "../hq-connection/active-hq/endpoint.ts";
 import type { VerifiedHq } from "../hq-connection/active-hq/hq-check.ts";

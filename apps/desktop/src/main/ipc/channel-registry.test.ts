@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { Outcome } from "../../shared/failure-kinds.ts";
 import { GatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import { type ChannelCall, createChannelRegistry, type RawChannels } from "./channel-registry.ts";
+import { answerIn } from "./testing/page-calls.ts";
 
 const MAIN = 1;
 const COMPANION = 2;
@@ -18,17 +20,17 @@ function registry() {
     isCompanionSender: ({ id }) => id === COMPANION,
     isMainWindowSender: ({ id }) => id === MAIN,
   });
-  const call = (from: number, channel: string, ...args: unknown[]) =>
-    calls.get(channel)?.({ sender: { id: from } }, ...args);
+  const call = async (from: number, channel: string, ...args: unknown[]) =>
+    answerIn((await calls.get(channel)?.({ sender: { id: from } }, ...args)) as Outcome<unknown>);
   return { channels, call };
 }
 
-test("the companion window reaches no handler", () => {
+test("the companion window reaches no handler", async () => {
   const { channels, call } = registry();
   const [get, cancel] = [vi.fn(() => ({})), vi.fn()];
   channels.handle(bridge.settingsGet, get);
   channels.on(bridge.chatCancel, cancel);
-  expect(() => call(COMPANION, "settings:get")).toThrow("Not allowed from the Pet window.");
+  await expect(call(COMPANION, "settings:get")).rejects.toThrow("Not allowed from the Pet window.");
   call(COMPANION, "chat:cancel");
   expect(get).not.toHaveBeenCalled();
   expect(cancel).not.toHaveBeenCalled();
@@ -44,8 +46,10 @@ test("what changes accounts or the HQ is for the main window alone", async () =>
   const [reset, restart] = [vi.fn(() => true), vi.fn()];
   channels.handle(bridge.hqReset, reset);
   channels.handle(bridge.gatewayRestart, restart);
-  expect(call(OTHER, "hq:reset")).toBe(false);
-  expect(() => call(OTHER, "gateway:restart", "id")).toThrow("Not allowed from this window.");
+  expect(await call(OTHER, "hq:reset")).toBe(false);
+  await expect(call(OTHER, "gateway:restart", "id")).rejects.toThrow(
+    "Not allowed from this window.",
+  );
   expect(reset).not.toHaveBeenCalled();
   expect(await call(MAIN, "hq:reset")).toBe(true);
 });

@@ -1,14 +1,7 @@
-import type {
-  ArgsOf,
-  ChatRequestMethod,
-  OneWayMethod,
-  RequestMethod,
-} from "../../shared/bridge-kinds.ts";
-import type { ChatIpcResult } from "../../shared/conversations.ts";
-import { isAbsence } from "../../shared/failure-kinds.ts";
-import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
+import type { ArgsOf, OneWayMethod, RequestMethod } from "../../shared/bridge-kinds.ts";
+import { isAbsence, type Outcome } from "../../shared/failure-kinds.ts";
 import { failureKind, toldFailure } from "../hq-connection/management/told-failure.ts";
-import { chatIpcError, logFailure, noteSuccess } from "./chat-failure.ts";
+import { logFailure, noteSuccess } from "./failure-log.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
 /** The page that calls; pages are told apart by identity. */
 export interface PageSender {
@@ -25,8 +18,7 @@ export interface RawChannels {
   on(channel: string, listener: (call: ChannelCall, ...args: unknown[]) => void): void;
 }
 
-export type Asked =
-  RequestMethod<readonly unknown[], unknown> | ChatRequestMethod<readonly unknown[], unknown>;
+export type Asked = RequestMethod<readonly unknown[], unknown>;
 
 export type Answer<Method extends Asked> = NonNullable<Method["types"]>["answer"];
 
@@ -70,10 +62,10 @@ export function createChannelRegistry(deps: {
   let underWay = 0;
   const handleFrom: ChannelRegistry["handleFrom"] = (method, handler) => {
     const refusal = mainWindowRefusals.get(method.channel);
-    deps.raw.handle(method.channel, ({ sender }, ...args) => {
-      if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
-      if (refusal && !deps.isMainWindowSender(sender)) return refusal();
-      return answerOf(method, args, async () => {
+    deps.raw.handle(method.channel, ({ sender }, ...args) =>
+      outcomeOf(method.channel, args, async () => {
+        if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
+        if (refusal && !deps.isMainWindowSender(sender)) return refusal();
         underWay += 1;
         try {
           return await handler(sender, ...(args as ArgsOf<typeof method>));
@@ -83,8 +75,8 @@ export function createChannelRegistry(deps: {
         } finally {
           underWay -= 1;
         }
-      });
-    });
+      }),
+    );
   };
   return {
     isAnswering: () => underWay > 0,
@@ -101,19 +93,19 @@ export function createChannelRegistry(deps: {
   };
 }
 
-async function answerOf<Value>(
-  { kind, channel }: Asked,
+/** For the page one sentence, for the log the rest. */
+export async function outcomeOf<Value>(
+  channel: string,
   args: readonly unknown[],
   handle: () => Promise<Value>,
-): Promise<Value | ChatIpcResult<Value>> {
+): Promise<Outcome<Value>> {
   try {
     const value = await handle();
     noteSuccess(channel, args);
-    return kind === "chatRequest" ? { ok: true, value } : value;
+    return { value };
   } catch (error) {
     // The page began anew meanwhile, and asks again if it must.
-    if (!(error instanceof ConversationChatSupersededError)) logFailure(channel, args, error);
-    if (kind === "chatRequest") return { ok: false, error: chatIpcError(error) };
-    throw toldFailure(error);
+    if (failureKind(error) !== "superseded") logFailure(channel, args, error);
+    return { failure: toldFailure(error) };
   }
 }

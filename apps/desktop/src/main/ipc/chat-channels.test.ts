@@ -2,7 +2,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { ChatIpcResult, ConversationSummary } from "../../shared/conversations.ts";
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import type { Outcome } from "../../shared/failure-kinds.ts";
 import { createHqConnection, type HqConnection } from "../hq-connection/hq-connection.ts";
 import {
   createPage,
@@ -23,12 +24,11 @@ let calls: PageCalls;
 let agentId: string;
 
 const ask = (channel: string, ...args: unknown[]) =>
-  calls.ask(channel, ...args) as Promise<ChatIpcResult<unknown>>;
+  calls.invoke(channel, ...args) as Promise<Outcome<unknown>>;
 
 async function create(): Promise<ConversationSummary> {
-  const created = await ask("chat:createConversation", agentId, crypto.randomUUID());
-  if (!created.ok) throw new Error(created.error.message);
-  return created.value as ConversationSummary;
+  const created = await calls.ask("chat:createConversation", agentId, crypto.randomUUID());
+  return created as ConversationSummary;
 }
 
 beforeEach(async () => {
@@ -61,8 +61,7 @@ it("answer a refusal with the HQ's own record", async () => {
   const chat = await create();
   await ask("chat:renameConversation", chat, chat.revision, "Tea");
   expect(await ask("chat:renameConversation", chat, chat.revision, "Coffee")).toMatchObject({
-    ok: false,
-    error: {
+    failure: {
       apiError: { code: "revision_conflict", details: { current: { title: "Tea" } } },
     },
   });
@@ -72,21 +71,18 @@ it("answer why a chat can't be archived, and refuse to change an archived one", 
   const chat = await create();
   await hq.play({ scenarios: { wait: [{ waitMs: 5000 }] } });
   await ask("chat:subscribeConversation", chat, 0);
-  expect(await ask("chat:sendMessage", chat, "turn", "wait")).toMatchObject({ ok: true });
+  expect(await ask("chat:sendMessage", chat, "turn", "wait")).toHaveProperty("value");
   expect(await ask("chat:archiveConversation", chat)).toEqual({
-    ok: true,
     value: { ok: false, reason: "running", message: expect.any(String) },
   });
 
   await ask("chat:cancel", chat, "turn", "token");
   await page.until(() => page.on<{ type: string }>("chat:frame").at(-1)?.type === "done");
   expect(await ask("chat:archiveConversation", chat)).toMatchObject({
-    ok: true,
     value: { ok: true, conversation: { status: "archived", readOnly: true } },
   });
   expect(await ask("chat:subscribeConversation", chat, 0)).toEqual({
-    ok: false,
-    error: {
+    failure: {
       message: "This conversation is read-only.",
       apiError: {
         code: "validation_failed",
@@ -108,18 +104,20 @@ it("tell an overtaken command and an unreachable HQ apart", async () => {
   );
   await connection.runtime.connect();
   expect(await sent).toEqual({
-    ok: false,
-    error: {
+    failure: {
       kind: "superseded",
-      message: "Conversation subscription changed before the command was acknowledged",
+      message: "HQ did not confirm this. Try again.",
     },
   });
 
   hq.close();
   const message = "HQ offline — cached conversations are read-only";
   expect(await ask("chat:createConversation", agentId, "r")).toEqual({
-    ok: false,
-    error: { message, apiError: { code: "gateway_offline", error: message, retryable: true } },
+    failure: {
+      message,
+      kind: "hqUnreachable",
+      apiError: { code: "gateway_offline", error: message, retryable: true },
+    },
   });
   expect(await ask("chat:listConversations")).toMatchObject({ value: { gatewayOnline: false } });
 });

@@ -51,7 +51,7 @@ test.each([
 test("a command may have been carried out when only a relay answers", async () => {
   const { ask } = await hqThatAnswers({ status: 502, body: "<html>" });
   await expect(ask("connectedAccounts:command", {})).rejects.toMatchObject({
-    name: "hqAnswerLostError",
+    kind: "hqAnswerLost",
     message: "HQ could not do this now. Try again.",
   });
 });

@@ -113,9 +113,9 @@ test("a wish from the tray waits for the main window, and the menu's checkbox fo
 test("the companion's page may ask to be hidden and nothing else, and no other page may ask that", async () => {
   const { shown, call, main } = setUp();
   const { webContents: page } = await shown();
-  expect(() => call(page, bridge.companionSetVisible, false)).toThrow(
-    "Not allowed from the Pet window.",
-  );
+  expect(await call(page, bridge.companionSetVisible, false)).toMatchObject({
+    failure: { message: "Not allowed from the Pet window." },
+  });
   call(page, bridge.companionPublishPet, "gym");
   call(MAIN_PAGE, bridge.companionHide);
   expect([page.send.mock.calls, main.webContents.send.mock.calls]).toEqual([[], []]);

@@ -1,20 +1,7 @@
 import { expect, it } from "vitest";
-import { chatApi } from "../chat-state/chat-api.ts";
+import { api } from "../lib/bridge.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
-import { ConversationChatSupersededError, ipcErrorMessage } from "./ipc-error.ts";
-
-const superseded = new ConversationChatSupersededError();
-const prefix = "Error invoking remote method 'agents:list': ";
-
-it.each([
-  [`${prefix}Error: HQ not running`, "HQ not running"],
-  [`${prefix}GatewayHttpError: Gone`, "Gone"],
-  [`${prefix}Error: TypeError: x`, "TypeError: x"],
-  [`${prefix}No class`, "No class"],
-  [`Failed: ${prefix}Error: x`, `Failed: ${prefix}Error: x`],
-])("takes the bridge's words off %s", (message, shown) => {
-  expect(ipcErrorMessage(new Error(message))).toBe(shown);
-});
+import { failureKind, ipcErrorMessage } from "./ipc-error.ts";
 
 it("shows a thrown text, or the fallback", () => {
   expect([ipcErrorMessage("x"), ipcErrorMessage("x", ""), ipcErrorMessage(undefined, "y")]).toEqual(
@@ -22,26 +9,23 @@ it("shows a thrown text, or the fallback", () => {
   );
 });
 
-it("tells of a lost subscription in the user's words", () => {
-  expect(ipcErrorMessage(superseded)).toBe("HQ did not confirm this. Try again.");
-});
+const apiError = { code: "not_found", error: "Gone", retryable: false } as const;
 
-const apiError = { code: "not_found", error: "Gone", retryable: false };
-it.each([
-  [{ message: "Gone", apiError }, "Gone", apiError],
-  [{ message: "Odd", apiError: { ...apiError, more: 1 } }, "Odd", undefined],
-  [{ message: "x", kind: "superseded", apiError }, superseded.message, undefined],
-])("%#: makes a chat call's failure an error again", async (error, message, record) => {
+it("what the bridge tells of a failed request is an error again, also in a group", async () => {
+  const told = { message: "Gone", kind: "conflict", apiError };
   installFakeBridge({
-    chatGetConversation: () => Promise.reject({ orvantaChatIpcFailure: true, error }),
+    agentsList: () => Promise.reject(told),
+    plugins: { list: () => Promise.reject(told) } as never,
   });
-  const call = chatApi.chatGetConversation({ id: "c1", origin: "gateway" });
-  await expect(call).rejects.toThrow(message);
-  await expect(call).rejects.toSatisfy((failure) => failure.apiError === record);
+  for (const call of [api().agentsList, api().plugins.list]) {
+    const failure: unknown = await call().catch((error: unknown) => error);
+    expect([ipcErrorMessage(failure), failureKind(failure)]).toEqual(["Gone", "conflict"]);
+    expect(failure).toMatchObject({ apiError });
+  }
 });
 
 it("passes on what the bridge itself failed for", async () => {
-  const broken = { orvantaChatIpcFailure: true, error: { message: 1 } };
-  installFakeBridge({ chatListConversations: () => Promise.reject(broken) });
-  await expect(chatApi.chatListConversations()).rejects.toBe(broken);
+  const broken = new Error("No handler");
+  installFakeBridge({ agentsList: () => Promise.reject(broken) });
+  await expect(api().agentsList()).rejects.toBe(broken);
 });

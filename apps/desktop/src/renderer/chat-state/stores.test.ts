@@ -6,7 +6,7 @@ import type {
   NeedsYouItem,
 } from "../../shared/work.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
-import { installFakeBridge, refuse } from "../testing/fake-bridge.ts";
+import { failure, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { createGoalStore } from "./goal-store.ts";
 import { createThreadStore } from "./thread-store.ts";
 
@@ -163,8 +163,7 @@ describe("threads", () => {
 
 it("say of a goal and a thread what became of a change whose answer was lost for long", async () => {
   vi.useFakeTimers();
-  const lost = () =>
-    Promise.reject(new Error("Error invoking remote method 'x': hqAnswerLostError: Try again"));
+  const lost = () => Promise.reject(failure("Try again", "hqAnswerLost"));
   installFakeBridge({
     goalGet: vi
       .fn(lost)

@@ -1,6 +1,5 @@
 import { api } from "../lib/bridge.ts";
 import { track } from "../lib/usage.ts";
-import { chatApi } from "./chat-api.ts";
 import { createChatStore } from "./chat-store/store.ts";
 import { useGoalStore } from "./goal-store.ts";
 import { pacedFrames } from "./next-frame.ts";
@@ -8,7 +7,7 @@ import { useThreadStore } from "./thread-store.ts";
 
 /** The page's one chat store. */
 export const useChatStore = createChatStore({
-  chat: chatApi,
+  chat: api(),
   subagentApi: api,
   now: Date.now,
   after(delayMs, run) {

@@ -206,15 +206,12 @@ test("an Undo and a page of older chats that fail say so", async () => {
 
 test.each(["Mine", "Plans"])("over another's new name '%s' takes two Returns", async (name) => {
   const conflict = {
-    orvantaChatIpcFailure: true,
-    error: {
-      message: "Changed",
-      apiError: {
-        code: "revision_conflict",
-        error: "Changed",
-        retryable: true,
-        details: { current: { title: "Theirs", revision: 7 } },
-      },
+    message: "Changed",
+    apiError: {
+      code: "revision_conflict",
+      error: "Changed",
+      retryable: true,
+      details: { current: { title: "Theirs", revision: 7 } },
     },
   };
   const rename = vi
@@ -277,7 +274,7 @@ test("a name that is refused once its field has gone is told all the same", asyn
   const answer = async (code: string) => {
     const message = "Not now.";
     const apiError = { code, error: message, retryable: false };
-    refuse({ orvantaChatIpcFailure: true, error: { message, apiError } });
+    refuse({ message, apiError });
     await after(20);
   };
 
@@ -487,8 +484,8 @@ test("a change that failed is told also to whoever has left the chat screen", as
 
 test("answers that the HQ didn't confirm stand there still, and go out as the same message", async () => {
   const superseded = {
-    orvantaChatIpcFailure: true,
-    error: { kind: "superseded", message: "Superseded" },
+    kind: "superseded",
+    message: "HQ did not confirm this. Try again.",
   };
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
   const chat = await openChat({ chatSend });
@@ -514,7 +511,7 @@ test("answers that the HQ didn't confirm stand there still, and go out as the sa
 });
 
 test("why answers didn't arrive is told no longer than the link is lost", async () => {
-  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+  const closed = { message: "Rate limit reached." };
   const { hq } = await openChat({ chatSend: () => Promise.reject(closed) });
   const input = { questions: [{ question: "Which?", options: [{ label: "A" }, { label: "B" }] }] };
   const call = { type: "tool_use_start", id: "q1", name: "ask_user_question", input };

@@ -19,8 +19,8 @@ import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { forgetOnReturn } from "../asking/hq-return.ts";
 import { failureKind, ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
-import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { api } from "../lib/bridge.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { track } from "../lib/usage.ts";
 import {
@@ -141,7 +141,7 @@ async function openFirstChat(page: CreationPage, operation: Operation, agentId: 
 }
 
 async function createChat(operation: Operation, agentId: string): Promise<string> {
-  const { authority, gatewayOnline } = await chatApi.chatListConversations();
+  const { authority, gatewayOnline } = await api().chatListConversations();
   await operation.fenceOnPage();
   if (authority !== "gateway") {
     const unknown = "Chat status is Unknown. Retry the chat when HQ is online.";
@@ -152,7 +152,7 @@ async function createChat(operation: Operation, agentId: string): Promise<string
 
   const conversationRequestId = getState().conversationRequestId ?? crypto.randomUUID();
   operation.write({ conversationRequestId });
-  const { id } = await chatApi.chatCreateConversation(agentId, conversationRequestId);
+  const { id } = await api().chatCreateConversation(agentId, conversationRequestId);
   operation.write({ conversationId: id });
   await operation.fenceOnPage();
   track("conversation_started");

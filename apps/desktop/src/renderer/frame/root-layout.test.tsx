@@ -136,9 +136,7 @@ test("whose HQ it is, is asked again until the account can tell", async () => {
 test("an HQ that did not start is tried again until it runs", async () => {
   const start = vi
     .fn<() => Promise<void>>()
-    .mockRejectedValueOnce(
-      new Error("Error invoking remote method 'setup:ensureGateway': Error: The port is taken."),
-    )
+    .mockRejectedValueOnce(new Error("The port is taken."))
     .mockResolvedValue();
   const setupStatus = vi
     .fn<() => Promise<SetupStatus>>(async () => ({ state: "ready" }))

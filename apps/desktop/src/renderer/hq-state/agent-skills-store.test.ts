@@ -9,9 +9,7 @@ beforeEach(resetHqStores);
 const store = useAgentSkillsStore.getState;
 const skillOf = (name: string) => ({ name, source: "managed", editable: true }) as SkillRecord;
 const refusal = (told: string | object) =>
-  new Error(
-    `Error invoking remote method 'skills:install': Error: ${typeof told === "string" ? told : JSON.stringify(told)}`,
-  );
+  new Error(typeof told === "string" ? told : JSON.stringify(told));
 const choices = ["a", "b"].map((name) => ({ name, source: `o/pack/${name}` }));
 const sentence = (list: string) =>
   `Could not fetch skill: o/pack has 2 skills: ${list}. Install one at a time with its source.`;

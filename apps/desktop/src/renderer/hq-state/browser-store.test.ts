@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
+import type { BrowserInstall, BrowserStatus } from "../../shared/hq.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
-import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useBrowserStore } from "./browser-store.ts";
 
 const store = useBrowserStore.getState;
@@ -60,92 +60,4 @@ it("an install whose answer was lost is followed like any other", async () => {
   void store().install();
   await vi.advanceTimersByTimeAsync(60_000);
   expect([reads(), store().statusError]).toEqual([3, null]);
-});
-
-it("a profile whose deletion is refused comes back, with the HQ's reason", async () => {
-  const profiles = [{ name: "work" } as BrowserProfile];
-  installFakeBridge({ browserProfilesList: async () => profiles });
-  await store().loadProfiles("a");
-  const refusal = new Error("In use.");
-  installFakeBridge({ browserProfilesDelete: () => Promise.reject(refusal) });
-  const removal = store().removeProfile("a", "work");
-  expect(store().profilesByAgent.a).toEqual([]);
-  await expect(removal).rejects.toBe(refusal);
-  expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([profiles, "In use."]);
-});
-
-it("of several deletions each has its own outcome", async () => {
-  let held = ["mail", "news", "shop"];
-  const answers = new Map(held.map((name) => [name, Promise.withResolvers<void>()]));
-  installFakeBridge({
-    browserProfilesList: async () => held.map((name) => ({ name }) as BrowserProfile),
-    async browserProfilesDelete(_, name) {
-      await answers.get(name)?.promise;
-      held = held.filter((other) => other !== name);
-    },
-  });
-  const shown = () => store().profilesByAgent.a?.map(({ name }) => name);
-  await store().loadProfiles("a");
-  const [mail, news, shop] = held.map((name) => store().removeProfile("a", name));
-  answers.get("shop")?.reject(new Error("In use."));
-  await expect(shop).rejects.toThrow();
-  answers.get("mail")?.resolve();
-  await mail;
-  expect([shown(), store().profilesError.a]).toEqual([["shop"], "In use."]);
-  answers.get("news")?.resolve();
-  await news;
-  expect(shown()).toEqual(["shop"]);
-});
-
-it("a refused deletion brings back no other profile that was deleted since it began", async () => {
-  const refusal = Promise.withResolvers<void>();
-  const profiles = ["mail", "shop"].map((name) => ({ name }) as BrowserProfile);
-  installFakeBridge({
-    browserProfilesList: vi
-      .fn((): Promise<BrowserProfile[]> => refuse("Busy."))
-      .mockResolvedValueOnce(profiles),
-    browserProfilesDelete: (_, name) => (name === "shop" ? refusal.promise : Promise.resolve()),
-  });
-  await store().loadProfiles("a");
-  const shop = store().removeProfile("a", "shop");
-  await store().removeProfile("a", "mail");
-  refusal.reject(new Error("In use."));
-  await expect(shop).rejects.toThrow("In use.");
-  expect(store().profilesByAgent.a).toEqual([{ name: "shop" }]);
-});
-
-it("a deleted profile isn't brought back by a list that was read before", async () => {
-  const early = Promise.withResolvers<BrowserProfile[]>();
-  const answers = [early.promise];
-  installFakeBridge({
-    browserProfilesList: async () => answers.pop() ?? [],
-    browserProfilesDelete: async () => {},
-  });
-  const overtaken = store().refreshProfiles("a");
-  await store().removeProfile("a", "work");
-  early.resolve([{ name: "work" } as BrowserProfile]);
-  await overtaken;
-  expect(store().profilesByAgent.a).toEqual([]);
-});
-
-it("a deletion whose answer was lost is shown once it is known", async () => {
-  let isReachable = true;
-  const browserProfilesList = async () => {
-    if (!isReachable) throw new Error("HQ is not reachable.");
-    return [];
-  };
-  installFakeBridge({
-    browserProfilesList,
-    browserProfilesDelete: () => {
-      isReachable = false;
-      return Promise.reject(answerLost());
-    },
-  });
-  const removal = store().removeProfile("a", "work");
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(store().profilesError.a).toContain("checking");
-  isReachable = true;
-  await vi.advanceTimersByTimeAsync(20_000);
-  await removal;
-  expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([[], null]);
 });

@@ -1,21 +1,16 @@
 import { useEffect } from "react";
-import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
-import { createLatestByName } from "../../shared/latest.ts";
-import { forgetOnReturn } from "../asking/hq-return.ts";
+import type { BrowserInstall, BrowserStatus } from "../../shared/hq.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
 import { createHqStore, onHqSwitch } from "../lib/hq-store.ts";
 import { reuse } from "../lib/reuse.ts";
-import { settle, settleRemoval } from "./settle.ts";
+import { settle } from "./settle.ts";
 
 interface BrowserStore {
   /** The last one that could be read. */
   readonly status: BrowserStatus | null;
   readonly statusError: string | null;
-  /** An agent without an entry hasn't been listed yet. */
-  readonly profilesByAgent: Readonly<Record<string, readonly BrowserProfile[]>>;
-  readonly profilesError: Readonly<Record<string, string | null>>;
   /** With `refresh` the HQ starts the browsers to check them: only when the user asks for it. */
   loadStatus(options?: { refresh?: boolean }): Promise<void>;
   /** For a read that nobody has asked for: one that fails leaves everything as it is. */
@@ -26,10 +21,6 @@ interface BrowserStore {
   watchInstall(): void;
   /** The install itself goes on. */
   stopPolling(): void;
-  loadProfiles(agentId: string): Promise<void>;
-  /** For what the user didn't ask for: why a deletion was refused stays said. */
-  refreshProfiles(agentId: string): Promise<void>;
-  removeProfile(agentId: string, name: string): Promise<void>;
 }
 
 const POLL_INTERVAL_MS = 1000;
@@ -49,7 +40,7 @@ onHqSwitch(stopPolling);
 const isUnderWay = (install: BrowserInstall | undefined) =>
   install?.state === "downloading" || install?.state === "verifying";
 
-/** The browser that the HQ runs for its agents, its install, and each agent's saved profiles. */
+/** The browser that the HQ runs for its agents, and its install. */
 export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
   /** Null when the read failed. */
   async function fetchStatus(options?: { refresh?: boolean }, isWanted = () => true) {
@@ -82,36 +73,9 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     pollTimer = setTimeout(read, POLL_INTERVAL_MS);
   }
 
-  /** As the HQ lists them. It does so until they are deleted, but their rows go at once. */
-  const listed = new Map<string, readonly BrowserProfile[]>();
-  const leaving = new Set<string>();
-  const keyOf = (agentId: string, name: string) => `${agentId} ${name}`;
-
-  const showProfiles = (agentId: string, profiles = listed.get(agentId) ?? []) => {
-    listed.set(agentId, profiles);
-    const staying = profiles.filter(({ name }) => !leaving.has(keyOf(agentId, name)));
-    set(({ profilesByAgent }) => ({
-      profilesByAgent: reuse(profilesByAgent, { ...profilesByAgent, [agentId]: staying }),
-    }));
-  };
-  const setProfilesError = (agentId: string, error: string | null) =>
-    set(({ profilesError }) => ({
-      profilesError: reuse(profilesError, { ...profilesError, [agentId]: error }),
-    }));
-  const latestOf = createLatestByName();
-  const listProfiles = async (agentId: string) => {
-    const reading = latestOf(agentId).begin();
-    const profiles = await api().browserProfilesList(agentId);
-    if (reading.isNews()) showProfiles(agentId, profiles);
-  };
-  /** Why the profiles could not be read, by agent: the next read may mend it. */
-  const readFailures = new Map<string, string>();
-
   return {
     status: null,
     statusError: null,
-    profilesByAgent: {},
-    profilesError: {},
     stopPolling,
 
     async loadStatus(options) {
@@ -153,57 +117,6 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
     watchInstall() {
       if (!pollTimer && isUnderWay(get().status?.install)) startPoll();
-    },
-
-    async loadProfiles(agentId) {
-      setProfilesError(agentId, null);
-      await listProfiles(agentId).catch((error) => {
-        readFailures.set(agentId, ipcErrorMessage(error));
-        setProfilesError(agentId, ipcErrorMessage(error));
-      });
-    },
-    async refreshProfiles(agentId) {
-      try {
-        await listProfiles(agentId);
-      } catch {
-        return;
-      }
-      const error = get().profilesError[agentId];
-      if (error === readFailures.get(agentId)) setProfilesError(agentId, null);
-    },
-    async removeProfile(agentId, name) {
-      const key = keyOf(agentId, name);
-      let said: string | null = null;
-      const say = (reason: string | null) => {
-        said = reason;
-        setProfilesError(agentId, reason);
-      };
-      say(null);
-      leaving.add(key);
-      showProfiles(agentId);
-      try {
-        const deleting = settleRemoval(
-          () => api().browserProfilesDelete(agentId, name),
-          async () =>
-            (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
-        );
-        await untilKnown(deleting, say);
-        showProfiles(
-          agentId,
-          listed.get(agentId)?.filter((profile) => profile.name !== name),
-        );
-        // Another deletion may have been refused meanwhile.
-        if (get().profilesError[agentId] === said) say(null);
-      } catch (error) {
-        leaving.delete(key);
-        showProfiles(agentId);
-        say(ipcErrorMessage(error));
-        forgetOnReturn(error, () => get().profilesError[agentId] === said && say(null));
-        throw error;
-      } finally {
-        await listProfiles(agentId).catch(() => {});
-        leaving.delete(key);
-      }
     },
   };
 });

@@ -70,7 +70,7 @@ test("a link to sign in stays while the status is told that it was read with", a
 
 test.each([
   ["fromPlugin", "The mail connector comes from a plugin."],
-  ["", "Could not remove the connector."],
+  [undefined, "Could not remove the connector."],
 ] as const)("a removal refused as %j is told in our own words", async (kind, sentence) => {
   installFakeBridge({
     mcpListConnectors: async () => [mail],

@@ -40,6 +40,8 @@ export function holdShownAgent<Held extends object>(
   /** Without news the very same state stays: hundreds of rows would be drawn anew. */
   const put = (change: Partial<ShownAgent> | Partial<Held>) =>
     set(reuse(get(), { ...get(), ...change }));
+  const take = (held: Partial<Held>) =>
+    put({ ...held, isRead: true, ...(get().loadFailed && { error: null, loadFailed: false }) });
   const clearError = () => {
     if (!get().loadFailed) put({ error: null });
   };
@@ -48,13 +50,19 @@ export function holdShownAgent<Held extends object>(
   };
 
   async function load(agentId: string) {
-    generation += 1;
-    const own = generation;
     const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
     put({ ...fresh, agentId, error: null, loadFailed: false });
+    await reload(agentId);
+  }
+
+  /** What a change was refused for stays said. */
+  async function reload(agentId: string) {
+    if (!isShown(agentId)) return;
+    generation += 1;
+    const own = generation;
     try {
       const held = await read(agentId);
-      if (own === generation) put({ ...held, isRead: true });
+      if (own === generation) take(held);
     } catch (failure) {
       if (own === generation) put({ error: ipcErrorMessage(failure), loadFailed: true });
     }
@@ -62,11 +70,16 @@ export function holdShownAgent<Held extends object>(
 
   /** Ends once it is known what happened. A failure is put into `error`, and passed on. */
   async function ask<Answer>(agentId: string, call: () => Promise<Answer>): Promise<Answer> {
-    const say = sayer(agentId);
+    let said: string | null = null;
+    const say = (error: string | null) => {
+      said = error;
+      sayer(agentId)(error);
+    };
     say(null);
     try {
       const answer = await untilKnown(call(), say);
-      say(null);
+      // Another change may have been refused meanwhile.
+      if (get().error === said) say(null);
       return answer;
     } catch (failure) {
       const error = ipcErrorMessage(failure);
@@ -76,18 +89,12 @@ export function holdShownAgent<Held extends object>(
     }
   }
 
-  async function reload(agentId: string) {
-    if (isShown(agentId)) await load(agentId);
-  }
-
   /** Also after a failed change, which stays said: the entry may be long gone. */
   async function refresh(agentId: string) {
     if (!isShown(agentId)) return;
     const own = generation;
     const held = await read(agentId).catch(() => null);
-    if (!held || own !== generation) return;
-    const mended = get().loadFailed && { error: null, loadFailed: false };
-    put({ ...held, isRead: true, ...mended });
+    if (held && own === generation) take(held);
   }
 
   /** What `apply` makes of the answer stands until the agent's own has been read again. */
@@ -111,7 +118,8 @@ export function holdShownAgent<Held extends object>(
     agentId: string,
     send: () => Promise<unknown>,
     isGone: () => Promise<boolean>,
-  ): Promise<void> => change<unknown>(agentId, () => removeUnlessGone(send, isGone), isGone);
+    apply?: () => Partial<Held>,
+  ): Promise<void> => change<unknown>(agentId, () => removeUnlessGone(send, isGone), isGone, apply);
 
   const start = {
     agentId: null,

@@ -75,8 +75,8 @@ export function installFakeBridge(answers: Partial<BridgeApi> = {}): FakeBridge 
 }
 
 /** How a call fails. */
-export const failure = (sentence: string, kind: FailureKind | "" = ""): Error =>
-  new Error(`Error invoking remote method 'x': ${kind}Error: ${sentence}`);
+export const failure = (message: string, kind?: FailureKind): Error =>
+  Object.assign(new Error(message), { kind });
 
 /** The HQ may have done what was asked. */
 export const answerLost = (): Error => failure("HQ did not answer. Try again.", "hqAnswerLost");

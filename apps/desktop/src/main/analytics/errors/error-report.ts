@@ -1,6 +1,6 @@
 import { ERROR_TYPE, type RendererErrorReport } from "../../../shared/account.ts";
 import { framesOf } from "../../../shared/error-frames.ts";
-import { exactly, isText, oneOf } from "../../../shared/wire/checks.ts";
+import { exactly, ifGiven, oneOf, type Reader, readAs, text } from "../../../shared/reader.ts";
 import type { AnalyticsEvent } from "../desktop-analytics.ts";
 import { type LocationRoots, toRepoLayout } from "../scrub/location-roots.ts";
 import { scrubMessage } from "../scrub/scrub-message.ts";
@@ -10,10 +10,11 @@ import { validateEvent } from "../validate-event.ts";
 const MAX_RENDERER_STACK = 16_384;
 
 /** A page's errors may quote what users and agents wrote, so its reports have no message. */
-const hasRendererFields = exactly(
-  { kind: oneOf(["uncaught_exception", "unhandled_rejection"]), error_type: isText },
-  { stack: (value) => value === undefined || isText(value) },
-);
+const rendererReport: Reader<RendererErrorReport> = exactly({
+  kind: oneOf(["uncaught_exception", "unhandled_rejection"]),
+  error_type: text,
+  stack: ifGiven(text),
+});
 
 export function buildMainErrorReport(
   error: unknown,
@@ -35,8 +36,9 @@ export function buildRendererErrorReport(
   input: unknown,
   roots: LocationRoots,
 ): AnalyticsEvent | undefined {
-  if (!hasRendererFields(input)) return undefined;
-  const { kind, error_type, stack = "" } = input as RendererErrorReport;
+  const report = readAs("error report", input, rendererReport);
+  if (!report) return undefined;
+  const { kind, error_type, stack = "" } = report;
   const frames = framesFromStack(toRepoLayout(stack.slice(0, MAX_RENDERER_STACK), roots));
   return checked({
     kind,

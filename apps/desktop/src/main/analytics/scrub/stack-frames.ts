@@ -1,5 +1,4 @@
-import { isRecord } from "../../../shared/records.ts";
-import { isNonnegativeSafeInteger } from "../../../shared/wire/checks.ts";
+import { isCount, isRecord } from "../../../shared/records.ts";
 import { isOwnModule, normalizeModule } from "./modules.ts";
 import { looksLikeSecret } from "./secret-text.ts";
 
@@ -85,7 +84,7 @@ function parseFrame(raw: unknown): ErrorStackFrame | undefined {
   if (Object.hasOwn(raw, "binary")) {
     const { binary, offset } = raw;
     const isKnown = binary === "app" || binary === "system";
-    return isKnown && isNonnegativeSafeInteger(offset) ? { binary, offset } : undefined;
+    return isKnown && isCount(offset) ? { binary, offset } : undefined;
   }
   const { fn, module, line, col, in_app } = raw;
   const isSound =
@@ -97,8 +96,7 @@ function parseFrame(raw: unknown): ErrorStackFrame | undefined {
   return isSound ? { fn, module: normalizeModule(module), line, col, in_app } : undefined;
 }
 
-const isPosition = (value: unknown): value is number =>
-  isNonnegativeSafeInteger(value) && value <= MAX_POSITION;
+const isPosition = (value: unknown): value is number => isCount(value) && value <= MAX_POSITION;
 
 const isFunctionName = (value: unknown): value is string =>
   typeof value === "string" &&

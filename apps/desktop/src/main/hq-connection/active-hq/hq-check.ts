@@ -1,9 +1,9 @@
+import { ChatTransportError, retryAfterMs } from "../../../shared/chat-errors.ts";
 import { MOBILE_CONTRACT_VERSION } from "../../../shared/chat-frames.ts";
 import type { ConnectionIssue } from "../../../shared/conversations.ts";
 import type { HqIdentity } from "../../../shared/hq.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { parseJson } from "../../../shared/records.ts";
-import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/failures.ts";
 import {

@@ -1,4 +1,5 @@
 import { bridge } from "../../../shared/bridge-contract.ts";
+import type { ChatTransportError } from "../../../shared/chat-errors.ts";
 import type {
   CommandIssue,
   ConnectionIssue,
@@ -6,7 +7,6 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";

@@ -1,17 +1,16 @@
+import { ChatTransportError, ConversationChatCommandError } from "../../../shared/chat-errors.ts";
+import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { isApiErrorCode, type MobileApiError } from "../../../shared/hq-error.ts";
-import {
-  ChatTransportError,
-  ConversationChatCommandError,
-} from "../../../shared/wire/chat-errors.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
 import { failureSentence } from "../management/told-failure.ts";
 
 /** The conversation was closed, or the HQ was reached anew, before a command was acknowledged. */
 export class ConversationChatSupersededError extends Error {
   override readonly name = "ConversationChatSupersededError";
+  readonly kind: FailureKind = "superseded";
 
   constructor() {
-    super("Conversation subscription changed before the command was acknowledged");
+    super("HQ did not confirm this. Try again.");
   }
 }
 

@@ -1,6 +1,6 @@
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { bridge } from "../../../shared/bridge-contract.ts";
-import type { ClientLocation } from "../../../shared/chat-frames.ts";
+import type { ClientLocation } from "../../../shared/chat-commands.ts";
 import {
   type ConversationRef,
   type ConversationSummary,

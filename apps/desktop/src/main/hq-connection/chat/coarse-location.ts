@@ -1,4 +1,4 @@
-import type { ClientLocation } from "../../../shared/chat-frames.ts";
+import type { ClientLocation } from "../../../shared/chat-commands.ts";
 import { refreshTimeZone } from "../../../shared/time-zone.ts";
 
 /** Where the user roughly is, from the system's settings; nothing is looked up or measured. */

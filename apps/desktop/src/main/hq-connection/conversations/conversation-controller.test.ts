@@ -159,7 +159,7 @@ describe("while the HQ can't be reached", () => {
   it("shows other failures as they are", async () => {
     const controller = setUp();
     trouble = { status: 503 };
-    await expect(controller.list()).rejects.toThrow("HQ listConversations failed: 503");
+    await expect(controller.list()).rejects.toThrow("HQ GET /conversations failed: 503");
     await expect(controller.create("ada", "r")).rejects.toMatchObject({ status: 503 });
   });
 });

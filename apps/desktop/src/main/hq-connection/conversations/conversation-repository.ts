@@ -6,6 +6,7 @@ import type {
 } from "../../../shared/conversations.ts";
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
+import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
 import type {
   ConversationListParams,
@@ -36,6 +37,11 @@ export type ConversationPatch =
 export class ConversationRepositoryOfflineError extends Error {
   override readonly name = "ConversationRepositoryOfflineError";
   readonly kind: FailureKind = "hqUnreachable";
+  readonly apiError: MobileApiError = {
+    code: "gateway_offline",
+    error: HQ_OFFLINE,
+    retryable: true,
+  };
 
   constructor() {
     super(HQ_OFFLINE);

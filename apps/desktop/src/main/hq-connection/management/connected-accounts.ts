@@ -10,9 +10,8 @@ import {
   heldAction,
 } from "../../../shared/connected-accounts.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
 import { acceptUnread, answerText, fromHq, hqJson } from "./hq-fetch.ts";
-import type { HqRequests } from "./hq-requests.ts";
+import { GET, type HqRequests, POST } from "./hq-requests.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
@@ -22,7 +21,7 @@ const READ_TIMEOUT_MS = 10_000;
 export async function readConnectedAccounts(
   hq: HqRequests,
 ): Promise<ConnectedAccountsSnapshot | null> {
-  const answer = await hq.send("GET", "/accounts", { timeoutMs: READ_TIMEOUT_MS });
+  const answer = await hq.send(GET`/accounts`, { timeoutMs: READ_TIMEOUT_MS });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
   await acceptUnread(answer);
   if (answer.status === 404) return null;
@@ -33,7 +32,7 @@ export async function readConnectedAccountAction(
   hq: HqRequests,
   actionId: string,
 ): Promise<HeldActionAnswer> {
-  const answer = await hq.send("GET", `/accounts/actions/${pathSegment(actionId)}`);
+  const answer = await hq.send(GET`/accounts/actions/${actionId}`);
   if (!answer.ok) return refusalOf(answer);
   return { ok: true, detail: await hqJson(answer, "heldAction", heldAction) };
 }
@@ -44,7 +43,7 @@ export async function sendConnectedAccountCommand(
   command: AccountCommand,
   openBrowser: (address: string) => Promise<void>,
 ): Promise<AccountCommandAnswer> {
-  const answer = await hq.send("POST", "/accounts/commands", { body: command });
+  const answer = await hq.send(POST`/accounts/commands`, { body: command });
   if (!answer.ok) return refusalOf(answer);
   const result = await hqJson(answer, "accountCommand", accountCommandResult);
   if (result.signIn) {

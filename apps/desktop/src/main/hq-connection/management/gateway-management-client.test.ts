@@ -138,9 +138,9 @@ describe("answers that aren't a success", () => {
     const status = given.status ?? 400;
     answer = { ...given, status };
     const failure = await client.getAgent("a").catch((error) => error);
-    expect(failure).toMatchObject({ name: "GatewayHttpError", status, label: "getAgent" });
+    expect(failure).toMatchObject({ name: "GatewayHttpError", status, label: "GET /agents/…" });
     expect(failure.apiError).toEqual(apiError);
-    expect(failure.message.startsWith(`HQ getAgent failed: ${status} ${body}`.trimEnd())).toBe(
+    expect(failure.message.startsWith(`HQ GET /agents/… failed: ${status} ${body}`.trimEnd())).toBe(
       true,
     );
     expect(failure.message).toBe(failure.message.trimEnd());

@@ -38,7 +38,6 @@ import {
   threadDetail,
   threadPage,
 } from "../../../shared/work.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
 import {
   acceptUnread,
   askAgainIfLost,
@@ -47,7 +46,7 @@ import {
   type ManagementAccess,
   sendable,
 } from "./hq-fetch.ts";
-import { decoded } from "./hq-requests.ts";
+import { DELETE, decoded, GET, PATCH, POST, PUT } from "./hq-requests.ts";
 import { ManagementClient } from "./management-client.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
@@ -89,17 +88,15 @@ export class GatewayManagementClient extends ManagementClient {
     return decoded(answer, "health", health);
   }
 
-  info = () => this.json("info", "GET", "/info", anything);
+  info = () => this.json(GET`/info`, anything);
 
-  runtimeStatus = () =>
-    this.json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
+  runtimeStatus = () => this.json(GET`/runtime/status`, runtimeStatus, HOT_PATH);
 
-  getIdentity = (limit = HOT_PATH) => this.json("getIdentity", "GET", "/identity", identity, limit);
-  getRelayIdentity = () => this.getIdentity();
+  getIdentity = (limit = HOT_PATH) => this.json(GET`/identity`, identity, limit);
 
   /** Only the HQs of earlier releases have one. */
   async hasLegacyLanListener(): Promise<boolean> {
-    const answer = await this.send("GET", "/lan-tls", HOT_PATH);
+    const answer = await this.send(GET`/lan-tls`, HOT_PATH);
     if (!answer.ok && answer.status !== 404) {
       throw await gatewayHttpError(answer, "hasLegacyLanListener");
     }
@@ -109,159 +106,135 @@ export class GatewayManagementClient extends ManagementClient {
 
   // Agents
 
-  createAgent = (config: AgentCreateRequest) =>
-    this.json("createAgent", "POST", "/agents", agent, { body: config });
+  createAgent = (config: AgentCreateRequest) => this.json(POST`/agents`, agent, { body: config });
 
-  listAgents = () => this.json("listAgents", "GET", "/agents", list(agent, "id"), HOT_PATH);
+  listAgents = () => this.json(GET`/agents`, list(agent, "id"), HOT_PATH);
 
   /** Fails unless the HQ takes the bearer, whatever its agents look like. */
-  proveBearer = () => this.done("listAgents", "GET", "/agents", HOT_PATH);
+  proveBearer = () => this.done(GET`/agents`, HOT_PATH);
 
-  getAgent = (id: string) => this.json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
+  getAgent = (id: string) => this.json(GET`/agents/${id}`, agent);
 
   updateAgent = (id: string, patch: AgentPatch) =>
-    this.json("updateAgent", "PUT", `/agents/${pathSegment(id)}`, agent, { body: patch });
+    this.json(PUT`/agents/${id}`, agent, { body: patch });
 
-  removeAgent = (id: string) => this.done("removeAgent", "DELETE", `/agents/${pathSegment(id)}`);
+  removeAgent = (id: string) => this.done(DELETE`/agents/${id}`);
 
-  disableAgent = (id: string) =>
-    this.done("disableAgent", "POST", `/agents/${pathSegment(id)}/disable`);
+  disableAgent = (id: string) => this.done(POST`/agents/${id}/disable`);
 
-  enableAgent = (id: string) =>
-    this.done("enableAgent", "POST", `/agents/${pathSegment(id)}/enable`);
+  enableAgent = (id: string) => this.done(POST`/agents/${id}/enable`);
 
   // Messaging channels
 
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
-    this.done("registerChannel", "POST", "/channels", { body: config });
+    this.done(POST`/channels`, { body: config });
 
-  listChannels = () => this.json("listChannels", "GET", "/channels", list(channel, "name"));
+  listChannels = () => this.json(GET`/channels`, list(channel, "name"));
 
   /** The names of all channels, also of those that can't be shown. */
   channelNames = async (): Promise<string[]> =>
-    (await this.json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
+    (await this.json(GET`/channels`, named)).map(({ name }) => name);
 
-  getChannel = (name: string) =>
-    this.json("getChannel", "GET", `/channels/${pathSegment(name)}`, channel);
+  getChannel = (name: string) => this.json(GET`/channels/${name}`, channel);
 
   updateChannel = (name: string, patch: ChannelPatch) =>
-    this.done("updateChannel", "PUT", `/channels/${pathSegment(name)}`, { body: patch });
+    this.done(PUT`/channels/${name}`, { body: patch });
 
-  removeChannel = (name: string) =>
-    this.done("removeChannel", "DELETE", `/channels/${pathSegment(name)}`);
+  removeChannel = (name: string) => this.done(DELETE`/channels/${name}`);
 
   // Credentials: written, listed by name and removed, never read
 
   setCredential(key: string, value: string): Promise<void> {
-    const provider = providerKeyPath(key);
-    return provider
-      ? this.done("setCredential", "PUT", provider, { body: { value }, secrets: [value] })
-      : this.done("setCredential", "POST", "/credentials", {
-          body: { key, value },
-          secrets: [value],
-        });
+    const name = parseProviderSecretKey(key);
+    const secrets = [value];
+    return name
+      ? this.done(PUT`/credentials/provider/${name.provider}/${name.keyName}`, {
+          body: { value },
+          secrets,
+        })
+      : this.done(POST`/credentials`, { body: { key, value }, secrets });
   }
 
   setProviderOAuthCredential = (credential: ProviderOAuthCredential) =>
-    this.done("setProviderOAuthCredential", "POST", "/credentials/provider-oauth", {
+    this.done(POST`/credentials/provider-oauth`, {
       body: credential,
       secrets: [credential.access, credential.refresh],
     });
 
-  listCredentials = () => this.json("listCredentials", "GET", "/credentials", list(text));
+  listCredentials = () => this.json(GET`/credentials`, list(text));
 
-  removeCredential = (key: string) =>
-    this.done(
-      "removeCredential",
-      "DELETE",
-      providerKeyPath(key) ?? `/credentials/${pathSegment(key)}`,
+  removeCredential(key: string): Promise<void> {
+    const name = parseProviderSecretKey(key);
+    return this.done(
+      name
+        ? DELETE`/credentials/provider/${name.provider}/${name.keyName}`
+        : DELETE`/credentials/${key}`,
     );
+  }
 
   // The runtime's catalogue
 
-  listMcpServers = () =>
-    this.json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector, "name"), HOT_PATH);
+  listMcpServers = () => this.json(GET`/runtime/mcp/servers`, list(connector, "name"), HOT_PATH);
 
   // Work that agents do on their own: null where this HQ doesn't have it
 
-  listNeedsYou = () => this.jsonOrNull("listNeedsYou", "/needs-you", needsYou);
+  listNeedsYou = () => this.jsonOrNull(GET`/needs-you`, needsYou);
 
-  getAutonomy = (agentId: string) =>
-    this.jsonOrNull("getAutonomy", agentPath(agentId, "autonomy"), autonomy);
+  getAutonomy = (agentId: string) => this.jsonOrNull(GET`/agents/${agentId}/autonomy`, autonomy);
 
   patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
-    this.json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
-      body: patch,
-    });
+    this.json(PATCH`/agents/${agentId}/autonomy`, autonomy, { body: patch });
 
   listThreads = (agentId: string, cursor?: string) =>
-    this.jsonOrNull("listThreads", agentPath(agentId, "threads") + query({ cursor }), threadPage);
+    this.jsonOrNull(GET`/agents/${agentId}/threads`, threadPage, { query: { cursor } });
 
-  getThread = (threadId: string) =>
-    this.jsonOrNull("getThread", `/threads/${pathSegment(threadId)}`, threadDetail);
+  getThread = (threadId: string) => this.jsonOrNull(GET`/threads/${threadId}`, threadDetail);
 
   threadAction = (threadId: string, action: ThreadAction) =>
-    this.json(
-      `threadAction:${action}`,
-      "POST",
-      `/threads/${pathSegment(threadId)}/${action}`,
-      thread,
-    );
+    this.json(POST`/threads/${threadId}/${action}`, thread);
 
   getGoal = (conversationId: string) =>
-    this.jsonOrNull("getGoal", conversationPath(conversationId, "/goal"), goalSnapshot);
+    this.jsonOrNull(GET`/conversations/${conversationId}/goal`, goalSnapshot);
 
   async goalCommand(
     conversationId: string,
     command: GoalCommand,
   ): Promise<{ snapshot: GoalSnapshot }> {
-    const path = conversationPath(conversationId, "/goal/commands");
-    const answer = await this.send("POST", path, { body: command });
+    const answer = await this.send(POST`/conversations/${conversationId}/goal/commands`, {
+      body: command,
+    });
     if (!answer.ok) throw await goalCommandError(answer);
     return hqJson(answer, "goalCommand", goalCommandResult);
   }
 
-  listGoals = (agentId: string) => this.jsonOrNull("listGoals", agentPath(agentId, "goals"), goals);
+  listGoals = (agentId: string) => this.jsonOrNull(GET`/agents/${agentId}/goals`, goals);
 
-  listRoutines = (agentId: string) =>
-    this.jsonOrNull("listRoutines", agentPath(agentId, "routines"), routines);
+  listRoutines = (agentId: string) => this.jsonOrNull(GET`/agents/${agentId}/routines`, routines);
 
   createRoutine = (agentId: string, request: RoutineRequest) =>
-    this.json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
-      body: request,
-    });
+    this.json(POST`/agents/${agentId}/routines`, routine, { body: request });
 
   patchRoutine = (routineId: string, patch: RoutinePatch) =>
-    this.json("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, routine, {
-      body: patch,
-    });
+    this.json(PATCH`/routines/${routineId}`, routine, { body: patch });
 
-  deleteRoutine = (routineId: string) =>
-    this.done("deleteRoutine", "DELETE", `/routines/${pathSegment(routineId)}`);
+  deleteRoutine = (routineId: string) => this.done(DELETE`/routines/${routineId}`);
 
-  runRoutine = (routineId: string) =>
-    this.json("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`, routineRun);
+  runRoutine = (routineId: string) => this.json(POST`/routines/${routineId}/run`, routineRun);
 
   // Phones: null where the HQ can't offer it
 
-  createPhoneOffer = () =>
-    this.jsonOrNull("createPhoneOffer", "/phone-offers", phoneOffer, [404, 503], {
-      method: "POST",
-    });
+  createPhoneOffer = () => this.jsonOrNull(POST`/phone-offers`, phoneOffer, { absent: [404, 503] });
 
-  cancelPhoneOffer = (offerId: string) =>
-    this.done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
+  cancelPhoneOffer = (offerId: string) => this.done(DELETE`/phone-offers/${offerId}`);
 
   listPhoneApprovals = () =>
-    this.jsonOrNull("listPhoneApprovals", "/phone-approvals", phoneApprovals, [404, 503]);
+    this.jsonOrNull(GET`/phone-approvals`, phoneApprovals, { absent: [404, 503] });
 
   async decidePhoneApproval(
     approvalId: string,
     decision: "allow" | "deny",
   ): Promise<"done" | "expired" | "stopped"> {
-    const answer = await this.send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
-      body: { decision },
-    });
+    const answer = await this.send(POST`/phone-approvals/${approvalId}`, { body: { decision } });
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
     }
@@ -272,93 +245,54 @@ export class GatewayManagementClient extends ManagementClient {
   // Conversations
 
   listConversations = (params: ConversationListParams = {}) =>
-    this.json(
-      "listConversations",
-      "GET",
-      `/conversations${query({ ...params })}`,
-      conversationPage,
-      { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
-    );
+    this.json(GET`/conversations`, conversationPage, {
+      query: { ...params },
+      timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
+    });
 
   createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.json("createConversation", "POST", "/conversations", conversation, {
-      body: { agentId, requestId, ...metadata },
-    });
+    this.json(POST`/conversations`, conversation, { body: { agentId, requestId, ...metadata } });
 
   /** What to call a conversation that begins with this text. */
   conversationTitle = (agentId: string, text: string) =>
-    this.json(
-      "conversationTitle",
-      "POST",
-      agentPath(agentId, "conversation-title"),
-      conversationTitle,
-      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS },
-    );
+    this.json(POST`/agents/${agentId}/conversation-title`, conversationTitle, {
+      body: { text },
+      timeoutMs: TITLE_TIMEOUT_MS,
+    });
 
   getConversation = (id: string) =>
-    this.json("getConversation", "GET", conversationPath(id), conversation, {
-      timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
-    });
+    this.json(GET`/conversations/${id}`, conversation, { timeoutMs: CONVERSATION_READ_TIMEOUT_MS });
 
   patchConversation = (
     id: string,
     revision: number,
     patch: { title: string } | { effort: MobileEffort | null },
   ) =>
-    this.json("patchConversation", "PATCH", conversationPath(id), conversation, {
+    this.json(PATCH`/conversations/${id}`, conversation, {
       headers: ifMatch(revision),
       body: patch,
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.done("deleteConversation", "DELETE", conversationPath(id), {
-      headers: ifMatch(revision),
-    });
+    this.done(DELETE`/conversations/${id}`, { headers: ifMatch(revision) });
 
-  archiveConversation = (id: string) =>
-    this.json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
+  archiveConversation = (id: string) => this.json(POST`/conversations/${id}/archive`, conversation);
 
-  restoreConversation = (id: string) =>
-    this.json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
+  restoreConversation = (id: string) => this.json(POST`/conversations/${id}/restore`, conversation);
 
   getConversationBootstrap = (id: string) =>
-    this.json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
+    this.json(GET`/conversations/${id}/bootstrap`, bootstrap);
 
   getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.json(
-      "getConversationMessages",
-      "GET",
-      conversationPath(id, "/messages") + query(params),
-      messagePage,
-    );
+    this.json(GET`/conversations/${id}/messages`, messagePage, { query: params });
 
   // Models
 
-  listModels = () => this.json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
+  listModels = () => this.json(GET`/models`, modelCatalog, HOT_PATH);
 
-  refreshModels = () => this.json("refreshModels", "POST", "/models/refresh", modelCatalog);
+  refreshModels = () => this.json(POST`/models/refresh`, modelCatalog);
 
-  debugModels = () => this.json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
+  debugModels = () => this.json(GET`/models?debug=true`, modelsDebug, HOT_PATH);
 }
-
-const agentPath = (agentId: string, rest: string) => `/agents/${pathSegment(agentId)}/${rest}`;
-
-const conversationPath = (id: string, rest = "") => `/conversations/${pathSegment(id)}${rest}`;
 
 const ifMatch = (revision: number) => ({ "If-Match": `"${revision}"` });
-
-function query(values: Readonly<Record<string, string | number | undefined>>): string {
-  const given = new URLSearchParams();
-  for (const [key, value] of Object.entries(values)) {
-    if (value !== undefined && value !== "") given.append(key, String(value));
-  }
-  return given.size > 0 ? `?${given}` : "";
-}
-
-/** "<provider>-api-key:<name>" has a route of its own. */
-function providerKeyPath(key: string): string | undefined {
-  const name = parseProviderSecretKey(key);
-  return name
-    ? `/credentials/provider/${pathSegment(name.provider)}/${pathSegment(name.keyName)}`
-    : undefined;
-}

@@ -34,194 +34,172 @@ import {
   plugins,
 } from "../../../shared/integrations.ts";
 import { keyCheck, runtimePlugins } from "../../../shared/models.ts";
-import { list, type Reader, text, wholeList } from "../../../shared/reader.ts";
+import { list, text, wholeList } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
-import { pathSegment } from "../../lib/path-segment.ts";
-import { answerText, type HqRequest } from "./hq-fetch.ts";
-import { decoded, HqRequests } from "./hq-requests.ts";
-
-interface Route {
-  readonly path: string;
-  /** For the log, without the names of the user's things. */
-  readonly name: string;
-}
-
-const at = (texts: TemplateStringsArray, ...names: string[]): Route => ({
-  path: String.raw({ raw: texts }, ...names.map(pathSegment)),
-  name: texts.join("…"),
-});
+import { answerText } from "./hq-fetch.ts";
+import { DELETE, decoded, GET, HqRequests, PATCH, POST, PUT, type Route } from "./hq-requests.ts";
 
 /** What agents work with: skills, memory, browser, connectors, plugins and sub-agents. */
 export class ManagementClient extends HqRequests {
   // Skills
 
-  skills = (agentId: string) => this.#json("GET", at`/agents/${agentId}/skills`, list(skill));
+  skills = (agentId: string) => this.json(GET`/agents/${agentId}/skills`, list(skill));
 
   skill = (agentId: string, name: string) =>
-    this.#jsonIfThere(at`/agents/${agentId}/skills/${name}`, skill);
+    this.jsonOrNull(GET`/agents/${agentId}/skills/${name}`, skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
-    this.#done("POST", at`/agents/${agentId}/skills`, { name, description, content });
+    this.done(POST`/agents/${agentId}/skills`, { body: { name, description, content } });
 
   updateSkillContent = (agentId: string, name: string, content: string) =>
-    this.#done("PUT", at`/agents/${agentId}/skills/${name}`, { content });
+    this.done(PUT`/agents/${agentId}/skills/${name}`, { body: { content } });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#done("POST", at`/agents/${agentId}/skills/install`, { source, name });
+    this.done(POST`/agents/${agentId}/skills/install`, { body: { source, name } });
 
   removeSkill = (agentId: string, name: string) =>
-    this.#done("DELETE", at`/agents/${agentId}/skills/${name}`);
+    this.done(DELETE`/agents/${agentId}/skills/${name}`);
 
   skillsConfig = (agentId: string) =>
-    this.#json("GET", at`/agents/${agentId}/skills/config`, skillsConfig);
+    this.json(GET`/agents/${agentId}/skills/config`, skillsConfig);
 
   updateSkillsConfig = (agentId: string, config: SkillsConfig) =>
-    this.#json("PATCH", at`/agents/${agentId}/skills/config`, skillsConfig, config);
+    this.json(PATCH`/agents/${agentId}/skills/config`, skillsConfig, { body: config });
 
   lessons = (agentId: string, skillName: string) =>
-    this.#json("GET", at`/agents/${agentId}/skills/${skillName}/lessons`, lessonBook);
+    this.json(GET`/agents/${agentId}/skills/${skillName}/lessons`, lessonBook);
 
   retireLesson = (agentId: string, skillName: string, lessonId: string) =>
-    this.#json(
-      "DELETE",
-      at`/agents/${agentId}/skills/${skillName}/lessons/${lessonId}`,
-      lessonBook,
-    );
+    this.json(DELETE`/agents/${agentId}/skills/${skillName}/lessons/${lessonId}`, lessonBook);
 
   // Memory
 
-  memories = (agentId: string) =>
-    this.#json("GET", at`/agents/${agentId}/memory`, list(memory, "name"));
+  memories = (agentId: string) => this.json(GET`/agents/${agentId}/memory`, list(memory, "name"));
 
   memory = (agentId: string, name: string) =>
-    this.#jsonIfThere(at`/agents/${agentId}/memory/${name}`, memory);
+    this.jsonOrNull(GET`/agents/${agentId}/memory/${name}`, memory);
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
-    this.#done("PUT", at`/agents/${agentId}/memory/${name}`, input);
+    this.done(PUT`/agents/${agentId}/memory/${name}`, { body: input });
 
   removeMemory = (agentId: string, name: string) =>
-    this.#done("DELETE", at`/agents/${agentId}/memory/${name}`);
+    this.done(DELETE`/agents/${agentId}/memory/${name}`);
 
   memoryConfig = (agentId: string) =>
-    this.#json("GET", at`/agents/${agentId}/memory/config`, memoryConfig);
+    this.json(GET`/agents/${agentId}/memory/config`, memoryConfig);
 
   updateMemoryConfig = (agentId: string, patch: Partial<MemoryConfig>) =>
-    this.#json("PATCH", at`/agents/${agentId}/memory/config`, memoryConfig, patch);
+    this.json(PATCH`/agents/${agentId}/memory/config`, memoryConfig, { body: patch });
 
   // Voice input and message routing
 
   async sttLanguage(): Promise<string | null> {
-    const { config } = await this.#json("GET", at`/speech/config`, speechConfig);
+    const { config } = await this.json(GET`/speech/config`, speechConfig);
     return config?.stt?.language ?? null;
   }
 
   async setSttLanguage(language: string | null): Promise<string | null> {
     const patch = { stt: { language } };
-    const { config } = await this.#json("PATCH", at`/speech/config`, speechConfig, patch);
+    const { config } = await this.json(PATCH`/speech/config`, speechConfig, { body: patch });
     return config?.stt?.language ?? null;
   }
 
-  messageRoutingConfig = () => this.#json("GET", at`/message-routing/config`, messageRouting);
+  messageRoutingConfig = () => this.json(GET`/message-routing/config`, messageRouting);
 
   updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
-    this.#json("PATCH", at`/message-routing/config`, messageRouting, patch);
+    this.json(PATCH`/message-routing/config`, messageRouting, { body: patch });
 
   // The browser that agents use
 
   /** A refresh starts a real browser to see whether it works: two at once could disturb each other. */
   browserStatus = (refresh: boolean) =>
-    refresh
-      ? this.json("GET /browser/status", "GET", "/browser/status?refresh=1", browserStatus, {
-          once: true,
-        })
-      : this.#json("GET", at`/browser/status`, browserStatus);
+    this.json(
+      GET`/browser/status`,
+      browserStatus,
+      refresh ? { query: { refresh: 1 }, once: true } : {},
+    );
 
   async installBrowser(): Promise<BrowserInstall> {
-    return (await this.#json("POST", at`/browser/install`, startedInstall)).install;
+    return (await this.json(POST`/browser/install`, startedInstall)).install;
   }
 
   async browserProfiles(agentId: string): Promise<readonly BrowserProfile[]> {
-    const route = at`/agents/${agentId}/browser/profiles`;
-    return (await this.#json("GET", route, browserProfiles)).profiles;
+    return (await this.json(GET`/agents/${agentId}/browser/profiles`, browserProfiles)).profiles;
   }
 
   removeBrowserProfile = (agentId: string, name: string) =>
-    this.#done("DELETE", at`/agents/${agentId}/browser/profiles/${name}`);
+    this.done(DELETE`/agents/${agentId}/browser/profiles/${name}`);
 
   // Keys of AI providers
 
   /** What the last check found; asks nobody. */
   providerKeyCheck = (provider: string, name: string) =>
-    this.#json("GET", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
+    this.json(GET`/credentials/provider/${provider}/${name}/check`, keyCheck);
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#json("POST", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
+    this.json(POST`/credentials/provider/${provider}/${name}/check`, keyCheck);
 
   // Connectors
 
-  mcpListServers = () => this.#json("GET", at`/runtime/mcp/servers`, list(connector, "name"));
+  mcpListServers = () => this.json(GET`/runtime/mcp/servers`, list(connector, "name"));
 
-  mcpGetServer = (name: string) => this.#json("GET", at`/runtime/mcp/servers/${name}`, connector);
+  mcpGetServer = (name: string) => this.json(GET`/runtime/mcp/servers/${name}`, connector);
 
   mcpAddServer = (config: ConnectorConfig) =>
-    this.#json("POST", at`/runtime/mcp/servers`, connector, config);
+    this.json(POST`/runtime/mcp/servers`, connector, { body: config });
 
-  mcpRemoveServer = (name: string) => this.#done("DELETE", at`/runtime/mcp/servers/${name}`);
+  mcpRemoveServer = (name: string) => this.done(DELETE`/runtime/mcp/servers/${name}`);
 
   mcpReconnectServer = (name: string) =>
-    this.#json("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
+    this.json(POST`/runtime/mcp/servers/${name}/reconnect`, connector);
 
   mcpReauthorizeServer = (name: string) =>
-    this.#json("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
+    this.json(POST`/runtime/mcp/servers/${name}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
-    this.#done("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`);
+    this.done(POST`/runtime/mcp/servers/${name}/cancel-authorization`);
 
-  mcpGetAllowlist = () => this.#json("GET", at`/runtime/mcp/allowlist`, wholeList(text));
+  mcpGetAllowlist = () => this.json(GET`/runtime/mcp/allowlist`, wholeList(text));
 
   mcpSetAllowlist = (patterns: readonly string[]) =>
-    this.#done("PUT", at`/runtime/mcp/allowlist`, patterns);
+    this.done(PUT`/runtime/mcp/allowlist`, { body: patterns });
 
   // Plugins
 
   async pluginsList(): Promise<readonly PluginRecord[]> {
-    return (await this.#json("GET", at`/plugins`, plugins)).records;
+    return (await this.json(GET`/plugins`, plugins)).records;
   }
 
   pluginSetState = (name: string, patch: PluginPatch) =>
-    this.#json("PUT", at`/plugins/${name}`, plugin, patch);
+    this.json(PUT`/plugins/${name}`, plugin, { body: patch });
 
   pluginInstall = ({ source, name }: PluginInstallRequest) =>
-    this.#json("POST", at`/plugins/install`, pluginInstallAnswer, {
-      source,
-      name: name || undefined,
+    this.json(POST`/plugins/install`, pluginInstallAnswer, {
+      body: { source, name: name || undefined },
     });
 
-  pluginRemove = (name: string) => this.#done("DELETE", at`/plugins/${name}`);
+  pluginRemove = (name: string) => this.done(DELETE`/plugins/${name}`);
 
-  pluginReload = () => this.#done("POST", at`/plugins/reload`);
+  pluginReload = () => this.done(POST`/plugins/reload`);
 
-  runtimePlugins = () => this.#json("GET", at`/runtime/plugins`, runtimePlugins);
+  runtimePlugins = () => this.json(GET`/runtime/plugins`, runtimePlugins);
 
   // Sub-agents
 
   async listSubagents(conversationId: string): Promise<readonly SubagentEntry[]> {
-    const route = at`/conversations/${conversationId}/subagents`;
-    return (await this.#json("GET", route, subagents)).subagents;
+    return (await this.json(GET`/conversations/${conversationId}/subagents`, subagents)).subagents;
   }
 
-  stopSubagent = (id: string) => this.#action(at`/subagents/${id}/stop`);
+  stopSubagent = (id: string) => this.#tellSubagent(POST`/subagents/${id}/stop`);
 
   resumeSubagent = (id: string, message: string, requestId?: string) =>
-    this.#action(at`/subagents/${id}/resume`, { message, requestId });
-
-  // One request
+    this.#tellSubagent(POST`/subagents/${id}/resume`, { message, requestId });
 
   /** The HQ answers 409 when a sub-agent can't do that now, which the user should read. */
-  async #action({ path, name }: Route, body?: unknown): Promise<SubagentActionResult> {
-    const answer = await this.send("POST", path, { body });
-    if (answer.status !== 409) return decoded(answer, `POST ${name}`, subagentAction);
+  async #tellSubagent(route: Route, body?: unknown): Promise<SubagentActionResult> {
+    const answer = await this.send(route, { body });
+    if (answer.status !== 409) return decoded(answer, route.name, subagentAction);
     const text = await answerText(answer);
     const refusal = parseJson(text);
     const reason = isRecord(refusal) && typeof refusal.error === "string" ? refusal.error : "";
@@ -229,23 +207,5 @@ export class ManagementClient extends HqRequests {
       ok: false,
       reason: (reason || text).trim() || "the sub-agent refused this action (409)",
     };
-  }
-
-  #jsonIfThere<T>({ path, name }: Route, reader: Reader<T>): Promise<T | null> {
-    return this.jsonOrNull(`GET ${name}`, path, reader);
-  }
-
-  /** Only the status counts, as where the HQ has nothing to say. */
-  #done(method: HqRequest["method"], { path, name }: Route, body?: unknown): Promise<void> {
-    return this.done(`${method} ${name}`, method, path, { body });
-  }
-
-  #json<T>(
-    method: HqRequest["method"],
-    { path, name }: Route,
-    reader: Reader<T>,
-    body?: unknown,
-  ): Promise<T> {
-    return this.json(`${method} ${name}`, method, path, reader, { body });
   }
 }

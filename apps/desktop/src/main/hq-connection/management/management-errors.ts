@@ -1,5 +1,5 @@
-import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
-import { orElse, orNull } from "../../../shared/reader.ts";
+import { apiError, type MobileApiError } from "../../../shared/hq-error.ts";
+import { orElse, orNull, readAs } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { type GoalRefusal, goalSnapshot } from "../../../shared/work.ts";
 import { HqRefusedError } from "../../lib/failures.ts";
@@ -43,13 +43,8 @@ export async function gatewayHttpError(
 ): Promise<GatewayHttpError> {
   const body = withoutSecrets(await bodyText(answer), secrets);
   const typed = answer.headers.get("content-type")?.includes("application/json");
-  const value = typed ? parseJson(body) : undefined;
-  return new GatewayHttpError(
-    answer.status,
-    label,
-    body,
-    isMobileApiError(value) ? value : undefined,
-  );
+  const record = typed ? readAs("HQ refusal", parseJson(body), apiError) : undefined;
+  return new GatewayHttpError(answer.status, label, body, record);
 }
 
 export async function goalCommandError(answer: Response): Promise<GoalCommandError> {

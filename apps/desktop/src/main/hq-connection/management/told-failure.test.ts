@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
+import { closeError, protocolError } from "../../../shared/chat-errors.ts";
 import {
   ControlPlaneError,
   HqAnswerLostError,
@@ -17,51 +17,48 @@ const ofSystem = (code: string) =>
   Object.assign(new Error(`${code}: no such luck, open '/x'`), { code, syscall: "open" });
 
 it.each([
-  [answered(409, '{"error":" It rests. "}'), "conflictError: It rests."],
-  [answered(422, '{"error":{"message":"Too long."}}'), "Error: Too long."],
-  [answered(409, "Agent already exists"), "conflictError: Agent already exists"],
-  [answered(409, '{"error":"  "}'), "conflictError: HQ refused the request (409)."],
-  [answered(404, "<html>"), "Error: HQ refused the request (404)."],
+  [answered(409, '{"error":" It rests. "}'), "conflict: It rests."],
+  [answered(422, '{"error":{"message":"Too long."}}'), "Too long."],
+  [answered(409, "Agent already exists"), "conflict: Agent already exists"],
+  [answered(409, '{"error":"  "}'), "conflict: HQ refused the request (409)."],
+  [answered(404, "<html>"), "HQ refused the request (404)."],
   [
     answered(401, '{"error":"The management token is wrong."}'),
-    "hqKeyRefusedError: HQ authorization failed. Reconnect this HQ to continue.",
+    "hqKeyRefused: HQ authorization failed. Reconnect this HQ to continue.",
   ],
-  [answered(503, '{"error":"The disk is full."}'), "Error: The disk is full."],
-  [answered(502, "Bad gateway"), "hqAnswerLostError: HQ could not do this now. Try again."],
-  [ofAccount(401), "signedOutError: Sign in to orvanta again, then try again."],
-  [ofAccount(403), "Error: Your orvanta account refused the request (403)."],
-  [ofAccount(502), "Error: Your orvanta account could not do this now. Try again."],
-  [
-    closeError(4401, ""),
-    "hqKeyRefusedError: HQ authorization failed. Reconnect this HQ to continue.",
-  ],
-  [closeError(4429, ""), "Error: HQ rate limit reached. Try again shortly."],
+  [answered(503, '{"error":"The disk is full."}'), "The disk is full."],
+  [answered(502, "Bad gateway"), "hqAnswerLost: HQ could not do this now. Try again."],
+  [ofAccount(401), "signedOut: Sign in to orvanta again, then try again."],
+  [ofAccount(403), "Your orvanta account refused the request (403)."],
+  [ofAccount(502), "Your orvanta account could not do this now. Try again."],
+  [closeError(4401, ""), "hqKeyRefused: HQ authorization failed. Reconnect this HQ to continue."],
+  [closeError(4429, ""), "HQ rate limit reached. Try again shortly."],
   [
     protocolError(),
-    "Error: This HQ does not support this version of orvanta. Update the HQ, then try again.",
+    "This HQ does not support this version of orvanta. Update the HQ, then try again.",
   ],
-  [new HqAnswerLostError("HQ did not answer."), "hqAnswerLostError: HQ did not answer."],
-  [new HqUnreachableError(), `hqUnreachableError: ${OFFLINE}`],
-  [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
-  [ofSystem("ENOSPC"), "Error: The disk is full. Free some space."],
-  [ofSystem("EDQUOT"), "Error: The disk is full. Free some space."],
-  [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
+  [new HqAnswerLostError("HQ did not answer."), "hqAnswerLost: HQ did not answer."],
+  [new HqUnreachableError(), `hqUnreachable: ${OFFLINE}`],
+  [new TypeError("x is not a function"), UNEXPECTED],
+  [ofSystem("ENOSPC"), "The disk is full. Free some space."],
+  [ofSystem("EDQUOT"), "The disk is full. Free some space."],
+  [ofSystem("EMFILE"), UNEXPECTED],
   [
     new KeychainTimeoutError("gateway-chat-token", 15_000),
-    "Error: Your Mac did not answer the keychain request.",
+    "Your Mac did not answer the keychain request.",
   ],
   [
     new Error("Platform failure: User canceled the operation."),
-    "Error: This computer did not let orvanta use its keychain. Try again, and allow access.",
+    "This computer did not let orvanta use its keychain. Try again, and allow access.",
   ],
   [
     new Error("Couldn't access platform storage: Secret Service: no result found"),
-    "Error: This computer's keychain has no keyring that orvanta can use. Create one, for example with Seahorse, then try again.",
+    "This computer's keychain has no keyring that orvanta can use. Create one, for example with Seahorse, then try again.",
   ],
-  [new Error("Choose a folder."), "Error: Choose a folder."],
-  [new Error(""), `Error: ${OFFLINE}`],
-  ["thrown text", `Error: ${OFFLINE}`],
+  [new Error("Choose a folder."), "Choose a folder."],
+  [new Error(""), OFFLINE],
+  ["thrown text", OFFLINE],
 ])("%s reaches the page as one sentence", (error, told) => {
-  expect(String(toldFailure(error))).toBe(told);
-  expect(String(toldFailure(toldFailure(error)))).toBe(told);
+  const { kind, message } = toldFailure(error);
+  expect(kind ? `${kind}: ${message}` : message).toBe(told);
 });

@@ -1,19 +1,23 @@
-import { type FailureKind, isAbsence, isFailureKind } from "../../../shared/failure-kinds.ts";
+import { ChatTransportError } from "../../../shared/chat-errors.ts";
+import {
+  type FailureKind,
+  isAbsence,
+  isFailureKind,
+  type ToldFailure,
+} from "../../../shared/failure-kinds.ts";
 import { HQ_UNREACHABLE } from "../../../shared/hq-away.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
-import { KnownFailure } from "../../../shared/known-failure.ts";
+import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
-import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { ControlPlaneError, HqRefusedError, KeychainTimeoutError } from "../../lib/failures.ts";
-/** One sentence and the class's name, which tells the kind, are all of an error that reaches a page. */
-export function toldFailure(error: unknown): Error {
-  const [sentence, kind] = [failureSentence(error), failureKind(error)];
-  if (!kind) return new Error(sentence, { cause: error });
-  return Object.assign(new KnownFailure(sentence, kind, { cause: error }), {
-    name: `${kind}Error`,
-  });
-}
+
+/** One sentence, its kind and the HQ's record are all of an error that reaches a page. */
+export const toldFailure = (error: unknown): ToldFailure => ({
+  message: failureSentence(error),
+  kind: failureKind(error),
+  apiError: (error as { readonly apiError?: MobileApiError } | undefined)?.apiError,
+});
 
 /** What the pages can know of a failure besides its sentence. */
 export function failureKind(error: unknown): FailureKind | undefined {

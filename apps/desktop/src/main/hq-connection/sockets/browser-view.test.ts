@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { RelayedClientFrame } from "../../../shared/chat-frames.ts";
+import type { RelayedClientFrame } from "../../../shared/chat-commands.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import { summary } from "../testing/conversation-fixtures.ts";
 import { createPage, type Page } from "../testing/development-hq.ts";

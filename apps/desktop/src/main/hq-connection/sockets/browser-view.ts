@@ -1,11 +1,7 @@
 import { WebSocket } from "ws";
 import { bridge } from "../../../shared/bridge-contract.ts";
-import type {
-  BrowserViewServerFrame,
-  MobileClientFrame,
-  MobileServerFrame,
-  RelayedClientFrame,
-} from "../../../shared/chat-frames.ts";
+import type { MobileClientFrame, RelayedClientFrame } from "../../../shared/chat-commands.ts";
+import type { BrowserViewServerFrame, MobileServerFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";

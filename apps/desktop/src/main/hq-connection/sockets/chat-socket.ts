@@ -1,10 +1,11 @@
 import type { ClientRequestArgs } from "node:http";
 import { connect } from "node:net";
 import { WebSocket } from "ws";
-import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
+import { clientHello } from "../../../shared/chat-commands.ts";
+import { protocolError } from "../../../shared/chat-errors.ts";
+import { type MobileServerFrame, serverFrame } from "../../../shared/chat-frames.ts";
 import { parseHqJson } from "../../../shared/json.ts";
-import { clientHello } from "../../../shared/wire/client-frames.ts";
-import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
+import { readAs } from "../../../shared/reader.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import type { AssertHqThere } from "../management/hq-fetch.ts";
 import { endWhenSilent } from "./heartbeat.ts";
@@ -58,5 +59,8 @@ const connectToProvenHq =
     return undefined;
   };
 
-export const readServerFrame = (data: WebSocket.Data): MobileServerFrame =>
-  parseMobileServerFrame(parseHqJson(String(data)));
+export function readServerFrame(data: WebSocket.Data): MobileServerFrame {
+  const frame = readAs("chat frame", parseHqJson(String(data)), serverFrame);
+  if (!frame) throw protocolError();
+  return frame;
+}

@@ -2,15 +2,18 @@ import type { WebSocket } from "ws";
 import {
   CHAT_CHANNEL_ID,
   type ClientLocation,
-  type MobileImage,
   type PromiseCommandFrame,
+  promiseCommand,
+} from "../../../shared/chat-commands.ts";
+import { ChatTransportError } from "../../../shared/chat-errors.ts";
+import {
+  isRunId,
+  type MobileImage,
   type QuestionCardAnswers,
 } from "../../../shared/chat-frames.ts";
 import type { EditFollowUpRequest, EnqueueInputRequest } from "../../../shared/conversations.ts";
-import { isUuid } from "../../../shared/records.ts";
-import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
-import { isMobileLegacyRunId, isNonnegativeSafeInteger } from "../../../shared/wire/checks.ts";
-import { isValidPromiseCommandFrame } from "../../../shared/wire/client-frames.ts";
+import { readAs } from "../../../shared/reader.ts";
+import { isCount, isUuid } from "../../../shared/records.ts";
 import { defaultSocketFactory, type GatewayChatConnection } from "./chat-socket.ts";
 import {
   type ChatTarget,
@@ -110,7 +113,7 @@ export function createConversationChatTransport(
     if (closed) throw new Error("Chat transport closed");
     const socket = sockets.get(frame.conversationId);
     if (!socket) throw new Error("Not connected to this conversation.");
-    if (!isValidPromiseCommandFrame(frame)) throw new Error("Invalid chat command");
+    if (!readAs("chat command", frame, promiseCommand)) throw new Error("Invalid chat command");
     return socket.command(frame);
   }
 
@@ -118,7 +121,7 @@ export function createConversationChatTransport(
   return {
     open(conversation: ChatTarget, sinceSeq: number): Promise<void> {
       if (closed) throw new Error("Chat transport closed");
-      if (!isUuid(conversation.id) || !isNonnegativeSafeInteger(sinceSeq)) {
+      if (!isUuid(conversation.id) || !isCount(sinceSeq)) {
         throw new Error("Invalid conversation subscription");
       }
       const socket = sockets.get(conversation.id) ?? newSocket(conversation.id);
@@ -180,16 +183,16 @@ export function createConversationChatTransport(
       sockets.get(conversationId)?.withdraw(commandId),
 
     cancel(conversationId: string, runId: string): void {
-      if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancel(runId);
+      if (isRunId(runId)) sockets.get(conversationId)?.cancel(runId);
     },
 
     cancelStep(conversationId: string, runId: string): void {
-      if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancelStep(runId);
+      if (isRunId(runId)) sockets.get(conversationId)?.cancelStep(runId);
     },
 
     answer(conversationId: string, runId: string, questionId: string, answer: string): void {
       const socket = sockets.get(conversationId);
-      if (!socket || !isMobileLegacyRunId(runId)) {
+      if (!socket || !isRunId(runId)) {
         throw new Error(`No active conversation "${conversationId}" for run "${runId}"`);
       }
       socket.answer({ type: "answer", id: runId, questionId, answer });

@@ -1,23 +1,22 @@
 import { randomUUID } from "node:crypto";
 import { WebSocket } from "ws";
-import {
-  type AnswerFrame,
-  type BrowserSessionFrame,
-  type CommandRejectedFrame,
-  type ConversationSubscribedFrame,
-  MOBILE_SEQUENCED_FRAME_TYPES,
-  type MobileClientFrame,
-  type MobileSequencedFrame,
-  type MobileServerFrame,
-  type SubagentProgressFrame,
-} from "../../../shared/chat-frames.ts";
-import type { HqConversationSummary } from "../../../shared/conversations.ts";
+import type { AnswerFrame, MobileClientFrame } from "../../../shared/chat-commands.ts";
 import {
   ChatTransportError,
   ConversationChatCommandError,
   closeError,
   protocolError,
-} from "../../../shared/wire/chat-errors.ts";
+} from "../../../shared/chat-errors.ts";
+import {
+  type BrowserSessionFrame,
+  type CommandRejectedFrame,
+  type ConversationSubscribedFrame,
+  isSequenced,
+  type MobileSequencedFrame,
+  type MobileServerFrame,
+  type SubagentProgressFrame,
+} from "../../../shared/chat-frames.ts";
+import type { HqConversationSummary } from "../../../shared/conversations.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import { readServerFrame } from "./chat-socket.ts";
@@ -339,8 +338,3 @@ export function createConversationSocket(deps: {
     end,
   };
 }
-
-const sequencedTypes: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);
-
-const isSequenced = (frame: MobileServerFrame): frame is MobileSequencedFrame =>
-  sequencedTypes.has(frame.type);

@@ -1,8 +1,8 @@
+import type { PromiseCommandFrame } from "../../../shared/chat-commands.ts";
 import type {
   AcceptedFrame,
   InputTransitionFrame,
   MobileSequencedFrame,
-  PromiseCommandFrame,
   QueueTransitionFrame,
 } from "../../../shared/chat-frames.ts";
 import { hasWaitedLong } from "../../../shared/message-patience.ts";

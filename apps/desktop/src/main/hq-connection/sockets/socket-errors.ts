@@ -1,8 +1,5 @@
-import type { AnswerFrame } from "../../../shared/chat-frames.ts";
-import {
-  ChatTransportError,
-  ConversationChatCommandError,
-} from "../../../shared/wire/chat-errors.ts";
+import type { AnswerFrame } from "../../../shared/chat-commands.ts";
+import { ChatTransportError, ConversationChatCommandError } from "../../../shared/chat-errors.ts";
 
 const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
 

@@ -1,4 +1,4 @@
-import type { AnswerFrame, CancelFrame } from "../../../shared/chat-frames.ts";
+import type { AnswerFrame, CancelFrame } from "../../../shared/chat-commands.ts";
 
 /** Stops and answers that no socket delivered. */
 export interface UndeliveredCommands {

@@ -330,7 +330,7 @@ describe("a creation and its callers", () => {
     const saveIssuedGateway = vi.fn(async () => {});
     const enrolled = enrollGateway(
       {
-        startHq: async () => ({ getRelayIdentity: async () => ({ publicKey: "key" }) }),
+        startHq: async () => ({ getIdentity: async () => ({ publicKey: "key" }) }),
         controlPlane: createControlPlaneClient("http://account", async () => "token", transport),
         saveIssuedGateway,
         registerWebChatToken: async () => {},

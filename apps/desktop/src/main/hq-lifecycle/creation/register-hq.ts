@@ -16,7 +16,7 @@ import { asLocalHqStep } from "./registration-failure.ts";
 const HQ_APPROVAL_CHECK_MS = 3000;
 
 export interface RegistrationDeps {
-  readonly startHq: () => Promise<Pick<GatewayManagementClient, "getRelayIdentity">>;
+  readonly startHq: () => Promise<Pick<GatewayManagementClient, "getIdentity">>;
   readonly controlPlane: Pick<ControlPlaneClient, "createGateway">;
   readonly saveIssuedGateway: (issued: IssuedGateway) => Promise<void>;
   /** Never fails. */
@@ -36,7 +36,7 @@ export async function enrollGateway(
   onApproval: (approval: HqApproval) => void,
 ): Promise<void> {
   const client = await asLocalHqStep(deps.startHq);
-  const { publicKey } = await client.getRelayIdentity();
+  const { publicKey } = await client.getIdentity();
   const request = { gatewayId: hq.hqId, publicKey, displayName: hq.displayName };
   const answer = await deps.controlPlane.createGateway(request);
   const registration =

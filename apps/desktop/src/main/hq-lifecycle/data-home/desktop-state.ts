@@ -1,18 +1,20 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { isRecord, parseJson } from "../../../shared/records.ts";
+import { number, orElse, type Read, readAs, reads, record, text } from "../../../shared/reader.ts";
+import { parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { readSmallFile, unlessMissing } from "../../lib/files.ts";
 import { isProcessId } from "../process/signals.ts";
 /** Where the supervised HQ listens: "desktop-state.json" in its folder. */
-export interface DesktopState {
-  readonly hqId: string;
-  readonly pid: number;
-  readonly startedAt: string;
-  readonly port: number;
-  readonly channelPort: number;
-}
+export type DesktopState = Read<typeof state>;
+const state = record({
+  hqId: orElse(text, ""),
+  pid: reads(isProcessId),
+  startedAt: text,
+  port: number,
+  channelPort: number,
+});
 
 /** Newest first; older versions wrote the last one. */
 const NAMES = ["desktop-state.json", "gateway-state.json"] as const;
@@ -20,8 +22,8 @@ const NAMES = ["desktop-state.json", "gateway-state.json"] as const;
 export async function readDesktopState(dir: string): Promise<DesktopState | null> {
   for (const name of NAMES) {
     // A file that is there but can't be read is no record, and hides the older one.
-    const text = await unlessMissing(readSmallFile(join(dir, name))).catch(() => "");
-    if (text !== null) return parseState(text);
+    const file = await unlessMissing(readSmallFile(join(dir, name))).catch(() => "");
+    if (file !== null) return readAs(name, parseJson(file), state) ?? null;
   }
   return null;
 }
@@ -36,13 +38,4 @@ export async function writeDesktopState(dir: string, state: DesktopState): Promi
 
 export async function clearDesktopState(dir: string): Promise<void> {
   for (const name of NAMES) await rm(join(dir, name), { force: true });
-}
-
-function parseState(text: string): DesktopState | null {
-  const value = parseJson(text);
-  if (!isRecord(value)) return null;
-  const { hqId, pid, startedAt, port, channelPort } = value;
-  if (!isProcessId(pid) || typeof startedAt !== "string") return null;
-  if (typeof port !== "number" || typeof channelPort !== "number") return null;
-  return { hqId: typeof hqId === "string" ? hqId : "", pid, startedAt, port, channelPort };
 }

@@ -2,30 +2,24 @@ import { stat } from "node:fs/promises";
 import { hostname, uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { number, type Read, readAs, reads, record, such, text } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { readSmallFile } from "../../lib/files.ts";
 import { getProcessIdentity } from "./process-identity.ts";
 import { isProcessId, processAlive } from "./signals.ts";
 /** "ports.json": where the HQ of a folder listens, by its own word. */
-export interface PortsFile {
-  readonly managementPort: number;
-  readonly channelPort: number;
-  readonly pid: number;
-  readonly startedAt: string;
-}
+export type PortsFile = Read<typeof portsFile>;
+const port = such(number, Number.isInteger);
+const portsFile = record({
+  managementPort: port,
+  channelPort: port,
+  pid: reads(isProcessId),
+  startedAt: text,
+});
 
 export async function readPortsFile(dir: string): Promise<PortsFile | null> {
   const value = parseJson(await readSmallFile(join(dir, "ports.json")).catch(() => ""));
-  if (!isRecord(value)) return null;
-  const { managementPort, channelPort, pid, startedAt } = value;
-  if (!Number.isInteger(managementPort) || !Number.isInteger(channelPort)) return null;
-  if (!isProcessId(pid) || typeof startedAt !== "string") return null;
-  return {
-    managementPort: Number(managementPort),
-    channelPort: Number(channelPort),
-    pid,
-    startedAt,
-  };
+  return value === undefined ? null : (readAs("ports.json", value, portsFile) ?? null);
 }
 
 /** The process that "hq.lock" names: still the same one, another with its id, or nobody can say. */

@@ -1,3 +1,4 @@
+import type { Outcome } from "../../../shared/failure-kinds.ts";
 import {
   type ChannelCall,
   type ChannelRegistry,
@@ -9,8 +10,10 @@ type Handler = (call: ChannelCall, ...args: never[]) => unknown;
 export interface PageCalls {
   readonly channels: ChannelRegistry;
   readonly registered: () => string[];
-  /** Calls a channel as the main window's page does. */
+  /** Calls a channel as the main window's page does, and fails as that does. */
   ask(channel: string, ...args: unknown[]): Promise<unknown>;
+  /** The same for the bridge script, which is told of a failure. */
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
 }
 
 /** The shell's registry without the shell; like the real one it takes a channel only once. */
@@ -20,6 +23,8 @@ export function createPageCalls(): PageCalls {
     if (handlers.has(channel)) throw new Error(`${channel} is registered twice`);
     handlers.set(channel, handler);
   };
+  const invoke = async (channel: string, ...args: unknown[]) =>
+    handlers.get(channel)?.({ sender: { id: 1 } }, ...(args as never[]));
   return {
     channels: createChannelRegistry({
       raw: { handle: register, on: register },
@@ -27,7 +32,13 @@ export function createPageCalls(): PageCalls {
       isMainWindowSender: () => true,
     }),
     registered: () => [...handlers.keys()],
-    ask: async (channel, ...args) =>
-      handlers.get(channel)?.({ sender: { id: 1 } }, ...(args as never[])),
+    invoke,
+    ask: async (channel, ...args) => answerIn((await invoke(channel, ...args)) as Outcome<unknown>),
   };
+}
+
+/** What a page gets of an outcome; a message has none. */
+export function answerIn(outcome: Outcome<unknown> | undefined): unknown {
+  if (outcome && "failure" in outcome) throw Object.assign(new Error(), outcome.failure);
+  return outcome?.value;
 }

@@ -1,11 +1,11 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
-import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useAgentProfilesStore } from "../../hq-state/agent-profiles-store.ts";
+import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -18,30 +18,32 @@ import { relativeTime } from "../../words/times.ts";
 import { TabError, TabHeading } from "../tab-parts.tsx";
 
 export function BrowserTab({ agentId }: { agentId: string }) {
-  const { profilesByAgent, profilesError, loadProfiles, refreshProfiles, removeProfile } =
-    useBrowserStore();
-  const profiles = profilesByAgent[agentId];
-  const error = profilesError[agentId] ?? null;
-  const hasRows = profiles !== undefined && profiles.length > 0;
+  const store = useShownAgent(useAgentProfilesStore, agentId);
+  const { isRead, leaving, error, refresh } = store;
+  const profiles = store.profiles.filter(({ name }) => !leaving.includes(name));
+  const hasRows = profiles.length > 0;
   const [pending, setPending] = useState<string | null>(null);
   const nothing = useRef<HTMLParagraphElement>(null);
   useFocusAfter(hasRows || pending !== null, nothing);
   const sayIfLeft = useToastIfLeft();
-  // The row goes at once. After a refusal the store puts it back and says why.
+  // The row goes at once. After a refusal it comes back, and the store says why.
   const remove = (name: string) =>
-    removeProfile(agentId, name).catch((failure) =>
-      sayIfLeft(`Profile ${name} could not be deleted: ${ipcErrorMessage(failure)}`),
-    );
+    store
+      .remove(agentId, name)
+      .catch((failure) =>
+        sayIfLeft(`Profile ${name} could not be deleted: ${ipcErrorMessage(failure)}`),
+      );
 
-  const refresh = useCallback(() => refreshProfiles(agentId), [refreshProfiles, agentId]);
-  useKeptFresh(refresh);
-  useEffect(() => {
-    loadProfiles(agentId);
-    // The agent opens and closes its browser in the runs of its chats.
-    return onChatChanges((changes) => {
-      if (changes.some(({ before, now }) => (now ?? before)?.agentId === agentId)) refresh();
-    });
-  }, [loadProfiles, refresh, agentId]);
+  // The agent opens and closes its browser in the runs of its chats.
+  useEffect(
+    () =>
+      onChatChanges((changes) => {
+        if (changes.some(({ before, now }) => (now ?? before)?.agentId === agentId)) {
+          refresh(agentId);
+        }
+      }),
+    [refresh, agentId],
+  );
 
   return (
     <>
@@ -52,9 +54,9 @@ export function BrowserTab({ agentId }: { agentId: string }) {
           it out.
         </p>
       </div>
-      <TabError error={error} canRetry={!hasRows} onRetry={() => loadProfiles(agentId)} />
-      {!profiles && error === null && <Reading>Loading…</Reading>}
-      {profiles?.length === 0 && error === null && (
+      <TabError error={error} canRetry={store.loadFailed} onRetry={() => store.load(agentId)} />
+      {!isRead && error === null && <Reading>Loading…</Reading>}
+      {isRead && !hasRows && error === null && (
         <NothingHere ref={nothing}>
           This agent has no saved browser profiles. It creates one when it opens the browser with a
           profile name.

@@ -7,10 +7,11 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import type { Track } from "../../lib/usage.ts";
-import type { ChatApi } from "../chat-api.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ChatState, ChatStore } from "./state.ts";
+
+export type ChatApi = Pick<BridgeApi, Extract<keyof BridgeApi, `chat${string}`>>;
 
 export interface ChatDependencies {
   readonly chat: ChatApi;

@@ -1,6 +1,6 @@
+import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type {
   BrowserSessionFrame,
-  DeliveryBehavior,
   MobileImage,
   MobileSequencedFrame,
   PendingInput,

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import type { SubagentEntry } from "../../../shared/conversations.ts";
 import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { failure } from "../../testing/fake-bridge.ts";
 import { messagesInOrder } from "../projection/messages.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
@@ -156,12 +157,7 @@ it("catches up when the conversation was read ahead of its frames, and doubles n
 
 it.each([
   ["refused", async () => ({ ok: false as const, reason: "It has finished" }), "It has finished"],
-  [
-    "failed",
-    () =>
-      Promise.reject(new Error("Error invoking remote method 'subagents:resume': Error: Offline")),
-    "Offline",
-  ],
+  ["failed", () => Promise.reject(new Error("Offline")), "Offline"],
 ])("takes back a message that %s and says why", async (_, subagentResume, notice) => {
   const chat = await watchingChat({ subagentResume });
   await expect(chat.get().resumeSubagent("s1", "Go on")).resolves.toBe(false);
@@ -182,7 +178,7 @@ it("tells whoever has left the chat that its sub-agent goes on", async () => {
 });
 
 it("sends and stops once when the answer is lost, and keeps what was written", async () => {
-  const lost = new Error("Error invoking remote method 'x': hqAnswerLostError: Try again");
+  const lost = failure("Try again", "hqAnswerLost");
   const requests: (string | undefined)[] = [];
   const chat = await watchingChat({
     subagentResume: async (_, __, requestId) => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import type { BrowserViewControl, RelayedClientFrame } from "../../../shared/chat-frames.ts";
+import type { RelayedClientFrame } from "../../../shared/chat-commands.ts";
+import type { BrowserViewControl } from "../../../shared/chat-frames.ts";
 import { createViewerController, type KeyPress } from "./viewer-controller.ts";
 
 const PAGE = { id: "v1", url: "https://example.com", title: "Example" };

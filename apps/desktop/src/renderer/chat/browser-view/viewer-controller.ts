@@ -1,9 +1,5 @@
-import type {
-  BrowserViewControl,
-  BrowserViewInput,
-  BrowserViewServerFrame,
-  RelayedClientFrame,
-} from "../../../shared/chat-frames.ts";
+import type { BrowserViewInput, RelayedClientFrame } from "../../../shared/chat-commands.ts";
+import type { BrowserViewControl, BrowserViewServerFrame } from "../../../shared/chat-frames.ts";
 import { truncateText } from "../../words/truncate-text.ts";
 
 const MAX_VIEW_TEXT_LENGTH = 4096;

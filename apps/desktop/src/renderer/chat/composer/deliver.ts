@@ -1,4 +1,4 @@
-import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { addOutgoing, changeOutgoing, returnOutgoing } from "../outbox/outbox.ts";

@@ -1,6 +1,6 @@
 import { useCallback, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
-import { ConversationChatSupersededError } from "../../asking/ipc-error.ts";
+import { failureKind } from "../../asking/ipc-error.ts";
 import { isRefusal } from "../../chat-state/chat-errors.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { messagesInOrder } from "../../chat-state/projection/messages.ts";
@@ -36,7 +36,7 @@ export function useQuestionCards(
         await useChatStore.getState().sendMessage(ref, text, undefined, undefined, answers);
       } catch (failure) {
         // The card itself tells what has become of the answers.
-        if (failure instanceof ConversationChatSupersededError) return;
+        if (failureKind(failure) === "superseded") return;
         console.error("[Chat] Failed to send question answers:", failure);
         const reason = questionCardSendErrorMessage(failure);
         draft.setState({ failure: reason });

@@ -1,8 +1,7 @@
-import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { chatApi } from "../../chat-state/chat-api.ts";
 import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
@@ -14,6 +13,7 @@ import {
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
+import { api } from "../../lib/bridge.ts";
 import { onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
@@ -229,7 +229,7 @@ function giveBack(key: ConversationKey, id: string, reason: string): void {
 /** From now on it doesn't leave any more. It may have arrived, which the chat shows. */
 function withdraw(key: ConversationKey, id: string): void {
   const command = outgoing(key).find((message) => message.id === id)?.command;
-  if (command) chatApi.chatWithdraw(command.commandId);
+  if (command) api().chatWithdraw(command.commandId);
 }
 
 export function takeBack(key: ConversationKey, id: string): void {

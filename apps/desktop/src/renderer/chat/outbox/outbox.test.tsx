@@ -45,10 +45,10 @@ afterEach(() => {
 
 const running = { status: "running", activeTurnId: "run" } as const;
 const refusal = (code: string, details = {}, retryable = false) => ({
-  orvantaChatIpcFailure: true,
-  error: { message: "Refused", apiError: { code, error: "Refused", retryable, details } },
+  message: "Refused",
+  apiError: { code, error: "Refused", retryable, details },
 });
-const lost = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+const lost = { message: "Rate limit reached." };
 
 type Send = BridgeApi["chatSend"];
 type Enqueue = BridgeApi["chatEnqueueInput"];

@@ -1,4 +1,5 @@
-import type { DeliveryBehavior, MobileImage } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { isComing, seenChatKey } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,

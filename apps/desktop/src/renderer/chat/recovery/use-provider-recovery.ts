@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { ConversationChatSupersededError, ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { isUnsafeRetryRefusal } from "../../chat-state/chat-errors.ts";
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -54,7 +54,7 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
         setRetries((known) => ({ ...known, [runId]: isRefused ? "refused" : "failed" }));
         // Nobody knows yet what became of a superseded one; its chat tells when it is opened again.
-        if (!(error instanceof ConversationChatSupersededError)) {
+        if (failureKind(error) !== "superseded") {
           tellIfLeft(useChatStore.getState(), to, "Your message", ipcErrorMessage(error));
         }
       }

@@ -5,7 +5,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { resetHqStores } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { failure, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 
 afterEach(cleanup);
@@ -72,8 +72,7 @@ test.each([
   ["sees", "/srv/shop", null],
   ["leaves, and is told of,", "/srv/site", "The folder could not be changed: Try again"],
 ])("whoever waits for an HQ that is away %s the end: %s", async (_, workspace, told) => {
-  const lost = () =>
-    Promise.reject(new Error("Error invoking remote method 'x': hqAnswerLostError: Try again"));
+  const lost = () => Promise.reject(failure("Try again", "hqAnswerLost"));
   const agentsList = vi.fn<BridgeApi["agentsList"]>(lost);
   await choose(/^Change directory/, "relay", { agentsUpdate: lost, agentsList });
   vi.useFakeTimers();

@@ -1,11 +1,11 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { chatApi } from "../../chat-state/chat-api.ts";
 import { newestChange } from "../../chat-state/chat-store/unread.ts";
 import { isRunning } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { isNews } from "../../chat-state/quiet-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { api } from "../../lib/bridge.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 import { outcomeOf } from "./outcomes.ts";
 
@@ -25,7 +25,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
 
   async function ask({ id }: Chats[number], since: string): Promise<void> {
     try {
-      const bootstrap = await chatApi.chatGetInitialState(hqConversation(id));
+      const bootstrap = await api().chatGetInitialState(hqConversation(id));
       // The chat may have changed in another way: a new name isn't the end of a run.
       const recent = new Set(
         bootstrap.messages.flatMap(({ runId, updatedAt }) => (updatedAt > since ? runId : [])),

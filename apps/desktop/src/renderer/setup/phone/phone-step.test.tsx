@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PhoneApproval, PhoneApprovalOutcome, PhoneOffer } from "../../../shared/account.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { failure, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PhoneStep } from "./phone-step.tsx";
 
 const onEvent = vi.fn();
@@ -80,9 +80,7 @@ test.each([
     signersActiveCount: vi.fn(async () => phones).mockResolvedValueOnce(0),
     phoneApprovalsList: async () => ({ approvals: [approval], notices: [] }),
     phoneApprovalConfirm: async () => {
-      throw new Error(
-        "Error invoking remote method 'phone:approvalConfirm': hqAnswerLostError: HQ did not answer.",
-      );
+      throw failure("HQ did not answer.", "hqAnswerLost");
     },
   });
   await pass(4000);

@@ -1,6 +1,10 @@
-import type { MobileAgentEvent, ProviderFailure } from "../../../shared/chat-frames.ts";
+import {
+  type MobileAgentEvent,
+  type ProviderFailure,
+  providerFailure,
+} from "../../../shared/chat-frames.ts";
+import { optional, readAs } from "../../../shared/reader.ts";
 import { textOf } from "../../../shared/records.ts";
-import { isProviderFailure } from "../../../shared/wire/records.ts";
 import { meaningfulErrorMessage } from "../../chat-state/chat-errors.ts";
 import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
 import type { SubagentGroup } from "../../chat-state/subagent-groups.ts";
@@ -104,8 +108,8 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
 }
 
 /** An event's fields arrive unchecked. */
-const failureOf = ({ providerFailure: sent }: MobileAgentEvent): ProviderFailure | undefined =>
-  isProviderFailure(sent) ? (sent as ProviderFailure) : undefined;
+const failureOf = (event: MobileAgentEvent): ProviderFailure | undefined =>
+  readAs("provider failure", event.providerFailure, optional(providerFailure));
 
 const wordsOf = (value: unknown): string =>
   typeof value === "number" ? `${value}` : textOf(value);

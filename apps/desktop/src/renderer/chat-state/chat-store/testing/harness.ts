@@ -3,9 +3,8 @@ import type {
   ConversationBootstrap,
   ConversationSummary,
 } from "../../../../shared/conversations.ts";
-import type { ChatApi } from "../../chat-api.ts";
 import { accepted, bootstrap, c1, listOf, summary } from "../../testing/fixtures.ts";
-import type { ChatDependencies } from "../context.ts";
+import type { ChatApi, ChatDependencies } from "../context.ts";
 import { createChatStore } from "../store.ts";
 
 type Bridge = ChatApi & Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume">;

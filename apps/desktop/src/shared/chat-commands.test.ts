@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import type { MobileClientFrame } from "../chat-frames.ts";
-import { isValidPromiseCommandFrame } from "./client-frames.ts";
+import { promiseCommand } from "./chat-commands.ts";
+import { readAs } from "./reader.ts";
 
 const id = "3f2c9a52-7a44-4f0e-9d0b-1c52b1f9e0a1";
 const image = { mediaType: "image/png", data: "iVBO" };
@@ -54,5 +54,5 @@ it.each<[boolean, string, Record<string, unknown>]>([
   ],
   [false, "a stop, which nobody acknowledges", { type: "cancel", id: "turn" }],
 ])("answers %s for %s", (valid, _case, frame) => {
-  expect(isValidPromiseCommandFrame(frame as unknown as MobileClientFrame)).toBe(valid);
+  expect(readAs("command", frame, promiseCommand) !== undefined).toBe(valid);
 });

@@ -1,7 +1,7 @@
-import type { CommandRejectedFrame } from "../chat-frames.ts";
-import type { ConnectionIssue } from "../conversations.ts";
-import type { MobileApiError } from "../hq-error.ts";
-import { isRecord, parseJson } from "../records.ts";
+import type { CommandRejectedFrame } from "./chat-frames.ts";
+import type { ConnectionIssue } from "./conversations.ts";
+import type { MobileApiError } from "./hq-error.ts";
+import { isRecord, parseJson } from "./records.ts";
 
 /** What ended a chat socket, or why the chat service refuses a command. */
 export class ChatTransportError extends Error {

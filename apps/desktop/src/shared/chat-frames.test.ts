@@ -1,6 +1,6 @@
-import { describe, expect, it } from "vitest";
-import type { MobileServerFrame } from "../chat-frames.ts";
-import { parseMobileServerFrame } from "./server-frames.ts";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { type MobileServerFrame, serverFrame } from "./chat-frames.ts";
+import { readAs } from "./reader.ts";
 
 const id = "3f2c9a52-7a44-4f0e-9d0b-1c52b1f9e0a1";
 const at = "2026-03-04T05:06:07.089Z";
@@ -61,37 +61,31 @@ const samples: { [Type in MobileServerFrame["type"]]: Record<string, unknown> } 
   voice_speech: { id: "v", seq: 0 },
 };
 
-const parse = (type: string, changes: Record<string, unknown> = {}) =>
-  parseMobileServerFrame({ type, ...samples[type as keyof typeof samples], ...changes });
+const read = (value: unknown) => readAs("frame", value, serverFrame);
+const readWith = (type: string, changes: Record<string, unknown>) =>
+  read({ type, ...samples[type as keyof typeof samples], ...changes });
 
-describe("parseMobileServerFrame", () => {
+beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
+afterEach(() => vi.restoreAllMocks());
+
+describe("a frame from the HQ", () => {
   it.each(Object.entries(samples))("takes %s with exactly its keys", (type, sample) => {
     const frame = { type, ...sample };
-    expect(parseMobileServerFrame(frame)).toBe(frame);
+    expect(read(frame)).toBe(frame);
 
     for (const key of Object.keys(sample)) {
       const { [key]: _removed, ...rest } = frame as Record<string, unknown>;
-      expect(() => parseMobileServerFrame(rest), `without ${key}`).toThrow("invalid_frame");
+      expect(read(rest), `without ${key}`).toBeUndefined();
     }
     for (const key of ["extra", "__proto__", "constructor"]) {
       const grown = { ...frame, [key]: 1 };
-      if (type.startsWith("voice_")) expect(parseMobileServerFrame(grown)).toBe(grown);
-      else expect(() => parseMobileServerFrame(grown), `with ${key}`).toThrow("invalid_frame");
+      expect(read(grown), `with ${key}`).toBe(type.startsWith("voice_") ? grown : undefined);
     }
   });
 
   it.each([null, [], "event", {}, { type: 1 }, { type: "toString" }, { type: "hello" }])(
     "refuses %j",
-    (value) => {
-      expect(() => parseMobileServerFrame(value)).toThrow(
-        expect.objectContaining({
-          message: "Update Zelk: gateway chat protocol error (invalid_frame)",
-          kind: "update_required",
-          code: "invalid_frame",
-          retryable: false,
-        }),
-      );
-    },
+    (value) => expect(read(value)).toBeUndefined(),
   );
 
   const longest = (runId: string) => ({ id: runId, runId });
@@ -118,7 +112,7 @@ describe("parseMobileServerFrame", () => {
     ["subagent_progress", { event: { ...progress, detail: "", question: "?" } }],
     ["voice_state", { level: 0.4 }],
   ])("takes %s with %j", (type, changes) => {
-    expect(parse(type, changes)).toMatchObject(changes);
+    expect(readWith(type, changes)).toMatchObject(changes);
   });
 
   it.each<[string, Record<string, unknown>]>([
@@ -140,6 +134,6 @@ describe("parseMobileServerFrame", () => {
     ["subagent_progress", { event: { ...progress, status: "completed" } }],
     ["voice_state", { seq: 1 }],
   ])("refuses %s with %j", (type, changes) => {
-    expect(() => parse(type, changes)).toThrow("invalid_frame");
+    expect(readWith(type, changes)).toBeUndefined();
   });
 });

@@ -1,0 +1,93 @@
+import type { ConversationListResult } from "../../../shared/conversations.ts";
+import { createLatestByName } from "../../../shared/latest.ts";
+import type { ChatContext } from "./context.ts";
+import type { Listing } from "./listing.ts";
+import type { ChatActions, ChatStore } from "./state.ts";
+
+/** One agent's chats may fill the list's first pages, so those of an agent on show are read for that agent. */
+export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
+  /** The agents whose chats are on show, each as often as they are. */
+  const followed: string[] = [];
+  const readingsOf = createLatestByName();
+  /** The newest change that was known when the whole list began anew: what came since is news. */
+  let heardBefore: string | null = null;
+
+  const goOnAt = (agentId: string, cursor: string | null | undefined) => (state: ChatStore) => ({
+    agentCursors: { ...state.agentCursors, [agentId]: cursor },
+  });
+
+  /** An agent's next chats; those that were put away lately would come first, so it goes on behind them. */
+  async function readPage(agentId: string, cursor?: string): Promise<ConversationListResult> {
+    const page = await listing.readPage(cursor, agentId);
+    if (page.nextCursor === null || page.items.some(({ status }) => status !== "archived")) {
+      return page;
+    }
+    const next = await readPage(agentId, page.nextCursor);
+    return { ...next, items: [...page.items, ...next.items] };
+  }
+
+  async function readFirstPage(agentId: string): Promise<void> {
+    const { isLast } = readingsOf(agentId).begin();
+    set(goOnAt(agentId, undefined));
+    const before = listing.revisions();
+    try {
+      const page = await readPage(agentId);
+      if (!isLast()) return;
+      if (page.gatewayOnline) {
+        listing.takeFirstPage(
+          page,
+          before,
+          (row) => row.agentId !== agentId,
+          goOnAt(agentId, page.nextCursor),
+          heardBefore,
+        );
+      } else {
+        set(goOnAt(agentId, ""));
+        inner.reconcile(...page.items);
+      }
+    } catch (error) {
+      if (isLast()) set(goOnAt(agentId, ""));
+      throw error;
+    }
+  }
+
+  const readList = (agentId: string) =>
+    inner.readSurely(`chats of ${agentId}`, () => readFirstPage(agentId));
+
+  /** The chats of agents on show that haven't been read for them. */
+  function readFollowed(): void {
+    const { nextConversationCursor, agentCursors } = get();
+    if (nextConversationCursor === null) return;
+    for (const agentId of new Set(followed)) {
+      if (!(agentId in agentCursors)) readList(agentId).catch(() => {});
+    }
+  }
+
+  return {
+    readFollowed,
+    isFollowed: (agentId: string) => followed.includes(agentId),
+    noteHeard(until: string | null) {
+      heardBefore = until;
+    },
+
+    actions: {
+      followChatsOf(agentId) {
+        followed.push(agentId);
+        readFollowed();
+        return () => void followed.splice(followed.indexOf(agentId), 1);
+      },
+
+      async loadOlderChatsOf(agentId) {
+        const cursor = get().agentCursors[agentId];
+        if (!cursor) return readList(agentId);
+        const page = await readPage(agentId, cursor).catch((error) => {
+          inner.handleApiError(error);
+          throw error;
+        });
+        // Unless the list has begun anew since.
+        if (get().agentCursors[agentId] !== cursor) return;
+        listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
+      },
+    } satisfies Partial<ChatActions>,
+  };
+}

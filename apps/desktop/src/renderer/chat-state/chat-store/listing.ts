@@ -1,0 +1,106 @@
+import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
+import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
+import { chatsWithWords } from "../unsent.ts";
+import type { ChatContext } from "./context.ts";
+import { asOffline } from "./offline.ts";
+import type { ChatState, ChatStore } from "./state.ts";
+import {
+  isBehind,
+  mergeConversations,
+  reconcileFirstPage,
+  type Summaries,
+  summaryOf,
+  withRunsSettled,
+} from "./summaries.ts";
+import { withRunsEndedUnread } from "./unread.ts";
+
+export type Listing = ReturnType<typeof createListing>;
+
+type Changes = (state: ChatStore) => Partial<ChatState>;
+
+/** Reads pages of chats and lays them over what is known. */
+export function createListing({ chat, get, set, inner }: ChatContext) {
+  /** An open chat that was archived has no live link. It gets one when the first news of its return comes. */
+  function reopenRestored(incoming: Summaries): void {
+    const state = get();
+    for (const summary of incoming) {
+      if (summary.status === "archived" || !inner.isHeld(conversationKey(summary))) continue;
+      if (summaryOf(state, summary)?.status === "archived") {
+        void inner.reopenForOwners(refFor(summary));
+      }
+    }
+  }
+
+  /** What is new of chats: with their rows changes what depends on how their runs stand. */
+  function takeIn(incoming: Summaries, changes: Changes, heardUntil = get().heardUntil): void {
+    inner.lookBehindQuietRuns(incoming);
+    reopenRestored(incoming);
+    set((state) => ({
+      unreadConversations: withRunsEndedUnread({ ...state, heardUntil }, incoming),
+      ...withRunsSettled(state, incoming),
+      ...changes(state),
+    }));
+  }
+
+  return {
+    takeIn,
+
+    /** Without the chats that were deleted while it was on its way. */
+    async readPage(cursor?: string, agentId?: string): Promise<ConversationListResult> {
+      const page = await chat.chatListConversations(cursor, agentId);
+      return { ...page, items: page.items.filter((row) => !inner.isGone(conversationKey(row))) };
+    },
+
+    /** To be asked before a first page is read. */
+    revisions: (): ReadonlyMap<ConversationKey, number> =>
+      new Map(get().conversations.map((row) => [conversationKey(row), row.revision])),
+
+    /**
+     * Of the rows that the page doesn't list those stay that lie beyond it. So do the chats that the user
+     * has open or has written in, as without its row nothing can be written in one, and those that came or
+     * changed while the page was read: the HQ is asked for each by itself.
+     */
+    takeFirstPage(
+      page: ConversationListResult,
+      before: ReadonlyMap<ConversationKey, number>,
+      isBeyond: (row: ConversationSummary) => boolean,
+      changes: Changes,
+      heardUntil?: string | null,
+    ): void {
+      const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
+      const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
+      const listed = new Set(page.items.map(conversationKey));
+      const others = conversations.filter((row) => !listed.has(conversationKey(row)));
+      const beyond = others.filter(isBeyond);
+      const apart = others.filter((row) => {
+        const key = conversationKey(row);
+        const isNews = before.get(key) !== row.revision;
+        return !isBeyond(row) && (isNews || (open.has(key) && !isWhole(page)));
+      });
+      const kept = [...beyond, ...apart];
+      const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
+      const listing = [...page.items, ...(page.gatewayOnline ? kept : kept.map(asOffline))];
+      takeIn(
+        page.items,
+        (state) => ({
+          conversations: reconcileFirstPage(state.conversations, listing),
+          ...changes(state),
+        }),
+        heardUntil,
+      );
+      inner.readAgain([...apart, ...behind]);
+    },
+
+    /** Older chats are no news: scrolling down to them marks none unread. */
+    takeOlder: ({ items }: ConversationListResult, changes: Changes): void =>
+      set((state) => ({
+        conversations: mergeConversations(state.conversations, items),
+        ...withRunsSettled(state, items),
+        ...changes(state),
+      })),
+  };
+}
+
+/** What was kept of the list while the HQ is away may be less than there is. */
+export const isWhole = ({ nextCursor, gatewayOnline }: ConversationListResult): boolean =>
+  nextCursor === null && gatewayOnline;
