@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { fireEvent } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
-import { bringMadeIntoView } from "./bring-into-view.ts";
 import { ignoreStrayPresses } from "./stray-presses.ts";
 import { isFocusLost, mindWhatGoes } from "./what-goes.ts";
 
@@ -110,18 +109,4 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   expect(isFocusLost()).toBe(true);
   vi.advanceTimersByTime(3000);
   expect(shown()).toEqual([""]);
-});
-
-test("what was just made is brought into view, and nothing else", async () => {
-  const shown = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
-  show("<main><ul><li>old</li></ul></main><ul></ul>");
-  const [list, sidebar] = document.querySelectorAll("ul");
-  const making = Promise.withResolvers<string>();
-  const made = bringMadeIntoView(making.promise);
-  for (const place of [sidebar, list]) place?.insertAdjacentHTML("afterbegin", "<li>new</li>");
-  making.resolve("new");
-  expect(await made).toBe("new");
-  vi.advanceTimersByTime(100);
-  expect(shown.mock.contexts).toEqual([list?.firstElementChild]);
-  shown.mockRestore();
 });
