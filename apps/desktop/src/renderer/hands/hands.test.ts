@@ -50,14 +50,15 @@ beforeEach(() => {
   pressed.length = 0;
 });
 
-test("a second click in one place presses only what the first one did", () => {
-  const [next, remove] = show("<button>Next</button><button>Remove</button>");
-  for (const button of [next, next, remove]) click(button);
-  click(remove, 80);
-  click(next, 80, 600);
-  if (next) next.textContent = "Finish";
-  click(next, 80);
-  expect(pressed).toEqual(["Next", "Next", "Remove", "Next"]);
+test("the second half of a double click presses nothing, and the next click what it sees", () => {
+  const [next, remove, close] = show(
+    "<button>Next</button><button>Remove</button><button data-in-a-row>Close</button>",
+  );
+  click(next);
+  for (const button of [next, remove]) click(button, 10, 100);
+  for (const afterMs of [100, 300]) click(remove, 80, afterMs);
+  for (const afterMs of [100, 100]) click(close, 90, afterMs);
+  expect(pressed).toEqual(["Next", "Remove", "Remove", "Close", "Close"]);
 });
 
 test("a click does nothing on what has come there by itself within half a second", () => {
@@ -77,20 +78,22 @@ test("a click does nothing on what has come there by itself within half a second
   // Nor does the pointer have to move.
   if (first) fireEvent.pointerOver(first, { clientX: 60 });
   click(first, 60);
-  expect(pressed).toEqual(["Second", "Second"]);
+  click(first, 60);
+  expect(pressed).toEqual(["Second", "Second", "First"]);
 });
 
 test("a key that bounces or is held presses only what it did first", () => {
-  const [toggle, next, answer] = show(
-    "<button>Disable</button><button>Retire</button><div role=dialog><button>Yes</button></div>",
-  );
+  const [toggle, next] = show("<button>Disable</button><button>Retire</button>");
   press(toggle, "Enter");
   press(toggle, "Enter", 50);
   press(toggle, "Enter", 50, true);
   press(next, " ", 50);
-  press(answer, "Enter", 50);
   press(next, "Enter");
-  expect(pressed).toEqual(["Disable", "Disable", "Yes", "Retire"]);
+  vi.advanceTimersByTime(300);
+  if (next) fireEvent.keyDown(next, { key: "Enter", ctrlKey: true });
+  // What Ctrl+Return asks is answered as fast as one types.
+  press(toggle, "Enter", 50);
+  expect(pressed).toEqual(["Disable", "Retire", "Retire", "Disable"]);
 });
 
 test("a row that goes leaves its place to the hand, and the focus to the next row", async () => {
