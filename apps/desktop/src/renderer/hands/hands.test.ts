@@ -62,7 +62,9 @@ test("the second half of a double click presses nothing, and the next click what
 });
 
 test("a click does nothing on what has come there by itself within half a second", () => {
-  const [first, second] = show("<li><button>First</button></li><li><button>Second</button></li>");
+  const [first, second] = show(
+    "<ul><li><button>First</button></li><li><button>Second</button></li></ul>",
+  );
   const slide = (hadRecentInput: boolean) =>
     shifts.push({
       startTime: performance.now(),

@@ -1,4 +1,4 @@
-import { ROWS } from "./what-goes.ts";
+import { LISTS, ROWS } from "./what-goes.ts";
 
 /** Nobody means two presses that follow each other sooner. */
 const BOUNCE_MS = 250;
@@ -71,8 +71,7 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
     let way = 0;
     for (const { hadRecentInput, startTime, sources } of slides) {
       if (hadRecentInput || timeStamp - startTime > UNNOTICED_MS) continue;
-      // Of a list the browser names only the first five rows that have moved.
-      const row = sources.findLast(({ node }) => isBefore(node, control));
+      const row = sources.findLast(({ node }) => node && movesWith(node, control));
       if (row) way += row.currentRect.top - row.previousRect.top;
     }
     return timeStamp - cameAt < UNNOTICED_MS || Math.abs(way) > control.clientHeight / 2;
@@ -89,10 +88,12 @@ interface Shift extends PerformanceEntry {
   }[];
 }
 
-/** Whether what moves the one moves the other too. */
-const isBefore = (node: Node | null, control: Element): boolean =>
-  node?.parentElement?.contains(control) === true &&
-  (node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_PRECEDING) === 0;
+/** Of a list the browser names only the first five rows that have moved: those below moved with them. */
+function movesWith(node: Node, control: Element): boolean {
+  const whole = node.parentElement?.matches(LISTS) ? node.parentElement : node;
+  const isAbove = node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_PRECEDING;
+  return whole.contains(control) && !isAbove;
+}
 
 /** The same for Enter and Space, which a finger may also hold down. */
 function ignoreStrayKeys(page: Window): void {
