@@ -34,7 +34,7 @@ function show(html: string): HTMLElement[] {
 function click(button: HTMLElement | undefined, clientX = 10, afterMs = 300): void {
   vi.advanceTimersByTime(afterMs);
   if (!button) throw new Error("There is no such button");
-  fireEvent.pointerMove(button, { clientX });
+  fireEvent.mouseMove(button, { clientX });
   fireEvent.pointerDown(button, { clientX });
   fireEvent.click(button, { detail: 1, clientX });
 }
@@ -78,7 +78,7 @@ test("a click does nothing on what has come there by itself within half a second
   slide(true);
   click(second, 60);
   // Nor does the pointer have to move.
-  if (first) fireEvent.pointerOver(first, { clientX: 60 });
+  if (first) fireEvent.mouseOver(first, { clientX: 60 });
   click(first, 60);
   click(first, 60);
   expect(pressed).toEqual(["Second", "Second", "First"]);

@@ -53,7 +53,7 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
   let aim: Element | null = null;
   /** When something else came to lie under the resting pointer. */
   let cameAt = Number.NEGATIVE_INFINITY;
-  const onPointer = (event: PointerEvent) => {
+  const onMove = (event: MouseEvent) => {
     const under = closest(event, `${PRESSED}, ${ROWS}`);
     const hasMoved = place?.clientX !== event.clientX || place.clientY !== event.clientY;
     place = event;
@@ -62,8 +62,8 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
     cameAt = hasMoved ? Number.NEGATIVE_INFINITY : event.timeStamp;
     aim = under;
   };
-  page.addEventListener("pointerover", onPointer, true);
-  page.addEventListener("pointermove", onPointer, true);
+  page.addEventListener("mouseover", onMove, true);
+  page.addEventListener("mousemove", onMove, true);
   page.addEventListener("scroll", () => (place = null), true);
 
   return (control, { timeStamp }) => {
