@@ -35,7 +35,7 @@ export function ignoreTyping(): void {
 }
 
 const drop = (event: KeyboardEvent) => {
-  if (event.timeStamp > ignoredUntil) return;
+  if (event.timeStamp >= ignoredUntil) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   ignoreTyping();
