@@ -68,6 +68,8 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
 
   return (control, { timeStamp }) => {
     note(browser.takeRecords());
+    // What stands in no row comes and goes with the user's own work.
+    if (!control.closest(ROWS)) return false;
     let way = 0;
     for (const { hadRecentInput, startTime, sources } of slides) {
       if (hadRecentInput || timeStamp - startTime > UNNOTICED_MS) continue;
