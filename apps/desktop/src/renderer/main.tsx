@@ -1,6 +1,5 @@
 import { accountServiceAddress } from "./account/service-address.ts";
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
-import { focusOnceEnabled } from "./hands/focus-once-enabled.ts";
 import { ignoreStrayPresses } from "./hands/stray-presses.ts";
 import { mindWhatGoes } from "./hands/what-goes.ts";
 import { api } from "./lib/bridge.ts";
@@ -12,7 +11,6 @@ const { accountKey, draftsRead, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
 mindWhatGoes(document);
-focusOnceEnabled(document);
 copyWithoutColours(document);
 askSetupStatusEarly();
 // The start waits for the service's answers, and a secure connection takes several ways there and back.

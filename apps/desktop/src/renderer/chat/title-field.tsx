@@ -5,8 +5,8 @@ import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts"
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isComposing } from "../hands/is-composing.ts";
-import { onLeave, selectName } from "../hands/name-field.ts";
 import { cx } from "../ui/cx.ts";
+import { onLeave, selectName } from "../ui/name-field.tsx";
 import { showFailure } from "./toasts.tsx";
 
 interface TitleFieldProps {

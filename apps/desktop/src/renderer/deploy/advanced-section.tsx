@@ -4,7 +4,7 @@ import { updateCreationDraft, useCreationDraft } from "../agent-parts/creation/c
 import { ToolPicker } from "../agent-parts/tools/tool-picker.tsx";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { WorkspaceField } from "../agent-parts/workspace-field.tsx";
-import { bringIntoView } from "../hands/bring-into-view.ts";
+import { bringIntoView } from "../ui/bring-into-view.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { FoldingCard } from "../ui/folding-card.tsx";

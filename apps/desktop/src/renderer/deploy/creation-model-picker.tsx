@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
 import { X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
-import { bringIntoView } from "../hands/bring-into-view.ts";
 import { isComposing } from "../hands/is-composing.ts";
+import { bringIntoView } from "../ui/bring-into-view.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { IconButton } from "../ui/icon-button.tsx";

@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { fireEvent } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
-import { bringMadeIntoView } from "./bring-into-view.ts";
 import { ignoreStrayPresses } from "./stray-presses.ts";
 import { isFocusLost, mindWhatGoes } from "./what-goes.ts";
 
@@ -35,7 +34,7 @@ function show(html: string): HTMLElement[] {
 function click(button: HTMLElement | undefined, clientX = 10, afterMs = 300): void {
   vi.advanceTimersByTime(afterMs);
   if (!button) throw new Error("There is no such button");
-  fireEvent.pointerMove(button, { clientX });
+  fireEvent.mouseMove(button, { clientX });
   fireEvent.pointerDown(button, { clientX });
   fireEvent.click(button, { detail: 1, clientX });
 }
@@ -51,18 +50,21 @@ beforeEach(() => {
   pressed.length = 0;
 });
 
-test("a second click in one place presses only what the first one did", () => {
-  const [next, remove] = show("<button>Next</button><button>Remove</button>");
-  for (const button of [next, next, remove]) click(button);
-  click(remove, 80);
-  click(next, 80, 600);
-  if (next) next.textContent = "Finish";
-  click(next, 80);
-  expect(pressed).toEqual(["Next", "Next", "Remove", "Next"]);
+test("the second half of a double click presses nothing, and the next click what it sees", () => {
+  const [next, remove, close] = show(
+    "<button>Next</button><button>Remove</button><button data-in-a-row>Close</button>",
+  );
+  click(next);
+  for (const button of [next, remove]) click(button, 10, 100);
+  for (const afterMs of [100, 300]) click(remove, 80, afterMs);
+  for (const afterMs of [100, 100]) click(close, 90, afterMs);
+  expect(pressed).toEqual(["Next", "Remove", "Remove", "Close", "Close"]);
 });
 
 test("a click does nothing on what has come there by itself within half a second", () => {
-  const [first, second] = show("<li><button>First</button></li><li><button>Second</button></li>");
+  const [first, second] = show(
+    "<ul><li><button>First</button></li><li><button>Second</button></li></ul>",
+  );
   const slide = (hadRecentInput: boolean) =>
     shifts.push({
       startTime: performance.now(),
@@ -76,22 +78,24 @@ test("a click does nothing on what has come there by itself within half a second
   slide(true);
   click(second, 60);
   // Nor does the pointer have to move.
-  if (first) fireEvent.pointerOver(first, { clientX: 60 });
+  if (first) fireEvent.mouseOver(first, { clientX: 60 });
   click(first, 60);
-  expect(pressed).toEqual(["Second", "Second"]);
+  click(first, 60);
+  expect(pressed).toEqual(["Second", "Second", "First"]);
 });
 
 test("a key that bounces or is held presses only what it did first", () => {
-  const [toggle, next, answer] = show(
-    "<button>Disable</button><button>Retire</button><div role=dialog><button>Yes</button></div>",
-  );
+  const [toggle, next] = show("<button>Disable</button><button>Retire</button>");
   press(toggle, "Enter");
   press(toggle, "Enter", 50);
   press(toggle, "Enter", 50, true);
   press(next, " ", 50);
-  press(answer, "Enter", 50);
   press(next, "Enter");
-  expect(pressed).toEqual(["Disable", "Disable", "Yes", "Retire"]);
+  vi.advanceTimersByTime(300);
+  if (next) fireEvent.keyDown(next, { key: "Enter", ctrlKey: true });
+  // What Ctrl+Return asks is answered as fast as one types.
+  press(toggle, "Enter", 50);
+  expect(pressed).toEqual(["Disable", "Retire", "Retire", "Disable"]);
 });
 
 test("a row that goes leaves its place to the hand, and the focus to the next row", async () => {
@@ -110,18 +114,4 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   expect(isFocusLost()).toBe(true);
   vi.advanceTimersByTime(3000);
   expect(shown()).toEqual([""]);
-});
-
-test("what was just made is brought into view, and nothing else", async () => {
-  const shown = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
-  show("<main><ul><li>old</li></ul></main><ul></ul>");
-  const [list, sidebar] = document.querySelectorAll("ul");
-  const making = Promise.withResolvers<string>();
-  const made = bringMadeIntoView(making.promise);
-  for (const place of [sidebar, list]) place?.insertAdjacentHTML("afterbegin", "<li>new</li>");
-  making.resolve("new");
-  expect(await made).toBe("new");
-  vi.advanceTimersByTime(100);
-  expect(shown.mock.contexts).toEqual([list?.firstElementChild]);
-  shown.mockRestore();
 });

@@ -1,101 +1,125 @@
-import { hasTakenPlace, UNNOTICED_MS } from "./taken-places.ts";
+import { LISTS, ROWS } from "./what-goes.ts";
 
-/** Nobody means two presses of a key that follow each other sooner. */
+/** Nobody means two presses that follow each other sooner. */
 const BOUNCE_MS = 250;
+/** Who presses something later than this after a change has seen it. */
+const UNNOTICED_MS = 500;
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
 
-const PRESSED = "button, a, label, input, select, [role=menuitem], [role=option]";
-const ROWS = "[data-row], li, tr, section, article, [role=dialog]";
-/** What comes and goes by itself. */
-const COMING = `:is(${ROWS}) :is(button, [role=option])`;
+const PRESSED = "button, a, label, select, input, [role=menuitem], [role=option]";
+const LINES = "textarea, canvas";
+/** A hand presses there again and again: to select words, or to close one tab after the other. */
+const TAKES_ALL = `input:not([type=checkbox], [type=radio]), ${LINES}, [data-in-a-row]`;
 /** With them a closed drop-down takes another choice, and a page scrolls. */
 const CHOOSES = /^(Arrow|Page|Home|End)/;
-const LINES = "textarea, canvas";
-const WRITTEN_IN = `input:not([type=checkbox], [type=radio]), ${LINES}`;
 
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the place
- * of "Disable". So the second half of a double press does only what the first one did, and a click does
- * nothing on what has come there by itself just now.
+ * of "Disable". So the second half of a double press does nothing, nor does a press on what has come
+ * there by itself just now.
  */
 export function ignoreStrayPresses(page: Window): void {
   ignoreStrayKeys(page);
-  const hasJustCome = watchPointer(page);
-  let first: PointerEvent | null = null;
-  let isFirst = isAgain(null);
+  const hasJustCome = watchWhatComes(page);
+  let last: PointerEvent | null = null;
   let isStray = false;
   const onPress = (event: PointerEvent) => {
     const control = closest(event, PRESSED);
-    const isDouble =
-      first !== null &&
-      event.timeStamp - first.timeStamp < UNNOTICED_MS &&
-      Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) <= RESTING_PIXELS;
-    const hasCome = () =>
-      control?.matches(COMING) && (hasJustCome(event) || hasTakenPlace(control, event));
-    // Some are pressed again and again in one place, each time for the next.
-    const isInARow = control?.matches("[data-in-a-row]");
-    isStray = !isInARow && Boolean(isDouble ? !isFirst(control) : hasCome());
-    if (isStray) return swallow(event);
-    first = event;
-    isFirst = isAgain(control);
-  };
-  const onMouse = (event: MouseEvent) => {
-    // A key clicks without the pointer.
-    if (isStray && event.detail > 0) swallow(event);
+    const isSecond =
+      last !== null &&
+      event.timeStamp - last.timeStamp < BOUNCE_MS &&
+      Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= RESTING_PIXELS;
+    isStray = control?.matches(TAKES_ALL) === false && (isSecond || hasJustCome(control, event));
+    if (isStray) swallow(event);
+    else last = event;
   };
   page.addEventListener("pointerdown", onPress, true);
-  page.addEventListener("mousedown", onMouse, true);
-  page.addEventListener("click", onMouse, true);
+  // A key clicks without the pointer.
+  page.addEventListener("click", (event) => isStray && event.detail > 0 && swallow(event), true);
 }
 
-/** Answers whether what has come to lie under the resting pointer has done so only just now. */
-function watchPointer(page: Window): (press: MouseEvent) => boolean {
-  /** Where it was last, unless the page was scrolled since: what the user brings there is meant. */
+/** Answers whether something else was to be seen there half a second ago, without the user's doing. */
+function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => boolean {
+  let slides: Shift[] = [];
+  const note = (shifts: PerformanceEntryList) => {
+    slides = [...slides, ...(shifts as Shift[])].slice(-50);
+  };
+  const browser = new PerformanceObserver((list) => note(list.getEntries()));
+  browser.observe({ type: "layout-shift" });
+
+  /** Where the pointer was last, unless the page was scrolled since: what the user brings there is meant. */
   let place: MouseEvent | null = null;
   let aim: Element | null = null;
+  /** When something else came to lie under the resting pointer. */
   let cameAt = Number.NEGATIVE_INFINITY;
-  const onPointer = (event: PointerEvent) => {
-    const row = closest(event, "li, tr") ?? closest(event, ROWS);
-    const isMoved = place?.clientX !== event.clientX || place.clientY !== event.clientY;
-    // A finger comes down anew each time.
-    if (isMoved || event.pointerType === "touch") cameAt = Number.NEGATIVE_INFINITY;
-    else if (row !== aim) cameAt = event.timeStamp;
-    aim = row;
+  const onMove = (event: MouseEvent) => {
+    const under = closest(event, `${PRESSED}, ${ROWS}`);
+    const hasMoved = place?.clientX !== event.clientX || place.clientY !== event.clientY;
     place = event;
+    // A control that is off for a while lets the pointer through to its row.
+    if (!under || (!hasMoved && under.contains(aim))) return;
+    cameAt = hasMoved ? Number.NEGATIVE_INFINITY : event.timeStamp;
+    aim = under;
   };
-  page.addEventListener("pointermove", onPointer, true);
-  page.addEventListener("pointerover", onPointer, true);
+  page.addEventListener("mouseover", onMove, true);
+  page.addEventListener("mousemove", onMove, true);
   page.addEventListener("scroll", () => (place = null), true);
-  return ({ timeStamp }) => timeStamp - cameAt < UNNOTICED_MS;
+
+  return (control, { timeStamp }) => {
+    note(browser.takeRecords());
+    // What stands in no row comes and goes with the user's own work.
+    if (!control.closest(ROWS)) return false;
+    let way = 0;
+    for (const { hadRecentInput, startTime, sources } of slides) {
+      if (hadRecentInput || timeStamp - startTime > UNNOTICED_MS) continue;
+      const row = sources.findLast(({ node }) => node && movesWith(node, control));
+      if (row) way += row.currentRect.top - row.previousRect.top;
+    }
+    return timeStamp - cameAt < UNNOTICED_MS || Math.abs(way) > control.clientHeight / 2;
+  };
+}
+
+interface Shift extends PerformanceEntry {
+  /** It follows from what the user has just pressed or typed. */
+  readonly hadRecentInput: boolean;
+  readonly sources: readonly {
+    readonly node: Node | null;
+    readonly previousRect: DOMRectReadOnly;
+    readonly currentRect: DOMRectReadOnly;
+  }[];
+}
+
+/** Of a list the browser names only the first five rows that have moved: those below moved with them. */
+function movesWith(node: Node, control: Element): boolean {
+  const whole = node.parentElement?.matches(LISTS) ? node.parentElement : node;
+  const isAbove = node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_PRECEDING;
+  return whole.contains(control) && !isAbove;
 }
 
 /** The same for Enter and Space, which a finger may also hold down. */
 function ignoreStrayKeys(page: Window): void {
   let first: KeyboardEvent | null = null;
-  let isFirst = isAgain(null);
   /** Nothing shows what has the focus from the mouse, so the keys that scroll are to scroll. */
   let isAtMouse = false;
   const onKey = (event: KeyboardEvent) => {
-    const { key, target, repeat, timeStamp } = event;
+    const { key, target, repeat, ctrlKey, metaKey, timeStamp } = event;
     if (!(target instanceof HTMLElement)) return;
-    const opened = target.closest("[role=dialog], [role=menu], [role=listbox]");
     const isSelect = target.matches("select");
-    const isUnseen = isAtMouse && (isSelect || (target.matches("button") && !opened));
+    const isUnseen = isAtMouse && target.matches("select, button:not([role=dialog] *)");
     isAtMouse = false;
     if (isUnseen && (isSelect ? CHOOSES : / /).test(key)) {
       target.blur();
       if (isSelect) event.preventDefault();
-    } else if (key !== "Enter" && (key !== " " || target.matches(WRITTEN_IN))) {
+    } else if (key !== "Enter" && (key !== " " || target.matches(TAKES_ALL))) {
       first = null;
-    } else if (repeat) {
-      if (target !== first?.target || !target.matches(LINES)) swallow(event);
-    } else if (first && timeStamp - first.timeStamp < BOUNCE_MS && !isFirst(target)) {
-      // Whoever knows what the first one opens answers that at once.
-      if (opened?.contains(first.target as Node) !== false) swallow(event);
+    } else if (target === first?.target && target.matches(LINES)) {
+      // The same text goes on.
+    } else if (repeat || (first && timeStamp - first.timeStamp < BOUNCE_MS)) {
+      swallow(event);
     } else {
-      first = event;
-      isFirst = isAgain(target);
+      // Ctrl+Return only asks, and Return may answer that at once.
+      first = ctrlKey || metaKey ? null : event;
     }
   };
   page.addEventListener("keydown", onKey, true);
@@ -103,21 +127,6 @@ function ignoreStrayKeys(page: Window): void {
   page.addEventListener("change", ({ target }) => {
     if (isAtMouse && target instanceof HTMLSelectElement) target.blur();
   });
-}
-
-/**
- * Answers whether a further press would do what the one on this control does. The same button may stand
- * for another thing by then, as a switch does once it is on, and that of a row for the next row.
- */
-function isAgain(control: Element | null): (next: Element | null) => boolean {
-  const nameOf = () => {
-    if (!(control instanceof HTMLButtonElement)) return "";
-    const { ariaLabel, textContent, ariaChecked, ariaHasPopup, ariaExpanded } = control;
-    return [ariaLabel ?? textContent, ariaChecked, ariaHasPopup && ariaExpanded].join();
-  };
-  const name = nameOf();
-  const isOfRow = control?.matches(":is(li, tr) button:not([aria-expanded])");
-  return (next) => next === control && nameOf() === name && !isOfRow;
 }
 
 const closest = ({ target }: Event, selector: string): Element | null =>

@@ -24,20 +24,20 @@ export const isTyping = (): boolean => isWriting;
 
 /** After so long without a letter the user has stopped for now. */
 const TYPING_PAUSE_MS = 700;
+let ignoredUntil = 0;
 
 /**
  * Drops what is typed until the user pauses. Where the whole screen changes under a sentence, the next
  * field to have the keyboard belongs to something else.
  */
 export function ignoreTyping(): void {
-  const ending = new AbortController();
-  let pause = 0;
-  const drop = (event?: KeyboardEvent) => {
-    event?.preventDefault();
-    event?.stopImmediatePropagation();
-    clearTimeout(pause);
-    pause = window.setTimeout(() => ending.abort(), TYPING_PAUSE_MS);
-  };
-  window.addEventListener("keydown", drop, { capture: true, signal: ending.signal });
-  drop();
+  ignoredUntil = performance.now() + TYPING_PAUSE_MS;
 }
+
+const drop = (event: KeyboardEvent) => {
+  if (event.timeStamp >= ignoredUntil) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  ignoreTyping();
+};
+addEventListener("keydown", drop, true);

@@ -1,28 +1,45 @@
-import { screenTitle } from "./screen-title.ts";
-
-/** A hand that hasn't moved there for longer is elsewhere, or the user reads. */
+/** A hand that hasn't moved for longer is elsewhere, or the user reads. */
 const REST_MS = 3000;
 
 export const LISTS = "ul, ol, tbody, [data-list]";
-const ROWS = "li, tr, section, article";
-/** They ask about one of the rows, and the hand and the focus come back to the others. */
+export const ROWS = "li, tr, section, article, [role=dialog]";
+/** They ask about one of the rows, and the focus comes back to the others. */
 const OVERLAYS = "[role=dialog], [role=menu]";
 
 /** What is tidied up once the hand is gone; null while there is none. */
 let untidy: (() => void)[] | null = null;
 /** What got the focus without being asked for, until the user goes on. */
 let resting: Element | null = null;
+/** What has lost the focus because it was switched off, say while its work runs. */
+let off: HTMLElement | null = null;
 
 /**
  * A row that goes from the list under the hand leaves its place free until the hand is gone, and passes
- * the focus on to the next one: not to a control, which another Space would press. All else moves as on
- * any page.
+ * the focus on to the next one: not to a control, which another Space would press. A control that was
+ * off gets the focus back, unless the user has gone on elsewhere. All else moves as on any page.
  */
 export function mindWhatGoes(page: Document): void {
-  const heirIn = followFocus(page);
   const listAtHand = followHand(page);
+  /** What has the focus apart from overlays, and what inherits it. */
+  let owner: Element | null = null;
+  let heir: HTMLElement | null = null;
+  page.addEventListener("focusin", ({ target }) => {
+    if (target !== resting) resting = null;
+    if (!(target instanceof Element) || target.closest(OVERLAYS)) return;
+    owner = target;
+    heir = null;
+  });
+  page.addEventListener("focusout", ({ target }) => {
+    if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
+  });
+  page.addEventListener("pointerdown", () => (off = null), true);
+
   const changes = new MutationObserver((records) => {
-    const heir = heirIn(records);
+    if (off?.matches(":enabled")) {
+      if (isFocusLost()) off.focus({ preventScroll: true });
+      off = null;
+    }
+    if (owner?.isConnected === false) owner = heir = heirOf(owner, records);
     // From the last one: what followed a row may have gone with it.
     for (const { target: list, removedNodes, nextSibling: next } of records.toReversed()) {
       for (const row of list === listAtHand() ? removedNodes : []) {
@@ -35,10 +52,31 @@ export function mindWhatGoes(page: Document): void {
     }
     changes.takeRecords();
     // Last: it has the page laid out, which scrolls where rows lack.
-    if (heir) restIn(heir);
+    if (!heir || page.activeElement !== page.body) return;
+    if (!heir.hasAttribute("tabindex")) heir.tabIndex = -1;
+    resting = heir;
+    heir.focus({ preventScroll: true });
   });
-  changes.observe(page, { subtree: true, childList: true });
+  changes.observe(page, { subtree: true, childList: true, attributeFilter: ["disabled"] });
 }
+
+/** Who gets the focus when its owner has gone: the row beside it, or what stands around both. */
+function heirOf(owner: Element, records: readonly MutationRecord[]): HTMLElement | null {
+  const parting = records.find(({ removedNodes }) =>
+    [...removedNodes].some((gone) => gone.contains(owner)),
+  );
+  // Whoever was writing goes on for a moment, and a row has keys of its own.
+  if (!parting || owner.matches("input, textarea, canvas")) return null;
+  const { target, nextSibling, previousSibling } = parting;
+  const row = [nextSibling, previousSibling].find(
+    (one) => one instanceof HTMLElement && one.isConnected && one.matches(ROWS),
+  );
+  return (row as HTMLElement) ?? (target as Element).closest(ROWS) ?? screenTitle();
+}
+
+/** Names the screen on show, and takes the focus where nothing else is left for it. */
+export const screenTitle = (): HTMLElement | null =>
+  document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]");
 
 function leaveOnlySize(row: HTMLElement): void {
   const { width, height } = row.getBoundingClientRect();
@@ -57,9 +95,7 @@ function followHand(page: Document): () => Element | null {
     for (const tidy of all) tidy();
   };
   const follow = ({ target }: Event) => {
-    if (!(target instanceof Element)) return;
-    const under = target.closest(LISTS);
-    if (!under && !target.closest(`article, ${OVERLAYS}`)) return;
+    const under = target instanceof Element ? target.closest(LISTS) : null;
     if (under && under !== list) leave();
     list = under ?? list;
     untidy ??= [];
@@ -76,8 +112,8 @@ function followHand(page: Document): () => Element | null {
 export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
   let height = 0;
-  const measuring = new ResizeObserver(([size]) => {
-    const now = size?.borderBoxSize[0]?.blockSize ?? 0;
+  const measuring = new ResizeObserver(() => {
+    const now = card.offsetHeight;
     if (untidy && now < height) {
       card.style.minHeight = `${height}px`;
       untidy.push(() => card.style.removeProperty("min-height"));
@@ -87,41 +123,12 @@ export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   return () => measuring.disconnect();
 }
 
-/** Answers who inherits the focus once its owner has gone, and nothing else has taken it. */
-function followFocus(page: Document): (records: readonly MutationRecord[]) => HTMLElement | null {
-  let owner: Element | null = null;
-  let heir: HTMLElement | null = null;
-  page.addEventListener("focusin", ({ target }) => {
-    if (target !== resting) resting = null;
-    if (!(target instanceof Element) || target.closest(OVERLAYS)) return;
-    owner = target;
-    heir = null;
-  });
-  return (records) => {
-    for (const { target, removedNodes, nextSibling, previousSibling } of records) {
-      if (owner?.isConnected !== false || ![...removedNodes].some((gone) => gone.contains(owner)))
-        continue;
-      const rows = [nextSibling, previousSibling].filter((one) => one instanceof HTMLElement);
-      const row = rows.find((one) => one.isConnected && one.matches(ROWS));
-      const around = (target as Element).closest<HTMLElement>(ROWS) ?? screenTitle();
-      // Whoever was writing goes on for a moment, and a row has keys of its own.
-      heir = owner.matches("input, textarea, canvas") ? null : (row ?? around);
-      owner = heir;
-    }
-    return page.activeElement === page.body ? heir : null;
-  };
-}
-
-function restIn(row: HTMLElement): void {
-  if (!row.hasAttribute("tabindex")) row.tabIndex = -1;
-  resting = row;
-  row.focus({ preventScroll: true });
-}
-
 /** Whether the focus was left there, and the user hasn't gone there. */
-export const isResting = (element: EventTarget | null): boolean =>
-  resting === element && document.activeElement === element;
+export const isResting = (element: EventTarget | null): boolean => resting === element;
 
 /** Whether nobody would miss the focus where it is: a better place may take it. */
-export const isFocusLost = (): boolean =>
-  document.activeElement === document.body || isResting(document.activeElement);
+export const isFocusLost = (): boolean => [document.body, resting].includes(document.activeElement);
+
+/** What has the focus, or is about to get it back. */
+export const focusOwner = (): Element | null =>
+  document.activeElement === document.body ? off : document.activeElement;

@@ -4,12 +4,12 @@ import { openWebAddress } from "../lib/web-address.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
-import { cx } from "../ui/cx.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { TextField } from "../ui/field.tsx";
 import { FinishInBrowser } from "../ui/finish-in-browser.tsx";
 import { LinkButton } from "../ui/link-button.tsx";
 import { OrDivider } from "../ui/or-divider.tsx";
+import { ScreenHeading } from "../ui/screen.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { type OAuthConfig, oauthConfig } from "./provider-catalog.ts";
 import { type ProviderConnect, useProviderConnect } from "./use-provider-connect.ts";
@@ -80,16 +80,13 @@ export function ProviderConnectPanel({
       const props = { provider, keyName: name, connect, guidance, wayAs, autoFocus } as const;
       return (
         <div className="flex flex-col gap-3 roomy:gap-4">
-          <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
-            <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
-              Connect to {provider.label}
-            </Title>
-            {guidance && (
-              <p className="text-pretty text-body text-ink-muted">
-                Select one way. You can change it later in Settings &gt; AI providers.
-              </p>
-            )}
-          </header>
+          {guidance ? (
+            <ScreenHeading title={`Connect to ${provider.label}`} titleAs={Title}>
+              Select one way. You can change it later in Settings &gt; AI providers.
+            </ScreenHeading>
+          ) : (
+            <Title className="font-semibold text-title">Connect to {provider.label}</Title>
+          )}
           {/* A save is about the name and the key as they stood when it began. */}
           <fieldset disabled={connect.busy !== null} className="contents">
             {extraFields}

@@ -1,7 +1,6 @@
-import { createContext, type ReactNode, useContext, useRef, useState } from "react";
+import { createContext, type ReactNode, useContext, useState } from "react";
 import { createPortal } from "react-dom";
 import { QuitButton } from "../connection/waiting.tsx";
-import { useScreenFocus } from "../hands/use-screen-focus.ts";
 import { type SetupStep, type SkippedSteps, stepIndex } from "./setup-steps.ts";
 import { StepBar } from "./step-bar.tsx";
 
@@ -16,17 +15,12 @@ interface WizardShellProps {
 /** The frame around every step: how far one is, the step itself, and the way out. */
 export function WizardShell({ step, skipped, children }: WizardShellProps) {
   const [footer, setFooter] = useState<HTMLElement | null>(null);
-  const frame = useRef<HTMLElement>(null);
-  useScreenFocus(frame);
   return (
     <div className="flex h-full flex-col">
       <header className="shrink-0 px-8 pt-7 pb-1">
         <StepBar step={step} skipped={skipped} />
       </header>
-      <main
-        ref={frame}
-        className="min-h-0 flex-1 overflow-y-auto px-8 [scrollbar-gutter:stable_both-edges]"
-      >
+      <main className="min-h-0 flex-1 overflow-y-auto px-8 [scrollbar-gutter:stable_both-edges]">
         <div className="mx-auto flex min-h-full w-full max-w-140 flex-col py-4">
           <FooterSlot value={footer}>{children}</FooterSlot>
         </div>

@@ -1,8 +1,8 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
-import { focusOwner } from "../hands/focus-once-enabled.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
+import { focusOwner } from "../hands/what-goes.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 

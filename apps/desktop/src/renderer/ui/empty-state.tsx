@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { screenTitle } from "../hands/screen-title.ts";
 import { focusIfLost } from "../hands/use-focus-after.ts";
+import { screenTitle } from "../hands/what-goes.ts";
 import { cx } from "./cx.ts";
 
 /** The outline of the cards that will stand there. */

@@ -1,5 +1,5 @@
 import { type ReactNode, useId, useState } from "react";
-import { bringIntoView } from "../hands/bring-into-view.ts";
+import { bringIntoView } from "./bring-into-view.ts";
 import { cardClass } from "./card.tsx";
 import { Chevron } from "./chevron.tsx";
 

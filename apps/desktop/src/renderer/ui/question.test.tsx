@@ -58,7 +58,7 @@ test("a yes that is on its way can't be taken back", () => {
 test("a dialog that comes up under the resting pointer isn't answered by a click meant for what was there", () => {
   ignoreStrayPresses(window);
   const place = { clientX: 5, clientY: 5 };
-  fireEvent.pointerMove(document.body, place);
+  fireEvent.mouseMove(document.body, place);
   render(
     <ConfirmDialog
       what="It could not be removed"
@@ -68,12 +68,12 @@ test("a dialog that comes up under the resting pointer isn't answered by a click
       onClose={() => {}}
     />,
   );
-  fireEvent.pointerOver(button("Remove"), place);
+  fireEvent.mouseOver(button("Remove"), place);
   fireEvent.pointerDown(button("Remove"), place);
   fireEvent.click(button("Remove"), { ...place, detail: 1 });
   expect(remove).not.toHaveBeenCalled();
-  fireEvent.pointerMove(button("Remove"), { clientX: 6, clientY: 5 });
-  fireEvent.pointerOver(button("Remove"), { clientX: 7, clientY: 5 });
+  fireEvent.mouseMove(button("Remove"), { clientX: 6, clientY: 5 });
+  fireEvent.mouseOver(button("Remove"), { clientX: 7, clientY: 5 });
   fireEvent.pointerDown(button("Remove"), { clientX: 7, clientY: 5 });
   fireEvent.click(button("Remove"), { clientX: 7, clientY: 5, detail: 1 });
   expect(remove).toHaveBeenCalledOnce();

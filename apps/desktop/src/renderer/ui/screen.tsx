@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { focusIfLost } from "../hands/use-focus-after.ts";
 import { cx } from "./cx.ts";
 import { Reading } from "./read-state.tsx";
 
@@ -19,7 +20,10 @@ export function Screen({ wide = false, children }: { wide?: boolean; children: R
   );
 }
 
-/** What the screen asks for, and what one needs to know to answer. */
+/**
+ * What the screen asks for, and what one needs to know to answer. What led to it has gone with the last
+ * one: the keyboard goes on from here, and a screen reader says where one is.
+ */
 export function ScreenHeading({
   title,
   titleAs: Title = "h1",
@@ -31,7 +35,14 @@ export function ScreenHeading({
 }) {
   return (
     <header className="flex flex-col gap-2 text-center">
-      <Title className="text-balance font-semibold text-heading">{title}</Title>
+      <Title
+        key={title}
+        ref={focusIfLost}
+        tabIndex={-1}
+        className="text-balance font-semibold text-heading outline-none"
+      >
+        {title}
+      </Title>
       {children && <p className="text-pretty text-body text-ink-muted">{children}</p>}
     </header>
   );

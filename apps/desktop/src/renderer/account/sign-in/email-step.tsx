@@ -1,8 +1,8 @@
-import type { FormEvent } from "react";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { type FormEvent, useRef } from "react";
 import { isMac } from "../../hands/is-mac.ts";
-import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useNow } from "../../lib/use-now.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { Chevron } from "../../ui/chevron.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -28,7 +28,8 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
   const isBlank = address.trim() === "";
   const browserClosed = busy || ssoBlockedUntil !== null || !browserCanReturn;
 
-  const field = useFocusAfterFailure(flow);
+  const field = useRef<HTMLInputElement>(null);
+  useFocusAfter(busy, field);
   // A user who was signed in before needs no new sign-in then.
   const isAway = useIsAccountAway();
 

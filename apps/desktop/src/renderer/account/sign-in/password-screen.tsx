@@ -1,5 +1,5 @@
-import { type FormEvent, useId, useState } from "react";
-import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
+import { type FormEvent, useId, useRef, useState } from "react";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -19,7 +19,8 @@ export function PasswordScreen({ flow }: { flow: AccountSignIn }) {
   const [password, setPassword] = useState("");
   const [isShown, setShown] = useState(false);
   const [isTooShort, setTooShort] = useState(false);
-  const field = useFocusAfterFailure(flow);
+  const field = useRef<HTMLInputElement>(null);
+  useFocusAfter(busy, field);
   const id = useId();
   const error =
     isTooShort && settings

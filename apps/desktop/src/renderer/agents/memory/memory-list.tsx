@@ -1,7 +1,7 @@
 import { memo, useDeferredValue, useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
 import { Chevron } from "../../ui/chevron.tsx";

@@ -1,8 +1,8 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { bringIntoViewOnceRead } from "../../hands/bring-into-view.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
+import { bringIntoViewOnceRead } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 

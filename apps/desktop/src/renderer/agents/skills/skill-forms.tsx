@@ -1,9 +1,10 @@
 import type { ChangeEvent, FormEvent, ReactNode } from "react";
+import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { type Draft, useDraft } from "../../drafts/drafts.ts";
-import { bringIntoView, bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { createHqStore } from "../../lib/hq-store.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";

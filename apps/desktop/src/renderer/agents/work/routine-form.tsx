@@ -1,10 +1,11 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
+import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../drafts/drafts.ts";
-import { bringIntoView, bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";

@@ -3,7 +3,6 @@ import { flushSync } from "react-dom";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../drafts/drafts.ts";
-import { caretToEnd } from "../../hands/caret-to-end.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -72,7 +71,6 @@ export function GoalControls({
           label="Objective"
           rows={3}
           grows={false}
-          ref={caretToEnd}
           autoFocus
           className="w-full"
           value={draft.value}

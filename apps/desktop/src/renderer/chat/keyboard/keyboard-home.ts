@@ -1,10 +1,9 @@
 import { createRef } from "react";
 import { letter } from "../../../shared/shortcuts.ts";
 import { isChord } from "../../hands/is-chord.ts";
-import { screenTitle } from "../../hands/screen-title.ts";
 import { isTyping } from "../../hands/typing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
-import { isResting } from "../../hands/what-goes.ts";
+import { isResting, screenTitle } from "../../hands/what-goes.ts";
 
 /** Where the user writes to the chat on show. */
 export const messageBox = createRef<HTMLTextAreaElement>();

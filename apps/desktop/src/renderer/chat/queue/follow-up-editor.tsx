@@ -1,5 +1,4 @@
 import { useStore } from "zustand";
-import { caretToEnd } from "../../hands/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
@@ -30,7 +29,6 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <TextBox
-        ref={caretToEnd}
         aria-label={`Edit Follow Up text, ${position}`}
         rows={2}
         value={text}

@@ -1,4 +1,4 @@
-import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 
 /**
  * Why another HQ could not be chosen, which may take many lines of a server's output. A `FailureLine`

@@ -1,5 +1,5 @@
 import { Check, ShieldCheck } from "lucide-react";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { ReadableAddressNote } from "../readable-address-note.tsx";
 import type { RelayForm } from "./forms.ts";

@@ -2,9 +2,8 @@ import { useRef } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../drafts/drafts.ts";
-import { onLeave } from "../../hands/name-field.ts";
 import { inputClass } from "../../ui/field.tsx";
-import { NameField } from "../../ui/name-field.tsx";
+import { NameField, onLeave } from "../../ui/name-field.tsx";
 import { closeNameField, renameChat } from "./chat-rows.ts";
 import { focusNext } from "./focus-next.ts";
 

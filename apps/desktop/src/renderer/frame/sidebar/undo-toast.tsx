@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { onceSeenFor } from "../../asking/while-seen.ts";
-import { screenTitle } from "../../hands/screen-title.ts";
+import { screenTitle } from "../../hands/what-goes.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Button } from "../../ui/button.tsx";

@@ -1,7 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
+import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { createHqStore } from "../../lib/hq-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";

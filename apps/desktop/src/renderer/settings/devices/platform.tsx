@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 
 interface PlatformProps {
   readonly name: string;

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { bringIntoView } from "../../hands/bring-into-view.ts";
 import { isFocusLost } from "../../hands/what-goes.ts";
+import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 
 interface EveryoneWarningProps {

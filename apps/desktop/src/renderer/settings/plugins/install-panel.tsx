@@ -1,10 +1,10 @@
 import { Download } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
+import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../drafts/drafts.ts";
-import { bringMadeIntoView } from "../../hands/bring-into-view.ts";
 import { scanWarning } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { Button } from "../../ui/button.tsx";

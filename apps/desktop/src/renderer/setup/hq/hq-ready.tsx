@@ -1,6 +1,6 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
-import { useFocusAfterFailure } from "../../hands/use-focus-after-failure.ts";
+import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { api } from "../../lib/bridge.ts";
 import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
@@ -17,7 +17,8 @@ interface HqReadyProps {
 export function HqReady({ initialName, onEvent }: HqReadyProps) {
   const [name, setName] = useState(initialName);
   const { busy: isSaving, failure: error, run } = useWrite("The name of the HQ could not be saved");
-  const field = useFocusAfterFailure({ error, busy: isSaving });
+  const field = useRef<HTMLInputElement>(null);
+  useFocusAfter(isSaving, field);
 
   const save = (event: FormEvent) => {
     event.preventDefault();

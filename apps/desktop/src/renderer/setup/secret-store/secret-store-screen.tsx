@@ -1,9 +1,7 @@
 import { ArrowLeft } from "lucide-react";
-import { useRef } from "react";
 import type { StoreLockReason, StoreRecovery } from "../../../shared/setup.ts";
 import { AccountGate } from "../../account/sign-in/account-gate.tsx";
 import { QuitButton, WaitingHint } from "../../connection/waiting.tsx";
-import { useScreenFocus } from "../../hands/use-screen-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { ExplainPhase, Failure, Frame, OtherAccountPhase } from "./recovery-phases.tsx";
 import { RecoverySteps } from "./recovery-steps.tsx";
@@ -33,10 +31,8 @@ interface SecretStoreScreenProps {
 
 /** Fills the window while the store of the HQ's keys can't be opened. */
 export function SecretStoreScreen(props: SecretStoreScreenProps) {
-  const frame = useRef<HTMLElement>(null);
-  useScreenFocus(frame);
   return (
-    <main ref={frame} className="relative flex h-full flex-col overflow-y-auto p-8">
+    <main className="relative flex h-full flex-col overflow-y-auto p-8">
       <Recovery {...props} />
     </main>
   );

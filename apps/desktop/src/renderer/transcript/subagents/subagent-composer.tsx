@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useDraft } from "../../drafts/drafts.ts";
-import { caretToEnd } from "../../hands/caret-to-end.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -32,7 +31,6 @@ export function SubagentComposer({
   const canSend = !disabled && !sending && draft.trim() !== "";
   /** Was sent while the one before it was still on its way. */
   const [isNext, setNext] = useState(false);
-  useEffect(() => caretToEnd(field.current), []);
   const send = () => {
     if (sending) setNext(true);
     if (!canSend) return;

@@ -1,13 +1,13 @@
 import { type FormEvent, type RefObject, useState } from "react";
 import { useWrite } from "../../../asking/use-write.ts";
 import { useDraft } from "../../../drafts/drafts.ts";
-import { onLeave } from "../../../hands/name-field.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
+import { onLeave } from "../../../ui/name-field.tsx";
 
 interface HqNameProps {
   saved: string;

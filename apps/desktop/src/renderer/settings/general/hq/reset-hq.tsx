@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useWrite } from "../../../asking/use-write.ts";
-import { bringIntoView } from "../../../hands/bring-into-view.ts";
 import { api } from "../../../lib/bridge.ts";
+import { bringIntoView } from "../../../ui/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 
