@@ -1,7 +1,9 @@
-import { type ComponentType, memo, type ReactNode } from "react";
+import { type ComponentType, memo, type ReactNode, useEffect, useState } from "react";
 import { isSameList } from "../lib/reuse.ts";
 
 export const BUNCH_SIZE = 24;
+/** In bunches, of each end. */
+const AT_ONCE = 4;
 
 export interface BunchedProps<Item> {
   item: Item;
@@ -22,9 +24,21 @@ interface BunchesProps<Item> {
   Box: ComponentType<BoxProps<Item>>;
 }
 
-/** A long list that changes at its end, in bunches: a change there passes over those above. */
+/**
+ * A long list that changes at its end, in bunches: a change there passes over those above. Both ends are
+ * there at once, and what lies between them follows in 32 frames: the page answers meanwhile.
+ */
 export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
-  return Array.from({ length: Math.ceil(items.length / BUNCH_SIZE) }, (_, at) => {
+  const count = Math.ceil(items.length / BUNCH_SIZE);
+  const [share, setShare] = useState(count > 2 * AT_ONCE ? 0 : 1);
+  useEffect(() => {
+    if (share >= 1) return;
+    const frame = requestAnimationFrame(() => setShare(share + 1 / 32));
+    return () => cancelAnimationFrame(frame);
+  }, [share]);
+  const ofEachEnd = AT_ONCE + (share * count) / 2;
+  return Array.from({ length: count }, (_, at) => {
+    if (at >= ofEachEnd && at < count - ofEachEnd) return null;
     const bunch = items.slice(at * BUNCH_SIZE, (at + 1) * BUNCH_SIZE);
     // biome-ignore lint/suspicious/noArrayIndexKey: a bunch has nothing but its place
     return <Bunch key={at} items={bunch} {...views} />;

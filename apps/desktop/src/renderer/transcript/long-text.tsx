@@ -6,11 +6,12 @@ export const PIECE_LENGTH = 20_000;
 
 /**
  * A text in one block, such as a whole program in one line, would keep the page busy for minutes. So it
- * stands in pieces, which are copied as one, and come frame by frame.
+ * stands in pieces, which are copied as one. Whole lines are there at once, the others come frame by frame.
  */
 export function LongText({ children: text }: { children: string }) {
   const pieces = useMemo(() => piecesOf(text), [text]);
-  const [shown, setShown] = useState(1);
+  const inLine = pieces.findIndex((piece) => !piece.endsWith("\n"));
+  const [shown, setShown] = useState(inLine < 0 ? pieces.length : inLine + 1);
   useEffect(() => {
     if (shown >= pieces.length) return;
     const frame = requestAnimationFrame(() => setShown(shown + 1));

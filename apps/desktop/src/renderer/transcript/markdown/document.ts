@@ -11,8 +11,8 @@ import { taskLists } from "./task-lists.ts";
 export interface MarkdownDocument {
   readonly text: string;
   readonly blocks: readonly MarkdownBlock[];
-  /** It names links or footnotes, which any of its blocks may use. */
-  readonly hasDefinitions: boolean;
+  /** The links and footnotes that it names, which any of its blocks may use. */
+  readonly definitions?: Env | undefined;
 }
 
 /** What stands at the top level of a text: a paragraph, a heading, a whole list. */
@@ -42,7 +42,7 @@ parser.validateLink = (address) => !/^\s*(?:java|vb)script:|^mailto:[^?]*\.\d+$/
 /** It would write "my file" for "my%20file", which leads nowhere once it is copied. */
 parser.normalizeLinkText = (address) => address;
 
-const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
+const EMPTY: MarkdownDocument = { text: "", blocks: [] };
 
 /** Only the end of a text that has grown is read anew. */
 export function readMarkdown(
@@ -50,12 +50,12 @@ export function readMarkdown(
   before: MarkdownDocument = EMPTY,
   isGrowing = false,
 ): MarkdownDocument {
-  const goesOn = !before.hasDefinitions && text.startsWith(before.text);
+  const goesOn = !before.definitions && text.startsWith(before.text);
   // A half-written line may turn out to continue the block before it.
   const settled = goesOn ? before.blocks.slice(0, -2) : [];
   const start = settled.at(-1)?.end ?? 0;
   const rest = parse(text.slice(start), start, isGrowing);
-  if (rest.hasDefinitions && start > 0) return readMarkdown(text, EMPTY, isGrowing);
+  if (rest.definitions && start > 0) return readMarkdown(text, EMPTY, isGrowing);
   return { ...rest, text, blocks: [...settled, ...rest.blocks] };
 }
 
@@ -77,8 +77,11 @@ function parse(written: string, offset: number, isGrowing: boolean) {
     blocks.push({ tokens: block, end: offset + (lineStarts[lineAfter] ?? text.length) });
     first = index + 1;
   }
-  return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
+  return { blocks, definitions: "references" in env || "footnotes" in env ? env : undefined };
 }
+
+export const readCell = (text: string, definitions: Env = {}): Token[] =>
+  parser.parseInline(text, definitions);
 
 function endsInCode(text: string): boolean {
   const tokens: Token[] = [];

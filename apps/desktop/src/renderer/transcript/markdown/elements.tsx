@@ -1,19 +1,23 @@
 import { Square, SquareCheck } from "lucide-react";
-import type { Token } from "markdown-it";
+import type { Env, Token } from "markdown-it";
 import {
   createContext,
   createElement,
   Fragment,
   type MouseEvent,
+  memo,
   type ReactNode,
   use,
 } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
+import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { LongText, PIECE_LENGTH } from "../long-text.tsx";
 import { CodeBlock } from "./code-block.tsx";
+import { readCell } from "./document.ts";
 import { DownloadableImage } from "./downloadable-image.tsx";
+import { cellsOf, columnsOf, widthsOf } from "./tables.ts";
 import { taskOf } from "./task-lists.ts";
 
 /**
@@ -21,6 +25,9 @@ import { taskOf } from "./task-lists.ts";
  * file were broken to a width: they flow on.
  */
 export const MarkdownPlace = createContext<"reply" | "file" | undefined>(undefined);
+
+/** Those of the text. */
+export const Definitions = createContext<Env | undefined>(undefined);
 
 /** Of phrases in phrases: the browser itself would break at some thousands. */
 const MOST_LEVELS = 50;
@@ -93,15 +100,6 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     }
     case "list_item_open":
       return listItem(token, children);
-    case "table_open":
-      return (
-        <Table dir={dir} columns={Number(token.meta?.columns)}>
-          {children}
-        </Table>
-      );
-    case "th_open":
-    case "td_open":
-      return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
     case "footnote_reference_open":
       return (
         <div dir={dir} className="my-2.5 text-ink-muted text-ui [&>p:first-of-type]:inline">
@@ -121,6 +119,8 @@ function leaf(token: Token): ReactNode {
       return <SoftBreak />;
     case "hardbreak":
       return <br />;
+    case "table":
+      return <Table token={token} />;
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
@@ -149,23 +149,60 @@ function leaf(token: Token): ReactNode {
  * Each column may take some room before its words are broken. In a reply a table stands out of the text on
  * both sides for that, and elsewhere, or where the window ends, it is scrolled.
  */
-function Table({ dir, columns, children }: TableProps) {
-  const room = use(MarkdownPlace) === "reply" ? `min(100cqw - 2rem, ${columns * 10}rem)` : "0px";
-  const unbroken = { maxWidth: `max(100%, ${columns * 7}rem)` };
+function Table({ token }: { token: Token }) {
+  const [head = "", ...rows] = token.content.split("\n");
+  const columns = columnsOf(token.info);
+  const isReply = use(MarkdownPlace) === "reply";
+  const room = isReply ? `min(100cqw - 2rem, ${columns.length * 10}rem)` : "0px";
+  const isLong = rows.length > MANY_ROWS;
+  const widths = isLong ? widthsOf([head, ...rows.slice(0, MANY_ROWS)], columns.length) : [];
+  const sum = (most: number) => widths.reduce((sum, width) => sum + Math.min(width, most), 0);
+  const size = isLong && { width: `${sum(50)}rem`, minWidth: `${sum(NARROW.length)}rem` };
+  const cells = columns.map((delimiter, at) => cx(alignment(delimiter), NARROW[widths[at] ?? 0]));
   return (
-    <div dir={dir} className="my-3 flex flex-col items-center">
+    <div dir={token.level === 0 ? "auto" : undefined} className="my-3 flex flex-col items-center">
       <div className="w-max min-w-full overflow-x-auto" style={{ maxWidth: `max(100%, ${room})` }}>
-        {createElement("table", { className: looks.table, style: unbroken }, ...children)}
+        <table
+          className={cx(looks.table, isLong && LONG_TABLE)}
+          style={{ maxWidth: `max(100%, ${columns.length * 7}rem)`, ...size }}
+        >
+          <Columns value={cells.join("|")}>
+            <thead>
+              <Row item={head} tag="th" />
+            </thead>
+            <Bunches items={rows} View={Row} Box={Rows} />
+          </Columns>
+        </table>
       </div>
     </div>
   );
 }
 
-interface TableProps {
-  dir: "auto" | undefined;
-  columns: number;
-  children: readonly ReactNode[];
-}
+const MANY_ROWS = 200;
+/**
+ * Its rows are laid out only where they are in sight, but for those at which a chat may open. So narrow
+ * columns get their width from the first rows, and the others share the rest.
+ */
+const LONG_TABLE =
+  "block [&>*]:block [&_tr]:table [&_tr]:w-full [&_tr]:table-fixed [&_:is(a,code)]:max-w-full! [&>tbody]:[contain-intrinsic-height:auto_50rem] [&>tbody:nth-last-child(n+4)]:[content-visibility:auto]";
+/** By their width in rem. */
+const NARROW = ["", "", "", "", "w-16", "w-20", "w-24", "w-28", "w-32", "w-36"];
+
+/** The looks of their cells, parted by bars. */
+const Columns = createContext("");
+
+const Rows = ({ children }: BoxProps) => <tbody>{children}</tbody>;
+
+const Row = memo(({ item, tag = "td" }: BunchedProps<string> & { tag?: "td" | "th" }) => {
+  const definitions = use(Definitions);
+  const columns = use(Columns).split("|");
+  const cells = cellsOf(item, columns.length);
+  const children = columns.map((look, at) => {
+    const words = elementsOf(readCell(cells[at] ?? "", definitions));
+    return createElement(tag, { className: cx(looks[tag], look) }, words);
+  });
+  return createElement("tr", null, ...children);
+});
 
 const SoftBreak = () => (use(MarkdownPlace) === "file" ? " " : <br />);
 
@@ -202,9 +239,9 @@ function listItem(token: Token, children: readonly ReactNode[]): ReactNode {
   return createElement("li", { className: cx(looks.li, "list-none") }, box, ...children);
 }
 
-function alignment({ info }: Token): string {
-  if (info.endsWith(":")) return info.startsWith(":") ? "text-center" : "text-right";
-  return info.startsWith(":") ? "text-left" : "text-start";
+function alignment(delimiter: string): string {
+  if (delimiter.endsWith(":")) return delimiter.startsWith(":") ? "text-center" : "text-right";
+  return delimiter.startsWith(":") ? "text-left" : "text-start";
 }
 
 const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");

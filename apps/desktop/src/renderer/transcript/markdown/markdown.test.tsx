@@ -136,6 +136,15 @@ test("a copy tells how it went only while the code is still the one copied", asy
 const lines = (count: number, line: (n: number) => string) =>
   Array.from({ length: count }, (_, n) => line(n)).join("\n");
 
+test("a table of thousands of rows begins with both its ends, and is soon whole and in order", async () => {
+  const rows = Array.from({ length: 3000 }, (_, n) => `${n}`);
+  const { container } = render(<Markdown>{`| n |\n|-|\n${rows.join("\n")}`}</Markdown>);
+  const drawn = () => Array.from(container.querySelectorAll("td"), (cell) => cell.textContent);
+  expect(drawn().length).toBeLessThan(300);
+  expect([drawn()[0], drawn().at(-1)]).toEqual(["0", "2999"]);
+  await expect.poll(drawn).toEqual(rows);
+});
+
 const PIECES = [
   "## A heading",
   "Some **bold** words, `code`, a [link](https://example.com), 2 ** 8 and [1] and a note[^n].",

@@ -3,7 +3,7 @@ import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { KeptSelection } from "../kept-selection.ts";
 import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
-import { elementsOf, MarkdownPlace } from "./elements.tsx";
+import { Definitions, elementsOf, MarkdownPlace } from "./elements.tsx";
 
 interface MarkdownProps {
   ref?: Ref<HTMLDivElement>;
@@ -23,7 +23,7 @@ export const Markdown = memo(function Markdown({
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
-  const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  const { blocks, definitions } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
   const [Box] = useState(() => {
     if (place !== "reply") return Blocks;
     return isGrowing ? NewBlocksInSight : BlocksInSight;
@@ -45,7 +45,9 @@ export const Markdown = memo(function Markdown({
     >
       <KeptSelection>
         <MarkdownPlace value={place}>
-          <Bunches items={blocks} View={Block} Box={Box} />
+          <Definitions value={definitions}>
+            <Bunches items={blocks} View={Block} Box={Box} />
+          </Definitions>
         </MarkdownPlace>
       </KeptSelection>
     </div>

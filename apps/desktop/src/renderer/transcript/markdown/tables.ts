@@ -12,7 +12,8 @@ const MOST_ADDED_CELLS = 60_000;
 
 /**
  * Tables that show all that is written in them. The parser's own part cells at bars in code too, and
- * leave out those that the table has no column for.
+ * leave out those that the table has no column for. A row stays as it was written until it is drawn:
+ * thousands at once would hold the page up.
  */
 export function tables({ block }: MarkdownIt): void {
   const table: BlockRule = (state, startLine, endLine, silent) => {
@@ -23,46 +24,31 @@ export function tables({ block }: MarkdownIt): void {
     const head = textOfLine(state, startLine);
     const delimiters = isInReach(startLine + 1) ? textOfLine(state, startLine + 1) : "";
     if (!head.includes("|") || !DELIMITERS.test(delimiters)) return false;
-    const columns = delimiters.match(/:?-+:?/g) ?? [];
-    const heads = cellsOf(head, columns.length);
-    if (heads.length < columns.length) return false;
+    const columns = columnsOf(delimiters).length;
+    if (cellsOf(head, columns).length < columns) return false;
     if (silent) return true;
 
-    const addRow = (cells: readonly string[], tag: "th" | "td", line: number) => {
-      state.push("tr_open", "tr", 1).map = [line, line + 1];
-      columns.forEach((delimiter, column) => {
-        state.push(`${tag}_open`, tag, 1).info = delimiter;
-        const content = cells[column] ?? "";
-        Object.assign(state.push("inline", "", 0), { content, children: [] });
-        state.push(`${tag}_close`, tag, -1);
-      });
-      state.push("tr_close", "tr", -1);
-    };
-    const opener = state.push("table_open", "table", 1);
-    opener.meta = { columns: columns.length };
-    state.push("thead_open", "thead", 1);
-    addRow(heads, "th", startLine);
-    state.push("thead_close", "thead", -1);
-    state.push("tbody_open", "tbody", 1);
     const isOver = block.ruler.getRules("blockquote");
+    const rows = [head];
     let line = startLine + 2;
     for (let added = 0; isInReach(line) && added < MOST_ADDED_CELLS; line += 1) {
       if (isOver.some((rule) => rule(state, line, endLine, true))) break;
-      const cells = cellsOf(textOfLine(state, line), columns.length);
-      added += columns.length - cells.length;
-      addRow(cells, "td", line);
+      const row = textOfLine(state, line);
+      added += Math.max(0, columns - row.split("|").length);
+      rows.push(row);
     }
-    state.push("tbody_close", "tbody", -1);
-    state.push("table_close", "table", -1);
-    opener.map = [startLine, line];
+    const written = { info: delimiters, content: rows.join("\n"), map: [startLine, line] };
+    Object.assign(state.push("table", "table", 0), written);
     state.line = line;
     return true;
   };
   block.ruler.at("table", table, { alt: ["paragraph", "reference"] });
 }
 
+export const columnsOf = (delimiters: string): string[] => delimiters.match(/:?-+:?/g) ?? [];
+
 /** In a row of too many cells code and formulas are held together, and the last cell takes the rest. */
-function cellsOf(row: string, columns: number): string[] {
+export function cellsOf(row: string, columns: number): string[] {
   const parted = (text: string) => text.replace(/^\||(?<!\\)\|\s*$/g, "").split(/(?<!\\)\|/);
   let cells = parted(row);
   if (cells.length > columns) {
@@ -75,5 +61,13 @@ function cellsOf(row: string, columns: number): string[] {
       .trim()
       // A line break in a cell can't be written otherwise.
       .replace(SPANS_AND_BREAKS, (found) => (/^<br/i.test(found) ? "  \n" : found)),
+  );
+}
+
+/** In rem, by the longest cell of these rows. */
+export function widthsOf(rows: readonly string[], columns: number): number[] {
+  const cells = rows.map((row) => cellsOf(row, columns));
+  return Array.from({ length: columns }, (_, column) =>
+    Math.max(4, ...cells.map((row) => Math.ceil((row[column]?.length ?? 0) / 2) + 3)),
   );
 }
