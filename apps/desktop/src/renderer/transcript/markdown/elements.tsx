@@ -178,13 +178,15 @@ function Table({ token }: { token: Token }) {
   );
 }
 
+/** In characters: a date or a name stays in one line, however long the texts beside it are. */
+const SHORT = 16;
 const MANY_ROWS = 200;
 /**
  * Its rows are laid out only where they are in sight, but for those at which a chat may open. So narrow
  * columns get their width from the first rows, and the others share the rest.
  */
 const LONG_TABLE =
-  "block [&>*]:block [&_tr]:table [&_tr]:w-full [&_tr]:table-fixed [&_:is(a,code)]:max-w-full! [&>tbody]:[contain-intrinsic-height:auto_50rem] [&>tbody:nth-last-child(n+4)]:[content-visibility:auto]";
+  "block [&>*]:block [&_tr]:table [&_tr]:w-full [&_tr]:table-fixed [&_:is(td,th)]:whitespace-normal! [&_:is(a,code)]:max-w-full! [&>tbody]:[contain-intrinsic-height:auto_50rem] [&>tbody:nth-last-child(n+4)]:[content-visibility:auto]";
 /** By their width in rem. */
 const NARROW = ["", "", "", "", "w-16", "w-20", "w-24", "w-28", "w-32", "w-36"];
 
@@ -198,8 +200,9 @@ const Row = memo(({ item, tag = "td" }: BunchedProps<string> & { tag?: "td" | "t
   const columns = use(Columns).split("|");
   const cells = cellsOf(item, columns.length);
   const children = columns.map((look, at) => {
-    const words = elementsOf(readCell(cells[at] ?? "", definitions));
-    return createElement(tag, { className: cx(looks[tag], look) }, words);
+    const cell = cells[at] ?? "";
+    const className = cx(looks[tag], cell.length <= SHORT && "whitespace-nowrap", look);
+    return createElement(tag, { className }, elementsOf(readCell(cell, definitions)));
   });
   return createElement("tr", null, ...children);
 });
