@@ -10,7 +10,7 @@ export class ConversationChatSupersededError extends Error {
   readonly kind: FailureKind = "superseded";
 
   constructor() {
-    super("HQ did not confirm this. Try again.");
+    super("Conversation subscription changed before the command was acknowledged");
   }
 }
 
