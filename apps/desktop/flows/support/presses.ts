@@ -3,7 +3,6 @@ import type { Locator, Page } from "playwright-core";
 
 /** Between the presses of somebody quick. */
 export const PACE_MS = 300;
-const MOST_LOOKS = 5;
 
 /** Has the page note what it hears of the pointer and the focus, also after it is loaded anew. */
 export async function notePresses(page: Page): Promise<void> {
@@ -27,13 +26,8 @@ export function keepPace(page: Page): void {
   const { click } = locators;
   locators.click = async function (this: Locator, options) {
     await this.waitFor(options);
-    // More may come above while it waits; a page that never holds still is pressed all the same.
-    for (let looks = 0; looks < MOST_LOOKS; looks += 1) {
-      // The page may just be loading anew.
-      const wait = await this.evaluate(seenIn).catch(() => 0);
-      if (wait === 0) break;
-      await sleep(wait);
-    }
+    // The page may just be loading anew.
+    await sleep(await this.evaluate(seenIn).catch(() => 0));
     await click.call(this, options);
   };
 }
