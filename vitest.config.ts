@@ -71,7 +71,9 @@ export default defineConfig({
           name: "flows",
           env,
           include: ["apps/desktop/flows/**/*.flow.ts"],
-          globalSetup: "apps/desktop/flows/support/desktop-session.ts",
+          globalSetup: ["desktop-session", "slow-screen"].map(
+            (name) => `apps/desktop/flows/support/${name}.ts`,
+          ),
           // The files that a worker runs share an application, which ends with it.
           isolate: false,
           environment: "./apps/desktop/flows/support/worker.ts",

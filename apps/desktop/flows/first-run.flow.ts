@@ -61,30 +61,22 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   await second.page.waitForURL(/#\/chat/);
 });
 
-test("another program on the HQ's port is named, and the set-up goes on without it", async () => {
+test("a set-up goes on past another program on the HQ's port and where it was interrupted, and can be finished later", async () => {
   const other = createServer().listen(0, "127.0.0.1");
   await new Promise((resolve) => other.once("listening", resolve));
   const { port } = other.address() as AddressInfo;
-  const cloud = await startTestCloud();
-  const { page } = await startApp({
-    env: { ...cloud.applicationEnv, KM_GATEWAY_CHANNEL_PORT: String(port) },
-  });
-  await signUp(page, cloud);
-  await page.getByRole("heading", { name: "Your HQ did not start" }).waitFor();
-  expect(await page.getByRole("alert").textContent()).toBe(
-    `Reason: Another program uses port ${port} on this Mac.`,
-  );
-
-  await new Promise((resolve) => other.close(resolve));
-  await page.getByRole("button", { name: "Try again" }).click();
-  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
-});
-
-test("an interrupted set-up goes on where it stopped, and can be finished later", async () => {
-  const { applicationEnv: env, ...cloud } = await startTestCloud();
+  const { applicationEnv, ...cloud } = await startTestCloud();
+  const env = { ...applicationEnv, KM_GATEWAY_CHANNEL_PORT: String(port) };
   const interrupted = await startApp({ env });
   await signUp(interrupted.page, cloud);
+  await interrupted.page.getByRole("heading", { name: "Your HQ did not start" }).waitFor();
+  expect(await interrupted.page.getByRole("alert").textContent()).toBe(
+    `Reason: Another program uses port ${port} on this Mac.`,
+  );
+  await new Promise((resolve) => other.close(resolve));
+  await interrupted.page.getByRole("button", { name: "Try again" }).click();
   await interrupted.page.getByRole("heading", { name: "Your HQ is ready" }).waitFor(patience);
+
   // The account hears of the name when it can be reached again.
   await cloud.operate("PATCH", "/switches", { controlPlaneSilent: true });
   await nameHq(interrupted.page, "Attic Mac");

@@ -21,7 +21,7 @@ const hqNames = (data: string) =>
     (file) => JSON.parse(readFileSync(file, "utf8")).displayName,
   );
 
-test("a chat turn runs through the bridge, and the next start finds the same HQ", async () => {
+test("a chat turn runs through the bridge, the next start finds the same HQ, and a quit with it ends both", async () => {
   const first = await startWithHq();
   const { api, home } = first;
   expect(await api.setupStatus()).toEqual({ state: "ready" });
@@ -42,6 +42,20 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
   await second.api.agentsList();
   expect(runningHqs(home.data)).toEqual(running);
   expect((await second.api.chatListConversations()).items).toHaveLength(1);
+
+  // Even when the HQ listens to nothing.
+  playTrial(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
+  const { control } = second;
+  const stopping = await second.api.listen("onHqStopping");
+  await control.clickTrayItem("Quit orvanta…");
+  await control.clickTrayItem("Quit orvanta…");
+  await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
+  await control.answerBox("Quit and stop HQ");
+  await expect.poll(stopping).toHaveLength(1);
+  // Whoever can't wait must not leave the HQ behind.
+  await second.page.keyboard.press("Control+q");
+  expect(await second.exited).toBe(0);
+  expect(runningHqs(home.data)).toEqual([]);
 });
 
 test("a lost HQ comes back by itself, and the reply that ended with it says so", async () => {
@@ -143,21 +157,6 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   await expect.poll(async () => (await control.windows())[0]?.visible).toBe(true);
   // Nobody asks any more what closing the window means.
   expect(await page.getByRole("dialog").count()).toBe(0);
-});
-
-test("quitting with the HQ ends both, even when the HQ listens to nothing", async () => {
-  const { api, page, control, home, exited } = await startWithHq();
-  playTrial(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
-  const stopping = await api.listen("onHqStopping");
-  await control.clickTrayItem("Quit orvanta…");
-  await control.clickTrayItem("Quit orvanta…");
-  await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
-  await control.answerBox("Quit and stop HQ");
-  await expect.poll(stopping).toHaveLength(1);
-  // Whoever can't wait must not leave the HQ behind.
-  await page.keyboard.press("Control+q");
-  expect(await exited).toBe(0);
-  expect(runningHqs(home.data)).toEqual([]);
 });
 
 test("a reset HQ makes room for a new one, and the application begins anew", async () => {

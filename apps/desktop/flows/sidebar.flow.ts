@@ -128,8 +128,10 @@ test("the open chat's row is in sight after a start, while agents tell above wha
   const { page } = app;
   await page.setViewportSize({ width: 1000, height: 500 });
   await send(app, "/crewlet");
-  await sidebar(app).getByRole("button", { name: /^Wren/ }).click();
-  await sidebar(app).getByTitle("Release 2.4").click();
+  // By keyboard: the rows go down with each line that comes above them, away from under a hand.
+  for (const name of [/^Wren/, /^Release 2\.4/]) {
+    await sidebar(app).getByRole("button", { name }).press("Enter");
+  }
   await conversation(app).getByText("Publish release 2.4").first().waitFor();
   await page.reload();
   await sidebar(app).getByText("Next routine").first().waitFor();

@@ -191,6 +191,8 @@ test("the reader keeps the place while older messages come in above", async () =
     })
     .toBe(true);
   const place = async () => (await oldest.boundingBox())?.y;
+  // It waits until the wheel's last turn has run out.
+  await older.hover();
   const before = await place();
   await older.click();
   await conversation(app).getByText("run 19", { exact: true }).waitFor({ state: "attached" });

@@ -1,10 +1,17 @@
 import { globSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess, lockKeychain } from "../../../tools/system/keyring-session.ts";
-import { AFTER_SETUP, newHome, type RunningApp, startApp, startedAnew } from "./support/app.ts";
+import {
+  AFTER_SETUP,
+  homeWithHq,
+  newHome,
+  type RunningApp,
+  startApp,
+  startedAnew,
+} from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
@@ -48,10 +55,7 @@ test("a data folder that can't be used is named; one can leave, or start anew", 
 });
 
 test("an HQ whose folder is away is asked for, and nothing takes its place", async () => {
-  const { home, ...first } = await startApp({ settings: AFTER_SETUP });
-  await mainButton(first.page, /^Robin/).waitFor();
-  await first.end();
-  const folder = dirname(globSync(join(home.data, "orvanta/*/hq.json"))[0] ?? "");
+  const { home, hqFolder: folder } = await homeWithHq();
   await rename(folder, `${folder}-away`);
   // Whoever looks for it in the settings makes an empty one.
   await mkdir(folder);
@@ -112,13 +116,6 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   );
   await nameHq(page, "Attic Mac");
   await skipPhone(page);
-});
-
-test("a package that can't reach the hosted account service says so", async () => {
-  const { page } = await startApp({ packaged: true });
-  await page.getByLabel("Email address").fill("ada@example.test");
-  await page.getByRole("button", { name: "Continue", exact: true }).click();
-  expect(await alertOf(page)).toBe(NO_NETWORK);
 });
 
 test("no damaged token file, missing network or locked keychain keeps a user signed out", async () => {

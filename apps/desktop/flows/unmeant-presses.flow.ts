@@ -148,9 +148,12 @@ test("a mail that a chat brings to the place of another isn't sent by a hand on 
             return;
           }
           const at = { clientX: x, clientY: y, bubbles: true, cancelable: true, detail: 1 };
-          now.dispatchEvent(new PointerEvent("pointerdown", at));
-          now.dispatchEvent(new MouseEvent("click", at));
-          resolve();
+          // Nobody presses what hasn't been drawn yet.
+          requestAnimationFrame(() => {
+            now.dispatchEvent(new PointerEvent("pointerdown", at));
+            now.dispatchEvent(new MouseEvent("click", at));
+            resolve();
+          });
         };
         press();
       }),

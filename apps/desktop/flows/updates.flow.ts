@@ -84,12 +84,13 @@ test("a package finds an update, refuses a spoilt one, and installs when nobody 
   expect(app.output()).not.toContain("unhandled promise rejection");
 });
 
-test("a played download is installed from the tray after a question", async () => {
+test("a played download is installed from the tray after a question, and the HQ is updated once nobody is there", async () => {
   const app = await startApp({
     settings: AFTER_SETUP,
     env: { ORVANTA_TEST_UPDATE_DOWNLOADED: "1.2.3-rc.1" },
   });
   await app.page.getByText("orvanta 1.2.3-rc.1 is ready.").waitFor();
+  await mainButton(app.page, /^Robin/).waitFor();
   expect(await app.api.updateCheck()).toEqual({ state: "failed" });
 
   await app.page.getByRole("button", { name: "Restart to update" }).click();
@@ -100,19 +101,15 @@ test("a played download is installed from the tray after a question", async () =
   expect(readFileSync(join(app.home.data, "shell/test-update-install.log"), "utf8")).toMatch(
     /^install 1\.2\.3-rc\.1 \d{4}-[\d-]+T[\d:.]+Z\n$/,
   );
-});
 
-test("an HQ whose agents are at work as the new version starts is updated once nobody is there", async () => {
-  const { home, ...last } = await startApp({ settings: AFTER_SETUP });
-  await mainButton(last.page, /^Robin/).waitFor();
+  // Its agents are at work as the new version starts.
+  const { home } = app;
   const isOlder = { route: "GET /health", change: { version: "0.0.9" } };
   const execution = { activeCanonicalTurns: 1, activeLegacyTurns: 0 };
   playTrial(home.data, {
     http: [isOlder, { route: "GET /runtime/status", change: { execution } }],
   });
   const hqs = runningHqs(home.data);
-  await last.end();
-
   const { page, control } = await startApp({ home, env: hurriedMinutes });
   await mainButton(page, /^Robin/).waitFor();
   await control.setIdleTime(600);

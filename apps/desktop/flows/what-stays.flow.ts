@@ -48,23 +48,19 @@ test("a backup that is put back shows up in the open chat, and what is written t
   await said("Since then").waitFor();
 });
 
-test.for([
-  ["was removed", (lock: string) => rmSync(lock)],
-  [
-    "came from another computer",
-    (lock: string) => writeFileSync(lock, JSON.stringify({ pid: 1, startedAt: "", computer: "b" })),
-  ],
-] as const)("an HQ whose lock %s is found again", async ([, change]) => {
-  const first = await startChat();
-  await send(first, "Here I am");
-  await endOfReply(first);
-  change(join(hqFolder(first), "hq.lock"));
-  await first.end();
-  const { page } = await startApp({ home: first.home });
-  await button(page, "Here I am").click();
-  await conversation({ page } as RunningApp)
-    .getByText("Here I am", { exact: true })
-    .waitFor();
+test("an HQ whose lock was removed or came from another computer is found again", async () => {
+  let app = await startChat();
+  await send(app, "Here I am");
+  await endOfReply(app);
+  const lock = join(hqFolder(app), "hq.lock");
+  const ofAnother = JSON.stringify({ pid: 1, startedAt: "", computer: "b" });
+  for (const change of [() => rmSync(lock), () => writeFileSync(lock, ofAnother)]) {
+    change();
+    await app.end();
+    app = await startApp({ home: app.home });
+    await button(app.page, "Here I am").click();
+    await conversation(app).getByText("Here I am", { exact: true }).waitFor();
+  }
 });
 
 test("the chats of a removed agent can be deleted, and nobody can read them any more", async () => {

@@ -4,10 +4,15 @@ import type { BridgeMethod } from "../src/shared/bridge-kinds.ts";
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { closeUntilAsked } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
-import { sharedApp } from "./support/shared.ts";
+import { reloaded, shared, sharedApp } from "./support/shared.ts";
+
+const openLabelled = shared(
+  () => startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } }),
+  reloaded,
+);
 
 test("the window opens and can be minimised, restored and closed", async () => {
-  const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
+  const { api, control } = await openLabelled();
   expect(await api.getBuildInfo()).toEqual({ version: await api.getVersion(), channel: "dev" });
   const window = async () => (await control.windows())[0];
   await expect.poll(window).toMatchObject({
@@ -95,23 +100,20 @@ test("closing the window says that the HQ stays, until it is told not to", async
   expect(runningHqs(home.data)).toEqual(hqs);
 });
 
-test.each([
-  ["Ctrl+C", "SIGINT"],
-  ["the end of the session", "SIGTERM"],
-])(
-  "%s ends the application, which keeps what its page stored, and its HQ runs on",
-  async (_, signal) => {
-    const first = await startApp({ settings: AFTER_SETUP });
-    await first.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
-    await first.page.evaluate(() => localStorage.setItem("held", "to the end"));
-    process.kill((await first.control.mainProcess()).pid, signal);
-    expect(await first.exited).toBe(0);
-    expect(runningHqs(first.home.data)).toHaveLength(1);
+test("Ctrl+C or the end of the session ends the application, which keeps what its page stored, and its HQ runs on", async () => {
+  let app = await startApp({ settings: AFTER_SETUP });
+  for (const signal of ["SIGINT", "SIGTERM"]) {
+    const { page, control, home, exited } = app;
+    await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+    await page.evaluate((signal) => localStorage.setItem("held", signal), signal);
+    process.kill((await control.mainProcess()).pid, signal);
+    expect(await exited, signal).toBe(0);
+    expect(runningHqs(home.data), signal).toHaveLength(1);
 
-    const { page } = await startApp({ home: first.home });
-    expect(await page.evaluate(() => localStorage.getItem("held"))).toBe("to the end");
-  },
-);
+    app = await startApp({ home });
+    expect(await app.page.evaluate(() => localStorage.getItem("held"))).toBe(signal);
+  }
+});
 
 const { plugins, ...ungrouped } = bridge;
 const methods = Object.entries<BridgeMethod>({ ...ungrouped, ...plugins });
@@ -180,7 +182,7 @@ test("a web link opens in the system's browser and the page stays", async () => 
 });
 
 test("a lost page comes back three times, then orvanta asks", async () => {
-  const { page, control } = await startApp();
+  const { page, control } = await openLabelled();
   const comesBackAfter = async (loss: () => Promise<unknown>) => {
     const loaded = new Promise((resolve) => page.once("load", resolve));
     await loss();
@@ -252,6 +254,14 @@ test("a package serves its pages from its own scheme, under one policy, and star
   expect(loadsPartOfAccountSdk).toBe(true);
   expect(await api.agentsList()).toHaveLength(1);
   expect(await control.tray()).toMatchObject({ toolTip: expect.stringContaining("orvanta HQ") });
+
+  // The hosted account service is out of reach.
+  await page.evaluate("location.hash = '/account'");
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
+  expect(await page.getByRole("alert").textContent()).toBe(
+    "We could not reach orvanta. Check your connection, then try again.",
+  );
 });
 
 test.each([
