@@ -1,15 +1,16 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
-import { conversation, openChat, send } from "./support/chat.ts";
-import { focusReaches, hasFocus, mainButton, pressKeys } from "./support/controls.ts";
+import { openChat, send } from "./support/chat.ts";
+import { button, focusReaches, hasFocus, mainButton, pressKeys } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 async function startWithCrew() {
   const app = await openChat(50);
   await send(app, "/crewlet");
-  await conversation(app).getByText("have moved in").waitFor();
+  // The row of what they ask for comes above the others, away from under a hand.
+  await button(app.page, "Needs you, 7 items").waitFor();
   return app;
 }
 

@@ -72,9 +72,11 @@ test("a lost HQ comes back by itself, and the reply that ended with it says so",
 });
 
 test("a window that is loaded while the HQ is gone needn't wait for it to come back by itself", async () => {
-  const { api, home } = await openWithHq();
-  process.kill(runningHqs(home.data)[0] ?? 0, "SIGKILL");
-  await expect.poll(() => runningHqs(home.data)).toEqual([]);
+  const { api, home, output } = await openWithHq();
+  const [pid = 0] = runningHqs(home.data);
+  process.kill(pid, "SIGKILL");
+  // A busy computer tells of it late.
+  await expect.poll(output).toContain(`HQ pid ${pid} exited by itself`);
   expect(await api.setupStatus()).toEqual({ state: "ready" });
 });
 

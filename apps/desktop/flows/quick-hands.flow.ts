@@ -104,7 +104,10 @@ test("after a choice with the mouse the keys that scroll choose nothing else", a
   await openSettings(page, "General");
   const language = page.getByLabel("Language", { exact: true });
   // Opened and closed again, as when it is to stay as it was.
-  for (const _ of ["open", "close"]) await language.click();
+  for (const isOpen of [true, false]) {
+    await language.click();
+    await expect.poll(() => language.evaluate((one) => one.matches(":open"))).toBe(isOpen);
+  }
   for (const key of ["PageDown", "End", "ArrowUp"]) await page.keyboard.press(key);
   expect(await language.inputValue()).toBe("");
   await language.press("ArrowDown");
