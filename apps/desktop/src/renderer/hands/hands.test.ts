@@ -81,7 +81,10 @@ test("a click does nothing on what has come there by itself within half a second
   if (first) fireEvent.mouseOver(first, { clientX: 60 });
   click(first, 60);
   click(first, 60);
-  expect(pressed).toEqual(["Second", "Second", "First"]);
+  // A row shows its buttons to the pointer that has come to it.
+  if (second?.parentElement) fireEvent.mouseOver(second.parentElement, { clientX: 80 });
+  click(second, 80);
+  expect(pressed).toEqual(["Second", "Second", "First", "Second"]);
 });
 
 test("a key that bounces or is held presses only what it did first", () => {

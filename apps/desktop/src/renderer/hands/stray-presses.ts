@@ -54,10 +54,10 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
   /** When something else came to lie under the resting pointer. */
   let cameAt = Number.NEGATIVE_INFINITY;
   const onMove = (event: MouseEvent) => {
-    const under = closest(event, `${PRESSED}, ${ROWS}`);
+    const under = closest(event, ROWS);
     const hasMoved = place?.clientX !== event.clientX || place.clientY !== event.clientY;
     place = event;
-    // A control that is off for a while lets the pointer through to its row.
+    // The buttons that a row shows to the pointer are there because of it.
     if (!under || (!hasMoved && under.contains(aim))) return;
     cameAt = hasMoved ? Number.NEGATIVE_INFINITY : event.timeStamp;
     aim = under;
