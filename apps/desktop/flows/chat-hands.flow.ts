@@ -30,6 +30,14 @@ test("the second half of a double click doesn't press what has come under the po
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
 });
 
+test("a question has its safe answer where the button was that asked", async () => {
+  const app = await openChat();
+  await send(app, "Plans");
+  await endOfReply(app);
+  await button(app.page, "Delete conversation").click();
+  await button(app.page, "No").and(app.page.locator(":hover")).waitFor();
+});
+
 test("a double click leaves a menu open", async () => {
   const { page } = await openChat();
   await button(page, "Set directory…").dblclick({ delay: 20 });

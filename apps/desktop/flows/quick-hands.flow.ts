@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
 import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
 import { button, mainButton } from "./support/controls.ts";
+import { spotOf } from "./support/hand.ts";
 import { PACE_MS } from "./support/presses.ts";
 import { openSettings } from "./support/settings.ts";
 
@@ -60,24 +61,27 @@ test("what is opened, closed or resized moves the page as on any page", async ()
 test("tabs are closed one after the other in one place, while new chats come first beside them", async () => {
   const app = await openChat(50);
   const { page } = app;
-  for (let count = 1; count <= 7; count += 1) {
+  for (let count = 1; count <= 9; count += 1) {
     if (count > 1) await newChat(app);
     await send(app, `a${count}`);
     await endOfReply(app);
   }
   const first = page.getByRole("list", { name: "Chats with Robin" }).getByRole("listitem").first();
-  await first.getByTitle("A7").waitFor();
+  await first.getByTitle("A9").waitFor();
 
   const tabs = page.getByRole("tab", { name: /^A\d/ });
-  await expect.poll(() => tabs.count()).toBe(7);
-  await tabs.nth(1).hover();
-  const cross = (await button(page, "Close A2").boundingBox()) ?? { x: 0, y: 0 };
-  await page.mouse.move(cross.x + 8, cross.y + 8, { steps: 3 });
-  for (const pause of [120, 120, PACE_MS, PACE_MS]) {
-    await page.mouse.down();
-    await page.mouse.up();
-    await sleep(pause);
-  }
+  await expect.poll(() => tabs.count()).toBe(9);
+  const closeFrom = async (name: string, ...pauses: number[]) => {
+    await page.getByRole("tab", { name }).hover();
+    await page.mouse.move(...(await spotOf(button(page, `Close ${name}`))), { steps: 3 });
+    for (const pause of pauses) {
+      await page.mouse.down();
+      await page.mouse.up();
+      await sleep(pause);
+    }
+  };
+  await closeFrom("A9", 120, PACE_MS);
+  await closeFrom("A2", 120, 120, PACE_MS, PACE_MS);
   await expect.poll(() => tabs.allInnerTexts()).toEqual(["A1", "A6", "A7"]);
   expect(await page.getByRole("textbox", { name: /^Rename/ }).count()).toBe(0);
 });

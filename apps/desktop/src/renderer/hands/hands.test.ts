@@ -34,15 +34,17 @@ function show(html: string): HTMLElement[] {
 function click(button: HTMLElement | undefined, clientX = 10, afterMs = 300): void {
   vi.advanceTimersByTime(afterMs);
   if (!button) throw new Error("There is no such button");
+  // A row may show its buttons only once the pointer has come to it.
+  fireEvent.mouseMove(button.parentElement ?? button, { clientX });
   fireEvent.mouseMove(button, { clientX });
   fireEvent.pointerDown(button, { clientX });
   fireEvent.click(button, { detail: 1, clientX });
 }
 
-function press(button: HTMLElement | undefined, key: string, afterMs = 300, repeat = false): void {
+function press(button: HTMLElement | undefined, key: string, afterMs = 300, how = {}): void {
   vi.advanceTimersByTime(afterMs);
   button?.focus();
-  if (button) fireEvent.keyDown(button, { key, repeat });
+  if (button) fireEvent.keyDown(button, { key, ...how });
 }
 
 beforeEach(() => {
@@ -88,11 +90,10 @@ test("a key that bounces or is held presses only what it did first", () => {
   const [toggle, next] = show("<button>Disable</button><button>Retire</button>");
   press(toggle, "Enter");
   press(toggle, "Enter", 50);
-  press(toggle, "Enter", 50, true);
+  press(toggle, "Enter", 50, { repeat: true });
   press(next, " ", 50);
   press(next, "Enter");
-  vi.advanceTimersByTime(300);
-  if (next) fireEvent.keyDown(next, { key: "Enter", ctrlKey: true });
+  press(next, "Enter", 300, { ctrlKey: true });
   // What Ctrl+Return asks is answered as fast as one types.
   press(toggle, "Enter", 50);
   expect(pressed).toEqual(["Disable", "Retire", "Retire", "Disable"]);

@@ -51,13 +51,12 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
   /** Where the pointer was last, unless the page was scrolled since: what the user brings there is meant. */
   let place: MouseEvent | null = null;
   let aim: Element | null = null;
-  /** When something else came to lie under the resting pointer. */
+  /** When another row came to lie under the resting pointer, to which it may then show its buttons. */
   let cameAt = Number.NEGATIVE_INFINITY;
   const onMove = (event: MouseEvent) => {
-    const under = closest(event, `${PRESSED}, ${ROWS}`);
+    const under = closest(event, ROWS);
     const hasMoved = place?.clientX !== event.clientX || place.clientY !== event.clientY;
     place = event;
-    // A control that is off for a while lets the pointer through to its row.
     if (!under || (!hasMoved && under.contains(aim))) return;
     cameAt = hasMoved ? Number.NEGATIVE_INFINITY : event.timeStamp;
     aim = under;

@@ -13,7 +13,7 @@ interface AnswersProps extends Pick<ButtonProps, "look" | "size" | "busy"> {
   onNo: () => void;
 }
 
-/** The safe answer comes first and has the focus. */
+/** The safe answer comes first and has the focus. A small one lies where the button was that asked. */
 export function Answers({
   yes,
   no = "Cancel",
@@ -25,7 +25,7 @@ export function Answers({
   onNo,
 }: AnswersProps) {
   return (
-    <div className="flex gap-2">
+    <div className={cx("flex gap-2", size === "small" && "flex-row-reverse")}>
       <Button size={size} autoFocus disabled={busy} onClick={onNo}>
         {no}
       </Button>

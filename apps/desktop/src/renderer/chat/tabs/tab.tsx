@@ -111,10 +111,13 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
   );
 });
 
-/** Until the pointer leaves them, the others keep their width: the next cross comes to lie under it. */
+/**
+ * Until the pointer leaves them, the others keep their width: the next cross comes to lie under it. That
+ * of the last one does so as they get wider.
+ */
 function leaveRoom(tab: HTMLElement | null): void {
   const strip = tab?.parentElement;
-  if (!tab || !strip) return;
+  if (!tab?.nextElementSibling || !strip) return;
   const { paddingRight, columnGap } = getComputedStyle(strip);
   const room = [paddingRight, columnGap].map(Number.parseFloat).concat(tab.offsetWidth);
   strip.style.paddingRight = `${room.reduce((sum, part) => sum + part)}px`;
