@@ -40,7 +40,7 @@ test("a long table keeps its columns in line, and is copied whole", async () => 
     { length: 600 },
     (_, n) => `| row ${n} | ${"x ".repeat(n % 9)} | end ${n} |`,
   );
-  const say = ["| a | b | c |", "|-|-|-|", ...rows].join("\n");
+  const say = ["| | ![b](https://b.co/b.png) | c |", "|-|-|-|", ...rows].join("\n");
   playTrial(app.home.data, { scenarios: { Hi: [{ say, wordsPerSecond: 100_000 }] } });
   await send(app, "Hi");
   await endOfReply(app);
@@ -57,10 +57,10 @@ test("a long table keeps its columns in line, and is copied whole", async () => 
     .getByRole("table")
     .evaluate((table) => {
       getSelection()?.selectAllChildren(table);
-      return getSelection()?.toString().trim().split("\n");
+      return getSelection()?.toString().trimEnd().split("\n");
     });
   expect(copied).toHaveLength(601);
-  expect(copied?.[1]).toBe("row 0\t\tend 0");
+  expect(copied?.slice(0, 2)).toEqual(["\u00A0\tShow picture from b.co b\tc", "row 0\t\tend 0"]);
 });
 
 test("tool calls open to what they did", async () => {

@@ -202,7 +202,9 @@ const Row = memo(({ item, tag = "td" }: BunchedProps<string> & { tag?: "td" | "t
   const children = columns.map((look, at) => {
     const cell = cells[at] ?? "";
     const className = cx(looks[tag], cell.length <= SHORT && "whitespace-nowrap", look);
-    return createElement(tag, { className }, elementsOf(readCell(cell, definitions)));
+    // In a copied text the browser leaves out an empty first cell, and the others would move there.
+    const content = cell || at > 0 ? elementsOf(readCell(cell, definitions)) : "\u00A0";
+    return createElement(tag, { className }, content);
   });
   return createElement("tr", null, ...children);
 });
