@@ -26,12 +26,18 @@ test("a long address or path in a table leaves the other columns their room", as
   const words = "some words of what it says ".repeat(4);
   const long = "a/very/long/path/".repeat(8);
   const rows = [`https://a.co/${long}`, `\`${long}\``].map((cell) => `| ${cell} | ${words} |`);
-  const say = ["| Where | What |", "|-|-|", ...rows].join("\n");
+  const code = "| `retry.initialDelayInMs` ".repeat(3);
+  const options = `| Option | Type | Default | Meaning |\n|-|-|-|-|\n${code}| ${words} |`;
+  const say = ["| Where | What |", "|-|-|", ...rows, "", options].join("\n");
   playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
   await send(app, "Hi");
   await endOfReply(app);
-  const what = conversation(app).getByRole("columnheader", { name: "What" });
-  expect((await what.boundingBox())?.width).toBeGreaterThan(250);
+  const widthOf = async (name: string) =>
+    (await conversation(app).getByRole("columnheader", { name }).boundingBox())?.width;
+  expect(await widthOf("What")).toBeGreaterThan(250);
+  expect(await widthOf("Meaning")).toBeGreaterThan(250);
+  await app.page.setViewportSize({ width: 800, height: 600 });
+  expect(await widthOf("Meaning")).toBeGreaterThan(150);
 });
 
 test("a long table keeps its columns in line, and is copied whole", async () => {
@@ -40,7 +46,7 @@ test("a long table keeps its columns in line, and is copied whole", async () => 
     { length: 600 },
     (_, n) => `| row ${n} | ${"x ".repeat(n % 9)} | end ${n} |`,
   );
-  const say = ["| a | b | c |", "|-|-|-|", ...rows].join("\n");
+  const say = ["| | ![b](https://b.co/b.png) | c |", "|-|-|-|", ...rows].join("\n");
   playTrial(app.home.data, { scenarios: { Hi: [{ say, wordsPerSecond: 100_000 }] } });
   await send(app, "Hi");
   await endOfReply(app);
@@ -57,10 +63,10 @@ test("a long table keeps its columns in line, and is copied whole", async () => 
     .getByRole("table")
     .evaluate((table) => {
       getSelection()?.selectAllChildren(table);
-      return getSelection()?.toString().trim().split("\n");
+      return getSelection()?.toString().trimEnd().split("\n");
     });
   expect(copied).toHaveLength(601);
-  expect(copied?.[1]).toBe("row 0\t\tend 0");
+  expect(copied?.slice(0, 2)).toEqual(["\u00A0\tShow picture from b.co b\tc", "row 0\t\tend 0"]);
 });
 
 test("tool calls open to what they did", async () => {

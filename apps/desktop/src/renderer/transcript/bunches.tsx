@@ -1,4 +1,7 @@
 import { type ComponentType, memo, type ReactNode, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
+import { letter } from "../../shared/shortcuts.ts";
+import { isChord } from "../hands/is-chord.ts";
 import { isSameList } from "../lib/reuse.ts";
 
 export const BUNCH_SIZE = 24;
@@ -34,7 +37,16 @@ export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
   useEffect(() => {
     if (share >= 1) return;
     const frame = requestAnimationFrame(() => setShare(share + 1 / 32));
-    return () => cancelAnimationFrame(frame);
+    // The browser selects only what is there.
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isAll = (event.ctrlKey || event.metaKey) && isChord(event, letter("a"));
+      if (isAll) flushSync(() => setShare(1));
+    };
+    addEventListener("keydown", onKeyDown);
+    return () => {
+      cancelAnimationFrame(frame);
+      removeEventListener("keydown", onKeyDown);
+    };
   }, [share]);
   const ofEachEnd = AT_ONCE + (share * count) / 2;
   return Array.from({ length: count }, (_, at) => {

@@ -25,7 +25,7 @@ test.each([
   ["products", "12*30*24 = 8640, 2**8**2, a*b*c, x**2 + y**2, (a+b)*c*(d+e), 2 * 3 * 4"],
   [
     "names and patterns",
-    "__init__.py, snake_case_name, *.ts and **/*.ts, src/**/*.ts, test/**/a, count(*), sum(*)",
+    "__init__.py, snake_case_name, *.ts and **/*.ts, src/**/*.ts, test/**/a, *.*, count(*), sum(*)",
   ],
   ["paths", "C:\\Users\\ada\\.orvanta, C:\\_new\\[1], \\\\nas\\share, \\\\nas\\_old and D:\\"],
   ["a command over two lines", "docker run \\\n--rm it"],
@@ -40,7 +40,7 @@ test.each([
     "So:\n$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
     "So:$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
   ],
-  ["amounts", "$5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$"],
+  ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$"],
   ["comparisons", ">= 18 years\n\n>5 %"],
   [
     "sources",
@@ -60,10 +60,20 @@ test.each([
   ["calls", "on[name](event) and list[0](1)"],
   [
     "a cell's code",
-    "| a | b |\n|-|-|\n| `x | y` | $P(A|B)$ |\n| 1 | 2 | 3 |",
-    "a | b | x | y | $P(A|B)$ | 1 | 2 | 3 |",
+    "| a | b |\n|-|-|\n| `x | y` | $P(A|B)$ |\n| `z | z` |\n| 1 | 2 | 3 |",
+    "a | b | x | y | $P(A|B)$ | z | z |  | 1 | 2 | 3 |",
   ],
   ["a head's code", "| `a|b` | c |\n|-|-|\n| d \\| e |", "a|b | c | d | e |  |"],
+  [
+    "what stands right above and below a table",
+    "- 2024:\n| a | b |\n|-|-|\n| 1 | 2 |\nSource: me",
+    "2024:a | b | 1 | 2 | Source: me",
+  ],
+  [
+    "a document with code in it",
+    "```md\n# a\n```sh\ngo\n```\nb\n```js\n```\n```\n**End**",
+    "md# a\n```sh\ngo\n```\nb\n```js\n```\nEnd",
+  ],
   ["a file's name", "```tsx src/button.tsx\ngo();\n```", "tsx src/button.tsxgo();"],
 ])("nothing is missing of %s", (_, text, expected = text.replace(/\n\n|\n---\n/g, "")) => {
   expect(shown(text)).toBe(expected);

@@ -3,13 +3,13 @@ import { type BlockRule, refineRule } from "./refine-rule.ts";
 
 /** "$5 and $10" is none. */
 export const FORMULA =
-  /\$\$[^$]+\$\$|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
+  /\$\$[^$]+\$\$|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$)])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
 const FORMULA_HERE = new RegExp(FORMULA, "sy");
 /** Signs that mark nothing where they stand so. */
 const PLAIN_SIGNS = new RegExp(
   [
     /(?<=\d)\*+(?=\d)/, // 12*30
-    /(?<=\/)\*+(?=[/.])|\*\*(?=\/\*)|\*(?=\.\w)/, // src/**/*.ts
+    /(?<=\/)\*+(?=[/.])|\*\*(?=\/\*)|\*(?=\.[\w*])/, // src/**/*.ts
     /(?<=\()\*(?=\))/, // count(*)
     /__[a-z\d]+(?:_[a-z\d]+)*__/, // __init__
     /(?<=[\w)\]])\[(?=[^\]\n]{0,999}\]\((?![a-z]+:))/, // on[name](event)
@@ -41,6 +41,22 @@ export function asWritten(parser: MarkdownIt): void {
   });
   refineRule(block, "blockquote", (quote) => (state, line, endLine, silent) => {
     return /^>(?:\s|$)/.test(textOfLine(state, line)) && quote(state, line, endLine, silent);
+  });
+  // A document has code of its own, which the first bare fence ends.
+  refineRule(block, "fence", (fence) => (state, startLine, endLine, silent) => {
+    if (!fence(state, startLine, endLine, silent)) return false;
+    const code = state.tokens.at(-1);
+    if (silent || !code || !/^\s*(?:md|markdown)\b/i.test(code.info)) return true;
+    const opening = new RegExp(`^\\s*${code.markup}\\s*\\w`, "m");
+    const end = new RegExp(`^${code.markup}+\\s*$`);
+    for (let part = code.content; opening.test(part); code.content += part) {
+      const last = state.line - 1;
+      if (!end.test(textOfLine(state, last)) || !fence(state, last, endLine, false)) break;
+      const indent = state.sCount[startLine] ?? 0;
+      part = state.getLines(last, last + 1, indent, true) + state.tokens.pop()?.content;
+      code.map = [startLine, state.line];
+    }
+    return true;
   });
   // Its lines may begin with signs that would make lists of them.
   const formulaLines: BlockRule = (state, startLine, endLine, silent) => {

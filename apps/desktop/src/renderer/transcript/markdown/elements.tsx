@@ -57,6 +57,9 @@ export function elementsOf(tokens: readonly Token[]): ReactNode {
 const WORDS_IN_CELLS =
   "[&_:is(a,code)]:inline-block [&_:is(a,code)]:max-w-60 [&_:is(a,code)]:wrap-break-word [&_:is(a,code)]:[baseline-source:first]";
 
+/** Between the first of two columns and its description, a command would be broken at each hyphen. */
+const COMMANDS = "[&_code]:w-max";
+
 const looks: Readonly<Record<string, string>> = {
   h1: "mt-6 mb-3 font-semibold text-heading",
   h2: "mt-6 mb-2 font-semibold text-title",
@@ -146,14 +149,14 @@ function leaf(token: Token): ReactNode {
 }
 
 /**
- * Each column may take some room before its words are broken. In a reply a table stands out of the text on
- * both sides for that, and elsewhere, or where the window ends, it is scrolled.
+ * Each column may take some room before its words are broken. In a reply a table of more than three stands out
+ * of the text on both sides for that, and elsewhere, or where the window ends, it is scrolled.
  */
 function Table({ token }: { token: Token }) {
   const [head = "", ...rows] = token.content.split("\n");
   const columns = columnsOf(token.info);
   const isReply = use(MarkdownPlace) === "reply";
-  const room = isReply ? `min(100cqw - 2rem, ${columns.length * 10}rem)` : "0px";
+  const room = isReply ? `min(100cqw - 2rem, ${(columns.length - 1) * 20}rem)` : "0px";
   const isLong = rows.length > MANY_ROWS;
   const widths = isLong ? widthsOf([head, ...rows.slice(0, MANY_ROWS)], columns.length) : [];
   const sum = (most: number) => widths.reduce((sum, width) => sum + Math.min(width, most), 0);
@@ -163,7 +166,7 @@ function Table({ token }: { token: Token }) {
     <div dir={token.level === 0 ? "auto" : undefined} className="my-3 flex flex-col items-center">
       <div className="w-max min-w-full overflow-x-auto" style={{ maxWidth: `max(100%, ${room})` }}>
         <table
-          className={cx(looks.table, isLong && LONG_TABLE)}
+          className={cx(looks.table, isLong && LONG_TABLE, columns.length === 2 && COMMANDS)}
           style={{ maxWidth: `max(100%, ${columns.length * 7}rem)`, ...size }}
         >
           <Columns value={cells.join("|")}>
@@ -180,6 +183,8 @@ function Table({ token }: { token: Token }) {
 
 /** In characters: a date or a name stays in one line, however long the texts beside it are. */
 const SHORT = 16;
+/** So many have some words in each line, also in a table that is scrolled. */
+const LONG = 60;
 const MANY_ROWS = 200;
 /**
  * Its rows are laid out only where they are in sight, but for those at which a chat may open. So narrow
@@ -201,8 +206,11 @@ const Row = memo(({ item, tag = "td" }: BunchedProps<string> & { tag?: "td" | "t
   const cells = cellsOf(item, columns.length);
   const children = columns.map((look, at) => {
     const cell = cells[at] ?? "";
-    const className = cx(looks[tag], cell.length <= SHORT && "whitespace-nowrap", look);
-    return createElement(tag, { className }, elementsOf(readCell(cell, definitions)));
+    const room = cell.length <= SHORT ? "whitespace-nowrap" : cell.length > LONG && "min-w-40";
+    const className = cx(looks[tag], room, look);
+    // In a copied text the browser leaves out an empty first cell, and the others would move there.
+    const content = cell || at > 0 ? elementsOf(readCell(cell, definitions)) : "\u00A0";
+    return createElement(tag, { className }, content);
   });
   return createElement("tr", null, ...children);
 });

@@ -25,6 +25,7 @@ test.each([
   ["1. a\n2", "1. a\n"],
   ["- [x", ""],
   ["Rows:\n| a | b", "Rows:\n| a | b\n|-|-|"],
+  ["| `a|b` | c", "| `a|b` | c\n|-|-|"],
   ["| a | b |\n|--", "| a | b |\n|-|-|"],
   ["| a | b |\n|-|-|\n| -", "| a | b |\n|-|-|\n| -"],
 ])("the half-written %j reads like %j", (text, closed) => {

@@ -1,3 +1,5 @@
+import { cellsOf } from "./tables.ts";
+
 /** A table's head stands above the line that makes a table of it, and below what it mustn't belong to. */
 const LINES_THAT_MATTER = 3;
 
@@ -73,9 +75,6 @@ function withTableBegun(text: string): string {
   const found = TABLE_HEAD.exec(text);
   if (!found) return text;
   const [, head = ""] = found;
-  const cells = head
-    .trim()
-    .replace(/^\||\|$/g, "")
-    .split(/(?<!\\)\|/);
-  return `${text.slice(0, found.index)}${head}\n${"|-".repeat(cells.length)}|`;
+  const columns = cellsOf(head.trim(), Number.POSITIVE_INFINITY).length;
+  return `${text.slice(0, found.index)}${head}\n${"|-".repeat(columns)}|`;
 }

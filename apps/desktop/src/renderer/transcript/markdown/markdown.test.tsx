@@ -145,6 +145,12 @@ test("a table of thousands of rows begins with both its ends, and is soon whole 
   await expect.poll(drawn).toEqual(rows);
 });
 
+test("who selects all right away gets all rows of a long table", () => {
+  const { container } = render(<Markdown>{`| n |\n|-|\n${"1\n".repeat(3000)}`}</Markdown>);
+  fireEvent.keyDown(container, { key: "a", ctrlKey: true });
+  expect(container.querySelectorAll("td")).toHaveLength(3000);
+});
+
 const PIECES = [
   "## A heading",
   "Some **bold** words, `code`, a [link](https://example.com), 2 ** 8 and [1] and a note[^n].",
@@ -166,6 +172,8 @@ const PIECES = [
   "[^n]: The note.",
   "So:\n$$\na \\\\\n- b*c*d\n$$\nand $x_{1}*y*z$, C:\\Users\\.ada, __init__ and src/**/*.ts",
   "| a | b |\n|-|-|\n| `x | y` | $P(A|B)$ |\n| 1 | 2 | 3 |",
+  "- Item\n| a | b |\n|-|-|\n| 1 | 2 |\nSource: me",
+  "```md\n1. Run\n   ```sh\n   go\n   ```\n```",
   "An **open end",
 ];
 

@@ -19,7 +19,8 @@ export function tables({ block }: MarkdownIt): void {
   const table: BlockRule = (state, startLine, endLine, silent) => {
     const isInReach = (line: number) => {
       const indent = (state.sCount[line] ?? 0) - state.blkIndent;
-      return line < endLine && !state.isEmpty(line) && indent >= 0 && indent < 4;
+      // Silent, it stands right below a list's item, and ends the list.
+      return line < endLine && !state.isEmpty(line) && (indent >= 0 || silent) && indent < 4;
     };
     const head = textOfLine(state, startLine);
     const delimiters = isInReach(startLine + 1) ? textOfLine(state, startLine + 1) : "";
@@ -34,6 +35,8 @@ export function tables({ block }: MarkdownIt): void {
     for (let added = 0; isInReach(line) && added < MOST_ADDED_CELLS; line += 1) {
       if (isOver.some((rule) => rule(state, line, endLine, true))) break;
       const row = textOfLine(state, line);
+      // Such as its source.
+      if (columns > 1 && !row.includes("|")) break;
       added += Math.max(0, columns - row.split("|").length);
       rows.push(row);
     }
@@ -47,14 +50,13 @@ export function tables({ block }: MarkdownIt): void {
 
 export const columnsOf = (delimiters: string): string[] => delimiters.match(/:?-+:?/g) ?? [];
 
-/** In a row of too many cells code and formulas are held together, and the last cell takes the rest. */
+/** Code and formulas are held together, and in a row of too many cells the last one takes the rest. */
 export function cellsOf(row: string, columns: number): string[] {
-  const parted = (text: string) => text.replace(/^\||(?<!\\)\|\s*$/g, "").split(/(?<!\\)\|/);
-  let cells = parted(row);
-  if (cells.length > columns) {
-    cells = parted(row.replace(SPANS, (span) => span.replace(/(?<!\\)\|/g, "\\|")));
-    cells.push(cells.splice(columns - 1).join("|"));
-  }
+  const cells = row
+    .replace(SPANS, (span) => span.replace(/(?<!\\)\|/g, "\\|"))
+    .replace(/^\||(?<!\\)\|\s*$/g, "")
+    .split(/(?<!\\)\|/);
+  if (cells.length > columns) cells.push(cells.splice(columns - 1).join("|"));
   return cells.map((cell) =>
     cell
       .replaceAll("\\|", "|")

@@ -86,13 +86,12 @@ export const PictureButton = ({ title, host, name, detail, onClick }: PictureBut
     type="button"
     title={title}
     onClick={only(onClick)}
-    className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel px-2.5 py-1 text-start align-middle text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
+    // As words among others: what is laid out as a box breaks a table's row once it is copied.
+    className="relative inline-block max-w-full rounded-control bg-panel py-1 ps-8.5 pe-2.5 text-start align-middle text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
   >
-    <Image className="size-4 shrink-0 text-ink-muted" aria-hidden="true" />
-    <span className="min-w-0">
-      <span className="text-ink-muted">Show picture{host && ` from ${host}`}</span> {name}
-      {detail && <span className="text-ink-muted"> {detail}</span>}
-    </span>
+    <Image className="absolute start-2.5 top-1.5 size-4 text-ink-muted" aria-hidden="true" />
+    <span className="text-ink-muted">Show picture{host && ` from ${host}`}</span> {name}
+    {detail && <span className="text-ink-muted"> {detail}</span>}
   </button>
 );
 
