@@ -37,10 +37,11 @@ export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
   useEffect(() => {
     if (share >= 1) return;
     const frame = requestAnimationFrame(() => setShare(share + 1 / 32));
-    // The browser selects only what is there.
+    // The browser selects only what is there, and in a field what is written in it.
     const onKeyDown = (event: KeyboardEvent) => {
       const isAll = (event.ctrlKey || event.metaKey) && isChord(event, letter("a"));
-      if (isAll) flushSync(() => setShare(1));
+      const isHere = !(event.target as Element).matches("input, textarea");
+      if (isAll && isHere) flushSync(() => setShare(1));
     };
     addEventListener("keydown", onKeyDown);
     return () => {
