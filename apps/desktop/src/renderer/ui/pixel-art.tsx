@@ -26,8 +26,13 @@ export function PixelArt({ rows, palette, scale = 2, className }: PixelArtProps)
   );
 }
 
+/** One box for each run of equal pixels in a row. */
 function outline(rows: readonly string[], pixel: string): string {
-  return rows
-    .flatMap((row, y) => [...row].map((found, x) => (found === pixel ? `M${x} ${y}h1v1h-1z` : "")))
-    .join("");
+  const runs = new RegExp(`${pixel}+`, "g");
+  const boxes = rows.flatMap((row, y) =>
+    Array.from(row.matchAll(runs), ({ index, 0: { length } }) => {
+      return `M${index} ${y}h${length}v1h-${length}z`;
+    }),
+  );
+  return boxes.join("");
 }
