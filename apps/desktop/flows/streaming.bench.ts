@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { report } from "./support/bench-report.ts";
 import { conversation, endOfReply, newChat, send, startChat } from "./support/chat.ts";
+import { NOTICED_MS } from "./support/hand.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { busyShareOf, memoryOf, watchBusyShare, watchPace } from "./support/page-pace.ts";
 import { median } from "./support/start-time.ts";
@@ -71,6 +73,8 @@ test("Words after 1,000 tool calls", async () => {
     );
     // What the chat before left behind is no work of these words.
     await memoryOf(page);
+    // A press on what has only just slid there does nothing.
+    await sleep(NOTICED_MS);
     await answer.asElement()?.click();
     // The words take ten.
     const share = await busyShareOf(page, 9);
