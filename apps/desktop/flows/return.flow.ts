@@ -7,6 +7,7 @@ import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
+import { sidebar } from "./support/work.ts";
 
 const HOUR_MS = 3_600_000;
 
@@ -72,7 +73,8 @@ test("a chat from months ago is found, however it is spelled", async () => {
   seedFolder({ dataDir: hqFolder, agents: 1, conversations: 160, messages: 640 });
   const app = await startApp({ home });
   const { page } = app;
-  await button(page, "Robin").click();
+  // What an agent did a moment before the first start may be unread.
+  await button(sidebar(app), /^Robin/).click();
   await button(page, "Show all (50+)").waitFor();
   await button(page, "Browse conversations").click();
   await page.getByRole("combobox").fill("SÜMMARISE the löng mail from the (160)");
