@@ -106,7 +106,7 @@ it("tell an overtaken command and an unreachable HQ apart", async () => {
   expect(await sent).toEqual({
     failure: {
       kind: "superseded",
-      message: "Conversation subscription changed before the command was acknowledged",
+      message: "HQ did not confirm this. Try again.",
     },
   });
 

@@ -485,7 +485,7 @@ test("a change that failed is told also to whoever has left the chat screen", as
 test("answers that the HQ didn't confirm stand there still, and go out as the same message", async () => {
   const superseded = {
     kind: "superseded",
-    message: "Conversation subscription changed before the command was acknowledged",
+    message: "HQ did not confirm this. Try again.",
   };
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
   const chat = await openChat({ chatSend });

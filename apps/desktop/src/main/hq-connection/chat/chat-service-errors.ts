@@ -10,7 +10,7 @@ export class ConversationChatSupersededError extends Error {
   readonly kind: FailureKind = "superseded";
 
   constructor() {
-    super("Conversation subscription changed before the command was acknowledged");
+    super("HQ did not confirm this. Try again.");
   }
 }
 

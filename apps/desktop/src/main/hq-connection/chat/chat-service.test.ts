@@ -16,7 +16,7 @@ vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 const row = summary({ status: "running", activeTurnId: "turn", lastSeq: 4 });
 const ref: ConversationRef = { id: row.id, origin: "gateway" };
 const PAGE = 7;
-const SUPERSEDED = "Conversation subscription changed before the command was acknowledged";
+const SUPERSEDED = "HQ did not confirm this.";
 
 let hq: ScriptedHq;
 let page: Page;
