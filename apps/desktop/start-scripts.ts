@@ -9,7 +9,7 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
   // What the entry script imports: it runs while the others are still being compiled.
   {
     name: "early",
-    test: /[\\/](error-reports|focus-once-enabled|what-goes|stray-presses|early-status|service-address)\.ts$|vite[\\/]preload-helper/,
+    test: /[\\/](error-reports|what-goes|stray-presses|early-status|service-address)\.ts$|vite[\\/]preload-helper/,
   },
   { name: "react", test: /node_modules[\\/](react|react-dom)[\\/]/ },
   // What the companion's page needs too, so that it loads none of those below.
