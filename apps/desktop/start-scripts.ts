@@ -2,8 +2,9 @@
 import type { Plugin, Rolldown } from "vite";
 
 /**
- * The browser compiles each script on a thread of its own, so several are ready sooner than one.
- * Each takes its modules with all that they import, except what one above it has taken.
+ * The browser compiles each script on a thread of its own, but each also costs some milliseconds: so a
+ * few large ones are ready soonest. Each takes its modules with all that they import, except what one
+ * above it has taken.
  */
 export const startScripts: Rolldown.CodeSplittingGroup[] = [
   // What the entry script imports: it runs while the others are still being compiled.
@@ -20,18 +21,18 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
     minShareCount: 2,
   },
   { name: "router", test: /node_modules[\\/]@tanstack[\\/]react-router[\\/]/ },
-  { name: "chat-store", test: /[\\/]use-chat-store\.ts$/ },
-  { name: "sidebar", test: /frame[\\/]sidebar[\\/]sidebar\.tsx$/ },
-  { name: "show-page", test: /[\\/]show-page\.tsx$/ },
+  // With the few lines that the account's scripts share with other pages too.
+  {
+    name: "show-page",
+    test: /[\\/](show-page|account-recovery|skipped-setup|user-sign-out|renderer-channel)\.tsx?$/,
+  },
 ];
 
 /**
- * The browser compiles these as a whole, beside the page. By itself it would leave most functions until
- * their first call, and the page would have to wait for each. Not the last one, which all wait for.
+ * The browser compiles the account SDK as a whole, beside the page, which is drawing by then. The others
+ * are all needed at once, and are ready sooner when each function waits for its first call.
  */
-export const isCompiledAhead = (script: string): boolean =>
-  script !== "show-page" &&
-  (script === "app-providers" || startScripts.some(({ name }) => name === script));
+export const isCompiledAhead = (script: string): boolean => script === "app-providers";
 
 /**
  * As it loads, the router reads scroll positions from the session's storage, which holds the page up

@@ -1,3 +1,9 @@
+/**
+ * As a text: each pattern in a script is read as the script loads, and for this one the browser would
+ * hold up the first page by 20 ms.
+ */
+const EMOJI = "\\p{RGI_Emoji}";
+
 /** Most texts are; they need no look at the classes of characters, which would take 10 ms of a start. */
 const PLAIN = /^[\t\n -~]*$/;
 
@@ -7,7 +13,6 @@ function makePatterns() {
   // What holds emoji together, and what scripts need that join their letters, have several forms of one,
   // know no spaces or run leftwards.
   const needed = [
-    /\p{RGI_Emoji}/v,
     /[\u{FE0E}\u{FE0F}](?<=\p{Extended_Pictographic}.)/v,
     /\u{200D}(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?.)(?=\p{Extended_Pictographic})/v,
     /[\u{200B}-\u{200D}](?<=[\p{sc=Thai}\p{sc=Laoo}\p{sc=Tibt}\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}].)/v,
@@ -19,7 +24,7 @@ function makePatterns() {
   const hidden =
     /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n\u{17B4}\u{17B5}]])+/v;
 
-  const neededOrHidden = `(${needed.map(({ source }) => source).join("|")})|${hidden.source}`;
+  const neededOrHidden = `(${[EMOJI, ...needed.map(({ source }) => source)].join("|")})|${hidden.source}`;
   return { hidden, neededOrHidden: new RegExp(neededOrHidden, "gv") };
 }
 
