@@ -52,6 +52,8 @@ class LongestFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
+    // More than there are cores: most tests often wait for another process. The flows begin, as they last.
+    maxWorkers: "125%",
     projects: [
       {
         test: {
@@ -83,10 +85,6 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 90_000,
           expect: { poll: { timeout: 30_000 } },
-          // A window keeps somewhat more than one core busy, but often waits for another process.
-          maxWorkers: "100%",
-          // After the unit tests, which use every worker.
-          sequence: { groupOrder: 1 },
         },
       },
     ],

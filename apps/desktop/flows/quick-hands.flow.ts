@@ -107,11 +107,11 @@ test("after a choice with the mouse the keys that scroll choose nothing else", a
   const { page } = await openChat();
   await openSettings(page, "General");
   const language = page.getByLabel("Language", { exact: true });
-  // Opened and closed again, as when it is to stay as it was.
-  for (const isOpen of [true, false]) {
+  // Opened and closed again, as when it is to stay as it was. Another window in front closes it too.
+  do {
     await language.click();
-    await expect.poll(() => language.evaluate((one) => one.matches(":open"))).toBe(isOpen);
-  }
+    await sleep(PACE_MS);
+  } while (await language.evaluate((one) => one.matches(":open")));
   for (const key of ["PageDown", "End", "ArrowUp"]) await page.keyboard.press(key);
   expect(await language.inputValue()).toBe("");
   await language.press("ArrowDown");
