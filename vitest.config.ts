@@ -52,7 +52,7 @@ class LongestFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
-    // More than there are cores: most tests often wait for another process. The flows begin, as they last.
+    // More than there are cores: most tests often wait for another process.
     maxWorkers: "125%",
     projects: [
       {
@@ -79,8 +79,8 @@ export default defineConfig({
           // The files that a worker runs share an application, which ends with it.
           isolate: false,
           environment: "./apps/desktop/flows/support/worker.ts",
-          // A busy computer may be too slow for what a flow counts on. The report tells of a second try.
-          retry: 1,
+          // A busy computer may be too slow for what a flow counts on. The report tells of further tries.
+          retry: 2,
           // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,

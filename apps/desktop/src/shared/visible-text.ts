@@ -1,15 +1,11 @@
-/**
- * As a text: each pattern in a script is read as the script loads, and for this one the browser would
- * hold up the first page by 20 ms.
- */
-const EMOJI = "\\p{RGI_Emoji}";
-
 /** Most texts are; they need no look at the classes of characters, which would take 10 ms of a start. */
 const PLAIN = /^[\t\n -~]*$/;
 
 let patterns: ReturnType<typeof makePatterns> | undefined;
 
 function makePatterns() {
+  // The browser reads the patterns in a script as it loads, and this one alone would take it 20 ms.
+  const emoji = "\\p{RGI_Emoji}";
   // What holds emoji together, and what scripts need that join their letters, have several forms of one,
   // know no spaces or run leftwards.
   const needed = [
@@ -24,7 +20,7 @@ function makePatterns() {
   const hidden =
     /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n\u{17B4}\u{17B5}]])+/v;
 
-  const neededOrHidden = `(${[EMOJI, ...needed.map(({ source }) => source)].join("|")})|${hidden.source}`;
+  const neededOrHidden = `(${[emoji, ...needed.map(({ source }) => source)].join("|")})|${hidden.source}`;
   return { hidden, neededOrHidden: new RegExp(neededOrHidden, "gv") };
 }
 
