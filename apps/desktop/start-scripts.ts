@@ -12,13 +12,10 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
     name: "early",
     test: /[\\/](error-reports|what-goes|stray-presses|early-status|service-address)\.ts$|vite[\\/]preload-helper/,
   },
-  { name: "react", test: /node_modules[\\/](react|react-dom)[\\/]/ },
-  // What the companion's page needs too, so that it loads none of those below.
+  // All that the companion's page needs too, so that it loads none of those below.
   {
-    name: "common",
-    test: /[\\/](lib|hands|asking|words|node_modules)[\\/]/,
-    tags: ["$initial"],
-    minShareCount: 2,
+    name: "react",
+    test: /node_modules[\\/](react|react-dom|lucide-react)[\\/]|[\\/]reduced-motion\.ts$/,
   },
   { name: "router", test: /node_modules[\\/]@tanstack[\\/]react-router[\\/]/ },
   // With the few lines that the account's scripts share with other pages too.
