@@ -21,7 +21,7 @@ import type { Bearers } from "./process/bearers.ts";
 import { watchFolder } from "./process/folder-watch.ts";
 import type { LaunchOptions } from "./process/launch-options.ts";
 import { openIdentity } from "./process/relay-identity.ts";
-import { announceRunningHq } from "./process/running-files.ts";
+import { announceRunningHq, type RunningHq } from "./process/running-files.ts";
 import { agentRoutes } from "./routes/agents.ts";
 import { conversationRoutes } from "./routes/conversations.ts";
 import { credentialRoutes } from "./routes/credentials.ts";
@@ -38,9 +38,7 @@ import { isPlain } from "./trials/plain.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
 
-export interface Hq {
-  readonly managementPort: number;
-  readonly channelPort: number;
+export interface Hq extends RunningHq {
   close(): void;
 }
 
@@ -49,13 +47,15 @@ export async function startHq(dependencies: {
   readonly options: LaunchOptions;
   readonly bearers: Bearers;
   readonly trials: Trials;
+  /** An HQ of this process that has closed: its address and its time stay. */
+  readonly inPlaceOf?: RunningHq | undefined;
   readonly onShutdown: () => void;
   /** The HQ's files were replaced or removed: nothing that it still does would last. */
   readonly onLost?: OnLost;
 }): Promise<Hq> {
-  const { options, bearers, trials, onShutdown, onLost } = dependencies;
+  const { options, bearers, trials, inPlaceOf, onShutdown, onLost } = dependencies;
   const { dataDir, relayUrl } = options;
-  const startedAt = new Date().toISOString();
+  const { startedAt } = inPlaceOf ?? { startedAt: new Date().toISOString() };
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
 
   const database = openDatabase(join(dataDir, "hq.db"), onLost);
@@ -149,8 +149,9 @@ export async function startHq(dependencies: {
   // A relay offers one address for both.
   management.on("upgrade", (...upgrade) => chat.http.emit("upgrade", ...upgrade));
 
-  const managementPort: number = await listen(management, options.managementPort);
-  const channelPort = await listen(chat.http, options.channelPort);
+  const wanted = inPlaceOf ?? options;
+  const managementPort: number = await listen(management, wanted.managementPort);
+  const channelPort = await listen(chat.http, wanted.channelPort);
   const ports = { managementPort, channelPort, startedAt };
   const announceAgain = await announceRunningHq(dataDir, ports);
   const wasClockSet = createClockWatch();
@@ -165,8 +166,7 @@ export async function startHq(dependencies: {
   });
 
   return {
-    managementPort,
-    channelPort,
+    ...ports,
     close() {
       endWatch();
       areas.close();

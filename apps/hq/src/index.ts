@@ -1,11 +1,11 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { isDiskFull } from "./failure.ts";
-import { startHq } from "./hq.ts";
+import { type Hq, startHq } from "./hq.ts";
 import { takeBearers } from "./process/bearers.ts";
 import { awaitWholeBackup } from "./process/folder-watch.ts";
 import { readLaunchOptions } from "./process/launch-options.ts";
 import { FolderInUse } from "./store/database.ts";
-import { createTrials } from "./trials/trial-file.ts";
+import { createTrials, forgetAll } from "./trials/trial-file.ts";
 
 const LOCKED_EXIT_CODE = 3;
 const LOST_EXIT_CODE = 4;
@@ -17,10 +17,6 @@ try {
   const options = readLaunchOptions(process.argv.slice(2));
   const bearers = takeBearers(options.secretsFd, process.env);
   const trials = createTrials(options.dataDir);
-  const { startDelayMs = 0, exitCode } = trials.current().process ?? {};
-  await delay(startDelayMs);
-  if (exitCode !== undefined) process.exit(exitCode);
-
   const stop = () => {
     if (trials.current().process?.ignoreShutdown) return;
     hq.close();
@@ -32,7 +28,19 @@ try {
     awaitWholeBackup(options.dataDir);
     process.exit(LOST_EXIT_CODE);
   };
-  const hq = await startHq({ options, bearers, trials, onShutdown: stop, onLost });
+  const start = async (inPlaceOf?: Hq) => {
+    const { startDelayMs = 0, exitCode, forget } = trials.current().process ?? {};
+    await delay(startDelayMs);
+    if (exitCode !== undefined) process.exit(exitCode);
+    if (forget) forgetAll(options.dataDir);
+    return startHq({ options, bearers, trials, inPlaceOf, onShutdown: stop, onLost });
+  };
+  let hq = await start();
+  // A new process would take a second.
+  process.on("SIGUSR2", async () => {
+    hq.close();
+    hq = await start(hq);
+  });
   process.on("SIGTERM", stop);
   process.on("SIGINT", stop);
   // A full disk ends what can't be written, such as the start of a routine, and not all the rest.

@@ -1,4 +1,4 @@
-import { globSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, onTestFinished } from "vitest";
 import { createSettingsStore } from "../../src/main/settings/settings-store.ts";
@@ -10,12 +10,9 @@ import {
   startApp,
 } from "./app.ts";
 import { startTestCloud } from "./cloud.ts";
-import { restartHq } from "./hq-processes.ts";
+import { emptyHq } from "./hq-processes.ts";
 import { startFor } from "./ownership.ts";
 import { endWithWorker } from "./worker.ts";
-
-/** All that an HQ knows and all that was said to it. */
-const HQ_FILES = "orvanta/*/{hq.db*,agents.json,requests.jsonl,trial.json,workspaces,logs}";
 
 /**
  * One application for the tests of a file that need no start of their own. Each finds it as
@@ -76,11 +73,7 @@ async function withNewHq(app: RunningApp): Promise<void> {
     defaultModel: undefined,
     defaultFallbackModels: undefined,
   });
-  // From under the old process: between the two there is no moment for it.
-  for (const file of globSync(join(home.data, HQ_FILES))) {
-    rmSync(file, { recursive: true, force: true });
-  }
-  await restartHq(app);
+  await emptyHq(app);
   rmSync(join(home.data, "drafts.json"), { force: true });
 
   await control.clickTrayItem("Open orvanta Desktop");

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { globSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
@@ -83,9 +83,19 @@ const trial = exactly({
       /** Ends at the start, before it listens. */
       exitCode: ifGiven(number),
       ignoreShutdown: ifGiven(flag),
+      /** Starts without all that it knew, and without this file. */
+      forget: ifGiven(flag),
     }),
   ),
 });
+
+/** Who it is stays. */
+export function forgetAll(dataDir: string): void {
+  const known = "{hq.db*,agents.json,requests.jsonl,trial.json,workspaces}";
+  for (const name of globSync(known, { cwd: dataDir })) {
+    rmSync(join(dataDir, name), { recursive: true, force: true });
+  }
+}
 
 export interface Trials {
   readonly current: () => Trial;
