@@ -217,6 +217,21 @@ test("the chats to choose from stay under the pointer", async () => {
   await page.getByText(`Delete "${title}"?`).waitFor();
 });
 
+test("what lies below a list stays while the hand goes there from a row that went", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  await send(app, "Plans");
+  await endOfReply(app);
+  await newChat(app);
+  await page.getByRole("navigation").getByTitle("Plans", { exact: true }).hover();
+  await pressAt(page, await spotOf(button(page, "Archive chat").and(page.locator(":visible"))));
+  const archived = button(page, /^Archived/);
+  await archived.waitFor();
+  await sleep(NOTICED_MS);
+  await pressAt(page, await spotOf(archived));
+  await archived.and(page.locator("[aria-expanded=true]")).waitFor();
+});
+
 test("words follow a chosen picture, in the message box and in a queued message", async () => {
   const app = await openChat(1);
   const { page } = app;

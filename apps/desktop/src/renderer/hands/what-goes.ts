@@ -6,7 +6,7 @@ export const ROWS = "li, tr, section, article, [role=dialog]";
 /** They ask about one of the rows, and the focus comes back to the others. */
 const OVERLAYS = "[role=dialog], [role=menu]";
 
-/** What is tidied up once the hand is gone; null while there is none. */
+/** What is tidied up once the hand rests; null while there is none. */
 let untidy: (() => void)[] | null = null;
 /** What got the focus without being asked for, until the user goes on. */
 let resting: Element | null = null;
@@ -14,9 +14,10 @@ let resting: Element | null = null;
 let off: HTMLElement | null = null;
 
 /**
- * A row that goes from the list under the hand leaves its place free until the hand is gone, and passes
- * the focus on to the next one: not to a control, which another Space would press. A control that was
- * off gets the focus back, unless the user has gone on elsewhere. All else moves as on any page.
+ * A row that goes from the list under the hand leaves its place free until the hand rests: it may be on
+ * its way to what lies below. The focus passes on to the next row, not to a control, which another Space
+ * would press. A control that was off gets the focus back, unless the user has gone on elsewhere. All
+ * else moves as on any page.
  */
 export function mindWhatGoes(page: Document): void {
   const listAtHand = followHand(page);
@@ -95,9 +96,7 @@ function followHand(page: Document): () => Element | null {
     for (const tidy of all) tidy();
   };
   const follow = ({ target }: Event) => {
-    const under = target instanceof Element ? target.closest(LISTS) : null;
-    if (under && under !== list) leave();
-    list = under ?? list;
+    list = (target instanceof Element && target.closest(LISTS)) || list;
     untidy ??= [];
     clearTimeout(rest);
     rest = window.setTimeout(leave, REST_MS);
@@ -108,7 +107,7 @@ function followHand(page: Document): () => Element | null {
   return () => list;
 }
 
-/** A ref for a card that gets smaller when it is answered: it stays as high until the hand is gone. */
+/** A ref for a card that gets smaller when it is answered: it stays as high until the hand rests. */
 export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
   let height = 0;
