@@ -164,8 +164,6 @@ export async function superviseLocalHq(
     isActive,
     isHqElsewhere: async () => !(await isActive()),
     turnsRunning: () => localTurnsRunning(hq.running),
-    /** It ended by itself, and is started again after a while or not at all. */
-    isLeftAlone: crashRestart.isInCharge,
     givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
