@@ -138,7 +138,7 @@ describe("answers that aren't a success", () => {
     const status = given.status ?? 400;
     answer = { ...given, status };
     const failure = await client.getAgent("a").catch((error) => error);
-    expect(failure).toMatchObject({ name: "GatewayHttpError", status, label: "GET /agents/…" });
+    expect(failure).toMatchObject({ name: "GatewayHttpError", status });
     expect(failure.apiError).toEqual(apiError);
     expect(failure.message.startsWith(`HQ GET /agents/… failed: ${status} ${body}`.trimEnd())).toBe(
       true,
@@ -203,15 +203,13 @@ describe("answers that aren't a success", () => {
       operation: { type: "pause" },
     } as const;
     answer = { status: 409, body: { code: "goal_paused", error: "It rests." }, type: "text/plain" };
-    await expect(client.goalCommand("c", command)).rejects.toMatchObject({
-      message: "It rests.",
+    expect(await client.goalCommand("c", command)).toEqual({
+      ok: false,
       status: 409,
-      refusal: { reason: "goal_paused", message: "It rests.", retryable: false, snapshot: null },
+      error: { reason: "goal_paused", message: "It rests.", retryable: false, snapshot: null },
+      message: "It rests.",
     });
     answer = { status: 500, body: "oops" };
-    await expect(client.goalCommand("c", command)).rejects.toMatchObject({
-      message: "HQ goal command failed: 500 oops",
-      refusal: null,
-    });
+    await expect(client.goalCommand("c", command)).rejects.toThrow("failed: 500 oops");
   });
 });

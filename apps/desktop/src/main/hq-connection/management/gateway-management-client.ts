@@ -23,7 +23,7 @@ import {
   type AutonomyPatch,
   autonomy,
   type GoalCommand,
-  type GoalSnapshot,
+  type GoalCommandAnswer,
   goalCommandResult,
   goalSnapshot,
   goals,
@@ -48,7 +48,7 @@ import {
 } from "./hq-fetch.ts";
 import { DELETE, decoded, GET, PATCH, POST, PUT } from "./hq-requests.ts";
 import { ManagementClient } from "./management-client.ts";
-import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
+import { gatewayHttpError, goalRefusal } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 const HOT_PATH = { timeoutMs: 2000 };
@@ -196,15 +196,15 @@ export class GatewayManagementClient extends ManagementClient {
   getGoal = (conversationId: string) =>
     this.jsonOrNull(GET`/conversations/${conversationId}/goal`, goalSnapshot);
 
-  async goalCommand(
-    conversationId: string,
-    command: GoalCommand,
-  ): Promise<{ snapshot: GoalSnapshot }> {
-    const answer = await this.send(POST`/conversations/${conversationId}/goal/commands`, {
-      body: command,
-    });
-    if (!answer.ok) throw await goalCommandError(answer);
-    return hqJson(answer, "goalCommand", goalCommandResult);
+  /** A refusal is an answer: the page shows why and goes on from the HQ's snapshot. */
+  async goalCommand(conversationId: string, command: GoalCommand): Promise<GoalCommandAnswer> {
+    const route = POST`/conversations/${conversationId}/goal/commands`;
+    const answer = await this.send(route, { body: command });
+    if (answer.ok) return { ok: true, result: await hqJson(answer, route.name, goalCommandResult) };
+    const failure = await gatewayHttpError(answer, route.name);
+    const error = goalRefusal(failure);
+    if (!error) throw failure;
+    return { ok: false, status: answer.status, error, message: error.message };
   }
 
   listGoals = (agentId: string) => this.jsonOrNull(GET`/agents/${agentId}/goals`, goals);
