@@ -26,11 +26,7 @@ export interface SupervisorOptions {
   readonly spawn: Spawner;
   /** An HQ that was started here ended by itself. */
   readonly onHqExited?: (exit: HqExit & { readonly pid: number }) => void;
-  readonly onHqUpdated?: (update: {
-    readonly hqId: string;
-    readonly previousVersion: string | null;
-    readonly version: string | null;
-  }) => unknown;
+  readonly onHqUpdated?: () => void;
   readonly onKeychainWait?: () => void;
   /** Hands a new chat token to the account; on false the old one stays in use. */
   readonly uploadChatToken?: (chatToken: string) => Promise<boolean>;
