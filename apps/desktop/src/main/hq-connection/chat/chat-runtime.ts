@@ -25,7 +25,7 @@ import type { ChatService } from "./chat-service.ts";
 
 /**
  * Points conversations and chat at the active HQ: online once the HQ is verified, otherwise
- * read-only. Only the newest refresh, loss or end of the application may change anything.
+ * read-only. Only the newest refresh, loss or end of the application may change anything. None fails.
  */
 export interface ChatRuntime {
   /**

@@ -41,9 +41,7 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
     const created = { hqId: issued?.gatewayId ?? unissuedHqId, displayName };
     if (isIssued) assertOwnHq(created.hqId, accountHqs);
     await runHqStages(deps, created, isIssued, accountHqs ?? [], emit);
-    await deps.refreshChat().catch((error: unknown) => {
-      console.error("[hq] chat refresh after HQ creation failed:", error);
-    });
+    await deps.refreshChat();
     return created;
   };
   return createHqRunner(create, deps.push);

@@ -82,9 +82,7 @@ export async function unlock(
     console.warn(`${LOG} step ${step} failed: ${message}`, ...(cause ? [cause] : []));
     return { ok: false, step, message };
   }
-  await deps
-    .refreshConnection()
-    .catch((error) => console.warn(`${LOG} chat refresh failed:`, error));
+  await deps.refreshConnection();
   return { ok: true };
 }
 
