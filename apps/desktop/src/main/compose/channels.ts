@@ -59,7 +59,6 @@ export function openChannels(deps: Services): ChannelRegistry {
   registerHqVersionChannels(channels, {
     ...localHq,
     hqId: folder.hqId,
-    settings,
     restartHq: () => localHq.hq.restart().finally(watch.pushStatus),
     refreshChat: watch.refreshChat,
   });
