@@ -1,7 +1,8 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import type { SettingsPatch } from "../../shared/settings.ts";
-import type { ActiveHq, ConnectionSettings } from "../hq-connection/active-hq/active-hq.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 import type { RemoteHqs } from "./remote-hqs.ts";
 
 /** The one way to change the HQ in use. The last choice counts, however long an earlier one takes. */
@@ -26,7 +27,7 @@ export const localHqProfile = (): GatewayConnectionProfile => ({
 
 export function createHqChoice(deps: {
   activeHq: Pick<ActiveHq, "profile" | "change" | "connectionStatus">;
-  settings: ConnectionSettings;
+  settings: Pick<SettingsStore, "get" | "set">;
   remoteHqs: Pick<RemoteHqs, "keepOlder">;
   /** Messages and stops on their way still reach the old HQ, unless it is slow to take them. */
   drainBackgroundTasks: () => Promise<void>;

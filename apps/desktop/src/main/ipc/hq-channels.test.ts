@@ -37,7 +37,7 @@ beforeEach(async () => {
     },
     settings: {
       ...memorySettings(),
-      get: () => ({ gatewayConnection: { mode: "local" } }),
+      get: async () => ({ gatewayConnection: { mode: "local" } }),
     },
     remoteSecrets: async () => undefined,
     dataDir: "",

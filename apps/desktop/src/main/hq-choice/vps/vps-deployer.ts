@@ -1,10 +1,10 @@
 import { stripVTControlCharacters } from "node:util";
 import type { DeploymentStatus, VpsDeployRequest } from "../../../shared/hq.ts";
-import type { ConnectionSettings } from "../../hq-connection/active-hq/active-hq.ts";
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { quietDelay, timeLeft } from "../../lib/timers.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
 import type { RemoteHqs } from "../remote-hqs.ts";
@@ -38,7 +38,7 @@ export interface VpsDeployer {
 
 export function createVpsDeployer(
   deps: RemoteHqDeps &
-    Pick<RemoteHqs, "keep"> & { runSsh: SshRunner; settings: ConnectionSettings },
+    Pick<RemoteHqs, "keep"> & { runSsh: SshRunner; settings: Pick<SettingsStore, "get" | "set"> },
 ): VpsDeployer {
   let running: AbortController | null = null;
   let last: { readonly name: string; readonly end: Promise<void> } | undefined;

@@ -3,7 +3,7 @@ import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
 import { memorySettings } from "../testing/development-hq.ts";
-import { type ActiveHq, checkRemoteGateway, createActiveHq, type LocalHq } from "./active-hq.ts";
+import { type ActiveHq, createActiveHq, type LocalHq } from "./active-hq.ts";
 import { chatConnection, type RemoteGatewaySecrets } from "./endpoint.ts";
 
 const secrets = { managementToken: "m", chatToken: "c +", relayCredential: "r" };
@@ -73,8 +73,6 @@ describe("the local HQ", () => {
     expect(await activeHq(undefined, undefined, { ports: async () => null }).endpoint()).toBeNull();
     const keyless = activeHq(undefined, undefined, { managementToken: async () => undefined });
     expect(await keyless.endpoint()).toBeNull();
-    const none = activeHq(undefined, undefined, { client: async () => null });
-    await expect(none.client()).rejects.toThrow("HQ not running");
   });
 });
 
@@ -95,15 +93,6 @@ describe("a remote HQ", () => {
       headers: { "x-zelk-relay-credential": "r" },
     });
     expect(endpoint && chatConnection(endpoint).url).toBe(`${expected}/ws/chat?token=c%20%2B`);
-  });
-
-  it("is tried with its own keys before it becomes the active one", async () => {
-    await checkRemoteGateway({ managementBaseUrl: `${server.url}/` }, secrets);
-    expect(server.requests).toMatchObject([
-      { line: "GET /health", headers: { "x-zelk-relay-credential": "r" } },
-      { line: "GET /identity", headers: { authorization: "Bearer m" } },
-    ]);
-    await expect(checkRemoteGateway({}, secrets)).rejects.toThrow("missing its management URL");
   });
 
   it("never falls back to the local one", async () => {

@@ -1,8 +1,8 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
-import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/failures.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
 import {
   capabilityHeaders,
@@ -12,11 +12,7 @@ import {
   type RemoteGatewaySecrets,
   remoteEndpoint,
 } from "./endpoint.ts";
-import {
-  classifyConversationGatewayFailure,
-  type VerifiedHq,
-  verifyConversationGateway,
-} from "./hq-check.ts";
+import { classifyConversationGatewayFailure, verifyConversationGateway } from "./hq-check.ts";
 import { isSamePlace, otherHqInUse } from "./hq-switch.ts";
 
 /** The HQ of this computer, as its supervisor offers it. */
@@ -25,18 +21,10 @@ export interface LocalHq {
   ports(): Promise<LocalHqPorts | null>;
   managementToken(): Promise<string | undefined>;
   chatToken(): Promise<string | undefined>;
-  /**
-   * Starts or adopts it, unless a start has just failed; fails with the reason when it may not
-   * start, none before set-up.
-   */
-  client(): Promise<GatewayManagementClient | null>;
+  /** Starts or adopts it, unless a start has just failed; fails with the reason when it may not start. */
+  client(): Promise<GatewayManagementClient>;
   /** Starts nothing. */
   running(): Promise<GatewayManagementClient | null>;
-}
-
-export interface ConnectionSettings {
-  get(): DesktopSettings | Promise<DesktopSettings>;
-  set(patch: SettingsPatch): Promise<void>;
 }
 
 /** Which HQ the application talks to: its own or a remote one, read anew for every call. */
@@ -55,7 +43,7 @@ export interface ActiveHq {
 
 export function createActiveHq(deps: {
   local: LocalHq;
-  settings: ConnectionSettings;
+  settings: Pick<SettingsStore, "get">;
   remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
 }): ActiveHq {
   const { local } = deps;
@@ -85,12 +73,6 @@ export function createActiveHq(deps: {
     const endpoint = await remote();
     if (switches !== before) throw otherHqInUse();
     return endpoint;
-  }
-
-  async function startLocal(): Promise<GatewayManagementClient> {
-    const client = await local.client();
-    if (!client) throw new Error("HQ not running");
-    return client;
   }
 
   const localHeaders = async () => capabilityHeaders((await profile()).capabilities);
@@ -150,7 +132,7 @@ export function createActiveHq(deps: {
       const endpoint = await remoteUnlessSwitched();
       return endpoint
         ? clientFor(endpoint)
-        : (await startLocal()).withHeaders(await localHeaders());
+        : (await local.client()).withHeaders(await localHeaders());
     },
 
     async connectionStatus() {
@@ -171,14 +153,3 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.assertHqThere,
     endpoint.mode === "remote" ? PATIENTLY.timeoutMs : 0,
   );
-
-/** Tries a remote HQ that isn't the active one yet. */
-export async function checkRemoteGateway(
-  profile: Pick<GatewayConnectionProfile, "managementBaseUrl">,
-  secrets: RemoteGatewaySecrets,
-): Promise<VerifiedHq> {
-  const { managementBaseUrl } = profile;
-  return verifyConversationGateway(
-    clientFor(remoteEndpoint({ mode: "relay", managementBaseUrl }, secrets)),
-  );
-}

@@ -6,7 +6,8 @@ import { createLatest } from "../../../shared/latest.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { HqUnreachableError } from "../../lib/failures.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
+import { type ActiveHq, clientFor } from "../active-hq/active-hq.ts";
 import { endpointWithCapabilities } from "../active-hq/endpoint.ts";
 import {
   classifyConversationGatewayFailure,
@@ -52,7 +53,7 @@ interface KnownHq {
 
 export function createChatRuntime(deps: {
   activeHq: ActiveHq;
-  settings: ConnectionSettings;
+  settings: Pick<SettingsStore, "get" | "set">;
   conversations: ConversationController;
   chat: ChatService;
   cacheOf(hqName: string): GatewayConversationCache;

@@ -6,7 +6,8 @@ import { readLaunchOptions } from "../../../../../hq/src/process/launch-options.
 import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import type { ConnectionSettings, LocalHq } from "../active-hq/active-hq.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
+import type { LocalHq } from "../active-hq/active-hq.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { patience } from "./patience.ts";
 
@@ -61,10 +62,10 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
   };
 }
 
-export function memorySettings(settings: DesktopSettings = {}): ConnectionSettings {
+export function memorySettings(settings: DesktopSettings = {}): Pick<SettingsStore, "get" | "set"> {
   let current = settings;
   return {
-    get: () => current,
+    get: async () => current,
     async set(patch) {
       current = { ...current, ...(patch as DesktopSettings) };
     },

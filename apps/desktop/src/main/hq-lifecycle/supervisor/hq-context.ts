@@ -96,7 +96,8 @@ export function noteKeychainWait(hq: HqContext): void {
 /** The id under which the HQ's bearers are kept; an older version's are moved there first. */
 export async function bearerHqId(hq: HqContext): Promise<string> {
   const { hqId, dir } = hq.folder;
-  const move = async () => (await takesLegacyBearers(dir)) && hq.keychain.migrateLegacyBearers(hqId);
+  const move = async () =>
+    (await takesLegacyBearers(dir)) && hq.keychain.migrateLegacyBearers(hqId);
   hq.legacyBearersMoved ??= move();
   await hq.legacyBearersMoved.catch((error) => {
     hq.legacyBearersMoved = undefined;
