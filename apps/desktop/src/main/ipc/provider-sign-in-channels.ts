@@ -1,5 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { SignInResult } from "../../shared/models.ts";
+import type { ProviderOAuthCredential, SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import {
   completeClaudeOAuth,
@@ -11,13 +11,9 @@ import {
   startOpenRouterOAuth,
 } from "../account/provider-sign-ins/openrouter-sign-in.ts";
 import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import type { ProviderOAuthTokens } from "../account/provider-sign-ins/provider-tokens.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
 import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
-import {
-  setCredentialAndRecordSetup,
-  setProviderOAuthCredentialAndRecordSetup,
-} from "../hq-connection/management/provider-catalog.ts";
+import { setCredentialAndRecordSetup } from "../hq-connection/management/provider-catalog.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -38,13 +34,11 @@ export function registerProviderSignInChannels(
   const codex = createSoleFlow(CODEX_NOT_FINISHED);
   const openRouter = createSoleFlow(FAILURE_MESSAGE.cancelled);
 
-  const keep = (askHq: AskSameHq, provider: string, name: string, tokens: ProviderOAuthTokens) => {
-    const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
-    const credential = { provider, name, access, refresh, expires };
-    return askHq((hq) =>
-      setProviderOAuthCredentialAndRecordSetup(hq, credential, markSetupCompleted),
-    );
-  };
+  async function keep(askHq: AskSameHq, credential: ProviderOAuthCredential) {
+    await askHq((hq) => hq.setProviderOAuthCredential(credential));
+    await markSetupCompleted();
+    return SIGNED_IN;
+  }
 
   channels.handle(bridge.claudePrepareOAuth, async () => {
     const signIn = prepareClaudeOAuth(services.claude);
@@ -55,8 +49,7 @@ export function registerProviderSignInChannels(
     answering("[claude-auth] OAuth error:", async () => {
       const askHq = await stayWithHq(deps);
       const tokens = await completeClaudeOAuth(services.claude, code, { state, verifier });
-      await keep(askHq, "anthropic", keyName, tokens);
-      return SIGNED_IN;
+      return keep(askHq, { provider: "anthropic", name: keyName, ...tokens });
     }),
   );
 
@@ -69,8 +62,7 @@ export function registerProviderSignInChannels(
           cancelled,
         );
         if (!tokens) return { success: false, error: CODEX_NOT_FINISHED };
-        await keep(askHq, "openai", keyName, tokens);
-        return SIGNED_IN;
+        return keep(askHq, { provider: "openai", name: keyName, ...tokens });
       }),
     ),
   );

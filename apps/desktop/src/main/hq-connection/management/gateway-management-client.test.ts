@@ -21,7 +21,7 @@ afterEach(() => server.close());
 
 describe("requests", () => {
   it("carry the bearer and the extra headers, the health read only the latter", async () => {
-    await client.withHeaders({ "x-more": "1" }).info();
+    await client.withHeaders({ "x-more": "1" }).proveBearer();
     await client.health();
     expect(server.requests[0]?.headers).toMatchObject({
       authorization: "Bearer bearer",
@@ -37,8 +37,6 @@ describe("requests", () => {
   it.each<[string, (hq: GatewayManagementClient) => Promise<unknown>, unknown?]>([
     ["GET /agents/a%2Fb%20c", (hq) => hq.getAgent("a/b c")],
     ["GET /conversations?limit=0", (hq) => hq.listConversations({ agentId: "", limit: 0 })],
-    ["GET /info", (hq) => hq.info()],
-    ["GET /lan-tls", (hq) => hq.hasLegacyLanListener()],
     [
       "POST /conversations",
       (hq) => hq.createConversation("a", "r", { title: "t" }),
@@ -173,8 +171,6 @@ describe("answers that aren't a success", () => {
   });
 
   it.each<[string, number, (hq: GatewayManagementClient) => Promise<unknown>, unknown]>([
-    ["legacy listener", 404, (hq) => hq.hasLegacyLanListener(), false],
-    ["legacy listener", 200, (hq) => hq.hasLegacyLanListener(), true],
     ["needs-you list", 404, (hq) => hq.listNeedsYou(), null],
     ["phone offer", 503, (hq) => hq.createPhoneOffer(), null],
     ["phone offer", 404, (hq) => hq.createPhoneOffer(), null],

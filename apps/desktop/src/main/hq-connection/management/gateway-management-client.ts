@@ -18,7 +18,7 @@ import {
 } from "../../../shared/integrations.ts";
 import { modelCatalog, modelsDebug, type ProviderOAuthCredential } from "../../../shared/models.ts";
 import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
-import { anything, list, text } from "../../../shared/reader.ts";
+import { list, text } from "../../../shared/reader.ts";
 import {
   type AutonomyPatch,
   autonomy,
@@ -88,21 +88,9 @@ export class GatewayManagementClient extends ManagementClient {
     return decoded(answer, "health", health);
   }
 
-  info = () => this.json(GET`/info`, anything);
-
   runtimeStatus = () => this.json(GET`/runtime/status`, runtimeStatus, HOT_PATH);
 
   getIdentity = (limit = HOT_PATH) => this.json(GET`/identity`, identity, limit);
-
-  /** Only the HQs of earlier releases have one. */
-  async hasLegacyLanListener(): Promise<boolean> {
-    const answer = await this.send(GET`/lan-tls`, HOT_PATH);
-    if (!answer.ok && answer.status !== 404) {
-      throw await gatewayHttpError(answer, "hasLegacyLanListener");
-    }
-    await acceptUnread(answer);
-    return answer.ok;
-  }
 
   // Agents
 
