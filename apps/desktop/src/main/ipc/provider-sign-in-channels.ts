@@ -5,11 +5,8 @@ import {
   completeClaudeOAuth,
   prepareClaudeOAuth,
 } from "../account/provider-sign-ins/claude-sign-in.ts";
-import { startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
-import {
-  FAILURE_MESSAGE,
-  startOpenRouterOAuth,
-} from "../account/provider-sign-ins/openrouter-sign-in.ts";
+import { CODEX_ENDED, startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
+import { startOpenRouterOAuth } from "../account/provider-sign-ins/openrouter-sign-in.ts";
 import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
 import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
@@ -31,8 +28,8 @@ export function registerProviderSignInChannels(
   deps: ProviderSignInDeps,
 ) {
   const { services, openBrowser, markSetupCompleted } = deps;
-  const codex = createSoleFlow(CODEX_NOT_FINISHED);
-  const openRouter = createSoleFlow(FAILURE_MESSAGE.cancelled);
+  const codex = createSoleFlow(CODEX_ENDED);
+  const openRouter = createSoleFlow("The sign-in was cancelled.");
 
   async function keep(askHq: AskSameHq, credential: ProviderOAuthCredential) {
     await askHq((hq) => hq.setProviderOAuthCredential(credential));
@@ -61,7 +58,6 @@ export function registerProviderSignInChannels(
           { service: services.codex, openBrowser, port: deps.codexPort },
           cancelled,
         );
-        if (!tokens) return { success: false, error: CODEX_NOT_FINISHED };
         return keep(askHq, { provider: "openai", name: keyName, ...tokens });
       }),
     ),
@@ -78,14 +74,10 @@ export function registerProviderSignInChannels(
           return { success: false, error: KEY_NAME_ERROR };
         }
         const askHq = await stayWithHq(deps, cancelled);
-        const outcome = await startOpenRouterOAuth(
+        const key = await startOpenRouterOAuth(
           { service: services.openRouter, openBrowser },
           cancelled,
         );
-        if (outcome.kind === "failed") {
-          return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
-        }
-        const { key } = outcome;
         await askHq((hq) => setCredentialAndRecordSetup(hq, name, key, markSetupCompleted));
         return SIGNED_IN;
       }),
@@ -95,7 +87,6 @@ export function registerProviderSignInChannels(
 }
 
 const SIGNED_IN: SignInResult = { success: true };
-const CODEX_NOT_FINISHED = "OAuth flow was cancelled or timed out";
 
 const isKeyName = (value: unknown) =>
   typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);

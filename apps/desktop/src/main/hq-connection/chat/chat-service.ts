@@ -7,7 +7,7 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { bounded } from "../../lib/in-background.ts";
+import { aborted, bounded } from "../../lib/in-background.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
@@ -278,10 +278,4 @@ export function createChatService(deps: {
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
-}
-
-function aborted(signal: AbortSignal): Promise<never> {
-  return new Promise((_, reject) =>
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true }),
-  );
 }
