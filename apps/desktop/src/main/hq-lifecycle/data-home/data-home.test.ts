@@ -17,7 +17,7 @@ import { createSettingsStore } from "../../settings/settings-store.ts";
 import { prepareActiveHq } from "./active-hq-folder.ts";
 import { clearDesktopState, readDesktopState, writeDesktopState } from "./desktop-state.ts";
 import { listHqs, resolveActiveHqId } from "./hq-folders.ts";
-import { defaultHqLabel, macHqLabel, readHqLabel } from "./hq-label.ts";
+import { macHqLabel, readHqLabel } from "./hq-label.ts";
 import { createHqFolder, readHqMeta, takesLegacyBearers } from "./hq-meta.ts";
 import { applicationDataDir, hqDir, orvantaHome, profileHqHome } from "./paths.ts";
 
@@ -199,8 +199,9 @@ describe("what an HQ is called", () => {
     ["studio_mac--2.LOCAL", "studio mac 2"],
     ["-_-", "My Mac"],
     ["x".repeat(100), "x".repeat(64)],
-  ])("by the host name %s", (host, label) => {
-    expect(defaultHqLabel(host)).toBe(label);
+  ])("by the host name %s", async (host, label) => {
+    const computer = { platform: "linux", hostname: () => host, run: async () => "" } as const;
+    expect(await macHqLabel(computer)).toBe(label);
   });
 
   test("by the computer's own name where it has one", async () => {
