@@ -44,11 +44,10 @@ export function createHqConnection(deps: {
     chat,
     conversations,
     browserView,
-    /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
-    releasePage(pageId?: number): void {
+    /** The main window's page begins anew or is gone. */
+    releasePage(): void {
       browserView.stop();
-      if (pageId === undefined) chat.releaseAllConversationWatches();
-      else chat.releaseConversationWatches(pageId);
+      chat.releasePage();
     },
     /** For the end of the application; the HQ runs on. */
     async close(): Promise<void> {

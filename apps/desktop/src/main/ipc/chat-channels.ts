@@ -40,12 +40,8 @@ export function registerChatChannels(
   );
   channels.handle(bridge.chatDeleteConversation, conversations.delete);
 
-  channels.handleFrom(bridge.chatSubscribeConversation, (page, ref, sinceSeq) =>
-    chat.subscribe(ref, sinceSeq, page.id),
-  );
-  channels.handleFrom(bridge.chatUnsubscribeConversation, (page, ref) =>
-    chat.unsubscribe(ref, page.id),
-  );
+  channels.handle(bridge.chatSubscribeConversation, chat.subscribe);
+  channels.handle(bridge.chatUnsubscribeConversation, chat.unsubscribe);
   channels.handle(bridge.chatSend, chat.sendMessage);
   channels.handle(bridge.chatEnqueueInput, chat.enqueueInput);
   channels.handle(bridge.chatEditFollowUp, chat.editFollowUp);
