@@ -90,6 +90,9 @@ export class GatewayManagementClient extends ManagementClient {
 
   runtimeStatus = () => this.json(GET`/runtime/status`, runtimeStatus, HOT_PATH);
 
+  /** It agrees, and ends a little later. */
+  shutDown = () => this.done(POST`/lifecycle/shutdown`, HOT_PATH);
+
   getIdentity = (limit = HOT_PATH) => this.json(GET`/identity`, identity, limit);
 
   // Agents
