@@ -26,7 +26,6 @@ export async function startLiveChat() {
       managementToken: async () => BEARERS.management,
       chatToken: async () => BEARERS.chat,
       client: async () => hq.client,
-      running: async () => hq.client,
     },
     settings: memorySettings(),
     remoteSecrets: async () => undefined,

@@ -33,7 +33,6 @@ beforeEach(async () => {
       managementToken: async () => "bearer",
       chatToken: async () => "chat",
       client,
-      running: client,
     },
     settings: {
       ...memorySettings(),

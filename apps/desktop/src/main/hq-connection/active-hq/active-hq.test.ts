@@ -39,7 +39,6 @@ function activeHq(
       managementToken: async () => "local",
       chatToken: async () => "chat",
       client,
-      running: client,
       ...local,
     },
   });
@@ -71,7 +70,7 @@ describe("the local HQ", () => {
 
   it("is missing before its first start and without its keys", async () => {
     expect(await activeHq(undefined, undefined, { ports: async () => null }).endpoint()).toBeNull();
-    const keyless = activeHq(undefined, undefined, { managementToken: async () => undefined });
+    const keyless = activeHq(undefined, undefined, { managementToken: async () => null });
     expect(await keyless.endpoint()).toBeNull();
   });
 });
@@ -118,6 +117,6 @@ it("tells how the connection is without starting an HQ", async () => {
   });
   healthy = false;
   expect(await hq.connectionStatus()).toMatchObject({ issue: { kind: "repair_required" } });
-  const stopped = activeHq(undefined, undefined, { client, running: async () => null });
+  const stopped = activeHq(undefined, undefined, { client, ports: async () => null });
   expect(await stopped.connectionStatus()).toMatchObject({ health: "unknown" });
 });

@@ -19,12 +19,10 @@ import { isSamePlace, otherHqInUse } from "./hq-switch.ts";
 export interface LocalHq {
   /** Where it listens; none unless its own process is there. */
   ports(): Promise<LocalHqPorts | null>;
-  managementToken(): Promise<string | undefined>;
-  chatToken(): Promise<string | undefined>;
+  managementToken(): Promise<string | null>;
+  chatToken(): Promise<string | null>;
   /** Starts or adopts it, unless a start has just failed; fails with the reason when it may not start. */
   client(): Promise<GatewayManagementClient>;
-  /** Starts nothing. */
-  running(): Promise<GatewayManagementClient | null>;
 }
 
 /** Which HQ the application talks to: its own or a remote one, read anew for every call. */
@@ -75,12 +73,26 @@ export function createActiveHq(deps: {
     return endpoint;
   }
 
-  const localHeaders = async () => capabilityHeaders((await profile()).capabilities);
+  async function localEndpoint(): Promise<GatewayEndpoint | null> {
+    const ports = await local.ports();
+    if (!ports) return null;
+    const management = await local.managementToken();
+    const chat = await local.chatToken();
+    if (!management || !chat) return null;
+    const { capabilities } = await profile();
+    return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
+      const now = await local.ports();
+      if (now?.port !== ports.port || now.channelPort !== ports.channelPort) {
+        throw new HqUnreachableError();
+      }
+    });
+  }
+
+  const endpoint = async () => (await remote()) ?? localEndpoint();
 
   async function runningClient(): Promise<GatewayManagementClient | null> {
-    const endpoint = await remote();
-    if (endpoint) return clientFor(endpoint);
-    return (await local.running())?.withHeaders(await localHeaders()) ?? null;
+    const running = await endpoint();
+    return running && clientFor(running);
   }
 
   async function readStatus(): Promise<GatewayConnectionStatus> {
@@ -111,28 +123,13 @@ export function createActiveHq(deps: {
       }),
     runningClient,
 
-    async endpoint() {
-      const endpoint = await remote();
-      if (endpoint) return endpoint;
-      const ports = await local.ports();
-      if (!ports) return null;
-      const management = await local.managementToken();
-      const chat = await local.chatToken();
-      if (!management || !chat) return null;
-      const { capabilities } = await profile();
-      return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
-        const now = await local.ports();
-        if (now?.port !== ports.port || now.channelPort !== ports.channelPort) {
-          throw new HqUnreachableError();
-        }
-      });
-    },
+    endpoint,
 
     async client() {
-      const endpoint = await remoteUnlessSwitched();
-      return endpoint
-        ? clientFor(endpoint)
-        : (await local.client()).withHeaders(await localHeaders());
+      const elsewhere = await remoteUnlessSwitched();
+      if (elsewhere) return clientFor(elsewhere);
+      const client = await local.client();
+      return client.withHeaders(capabilityHeaders((await profile()).capabilities));
     },
 
     async connectionStatus() {

@@ -47,7 +47,6 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
       managementToken: async () => SECRETS.management,
       chatToken: async () => chat,
       client,
-      running: client,
     }),
     play: (trial) => writeFile(join(dataDir, "trial.json"), JSON.stringify(trial)),
     requests: async () =>
