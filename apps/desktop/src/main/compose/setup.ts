@@ -1,5 +1,5 @@
 import { readHasAiProviderCredential } from "../hq-connection/management/provider-catalog.ts";
-import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
+import { connectToRelay } from "../hq-lifecycle/creation/create-hq.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { hqDir } from "../hq-lifecycle/data-home/paths.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";

@@ -6,7 +6,7 @@ import type {
   RecoveryResult,
   StoreLockReason,
 } from "../../../../shared/setup.ts";
-import type { HqOwnership } from "../../../account/hq-owner.ts";
+import type { HqOwnership } from "../../../account/account-hqs.ts";
 import { unlessMissing } from "../../../lib/files.ts";
 import { quietDelay } from "../../../lib/timers.ts";
 import { describeHqStartError } from "../../supervisor/start-error.ts";
