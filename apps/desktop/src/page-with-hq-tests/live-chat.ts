@@ -22,7 +22,10 @@ export async function startLiveChat() {
   const pushes = new EventEmitter();
   const connection = createHqConnection({
     local: {
-      ports: async () => ({ port: portOf(hq.baseUrl), channelPort: portOf(hq.chatAddress("")) }),
+      ports: async () => ({
+        managementPort: portOf(hq.baseUrl),
+        channelPort: portOf(hq.chatAddress("")),
+      }),
       managementToken: async () => BEARERS.management,
       chatToken: async () => BEARERS.chat,
       client: async () => hq.client,

@@ -327,7 +327,7 @@ describe("the HQ's state", () => {
       await settings.set({
         gatewayConnection: {
           mode: "relay",
-          managementBaseUrl: `http://127.0.0.1:${ports?.port ?? 1}`,
+          managementBaseUrl: `http://127.0.0.1:${ports?.managementPort ?? 1}`,
           chatBaseUrl: `ws://127.0.0.1:${ports?.channelPort ?? 1}`,
         },
       });

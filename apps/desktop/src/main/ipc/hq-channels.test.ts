@@ -29,7 +29,7 @@ beforeEach(async () => {
   const client = async () => new GatewayManagementClient(server.url, "bearer");
   const connection = createHqConnection({
     local: {
-      ports: async () => ({ port: server.port, channelPort: 2 }),
+      ports: async () => ({ managementPort: server.port, channelPort: 2 }),
       managementToken: async () => "bearer",
       chatToken: async () => "chat",
       client,

@@ -35,7 +35,7 @@ function activeHq(
       return remoteSecrets;
     },
     local: {
-      ports: async () => ({ port: server.port, channelPort: 2 }),
+      ports: async () => ({ managementPort: server.port, channelPort: 2 }),
       managementToken: async () => "local",
       chatToken: async () => "chat",
       client,

@@ -82,7 +82,7 @@ export function createActiveHq(deps: {
     const { capabilities } = await profile();
     return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
       const now = await local.ports();
-      if (now?.port !== ports.port || now.channelPort !== ports.channelPort) {
+      if (now?.managementPort !== ports.managementPort || now.channelPort !== ports.channelPort) {
         throw new HqUnreachableError();
       }
     });

@@ -43,7 +43,7 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
   const client = async () => new GatewayManagementClient(url, SECRETS.management);
   return {
     local: ({ chat } = SECRETS) => ({
-      ports: async () => ({ port: hq.managementPort, channelPort: hq.channelPort }),
+      ports: async () => ({ managementPort: hq.managementPort, channelPort: hq.channelPort }),
       managementToken: async () => SECRETS.management,
       chatToken: async () => chat,
       client,

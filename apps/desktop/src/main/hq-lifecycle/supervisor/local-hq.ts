@@ -65,14 +65,14 @@ export function createLocalHq(
   };
 
   return {
-    ports: () => supervisor.getState(),
+    ports: () => supervisor.getPorts(),
     managementToken: () => supervisor.getGatewayToken(),
     chatToken: () => supervisor.getChatToken(),
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
       const isLeftAlone = crashRestart.isInCharge() || failure?.isFinal;
-      if (!isLeftAlone || (await supervisor.getState())) return start();
+      if (!isLeftAlone || (await supervisor.getPorts())) return start();
       gate.assertHqMayStart();
       throw failure?.told ?? new HqUnreachableError();
     },
