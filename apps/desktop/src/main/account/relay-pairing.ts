@@ -29,7 +29,7 @@ export function createRelayPairing(deps: RelayPairingDeps) {
   return {
     async startPairing(): Promise<PairingStart> {
       const inputs = await localPairingInputs(deps);
-      const label = pairingDeviceLabel(await deps.readAccountLabel().catch(() => null));
+      const label = pairingDeviceLabel(await deps.readAccountLabel());
       const mint = await client.createPairing(inputs.gatewayId, label).catch((error: unknown) => {
         throw mintFailure(error);
       });

@@ -41,20 +41,19 @@ export const localHqLabel = async (dir: string): Promise<string> =>
 /** An account service that is away says nothing for long, and the field of the name would stay empty. */
 const ACCOUNT_MS = 2000;
 
-/** The name that the account gave this HQ, else the local one. */
-export async function readHqLabel<Local>(deps: {
+/** What the account calls this HQ; null where it can't say. */
+export async function accountHqLabel(deps: {
   getIssuedGateway(): Promise<{ readonly gatewayId: string } | null>;
   getToken(): Promise<string | null>;
   listGateways(): Promise<
     readonly { readonly gatewayId: string; readonly displayName: string | null }[]
   >;
-  readLocalLabel(): Promise<Local>;
-}): Promise<string | Local> {
+}): Promise<string | null> {
   const askAccount = async () => {
     const issued = await deps.getIssuedGateway();
     if (!issued || !(await deps.getToken())) return null;
     const listed = await deps.listGateways();
     return listed.find(({ gatewayId }) => gatewayId === issued.gatewayId)?.displayName;
   };
-  return (await bounded(askAccount, null, ACCOUNT_MS)) || deps.readLocalLabel();
+  return (await bounded(askAccount, null, ACCOUNT_MS)) || null;
 }
