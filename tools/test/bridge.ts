@@ -5,7 +5,7 @@ export function unservedMethods(table: BridgeTable, mainProcess: string): string
   const found = (pattern: RegExp) =>
     new Set(Array.from(mainProcess.matchAll(pattern), ([, name]) => name));
   const registered = found(
-    /\b(?:handle|handleFrom|on|onCompanion|pass)\(\s*(?:bridge\.)?([\w.]+?)(?:\.channel)?,/g,
+    /\b(?:handle|on|onCompanion|pass)\(\s*(?:bridge\.)?([\w.]+?)(?:\.channel)?,/g,
   );
   const named = found(/\bbridge\.(\w+)/g);
   return methodsOf(table).flatMap(([name, { kind }]) => {

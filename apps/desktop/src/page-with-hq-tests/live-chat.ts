@@ -22,11 +22,13 @@ export async function startLiveChat() {
   const pushes = new EventEmitter();
   const connection = createHqConnection({
     local: {
-      ports: async () => ({ port: portOf(hq.baseUrl), channelPort: portOf(hq.chatAddress("")) }),
+      ports: async () => ({
+        managementPort: portOf(hq.baseUrl),
+        channelPort: portOf(hq.chatAddress("")),
+      }),
       managementToken: async () => BEARERS.management,
       chatToken: async () => BEARERS.chat,
       client: async () => hq.client,
-      running: async () => hq.client,
     },
     settings: memorySettings(),
     remoteSecrets: async () => undefined,

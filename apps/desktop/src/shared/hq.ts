@@ -4,6 +4,7 @@ import {
   ifGiven,
   list,
   number,
+  oneOf,
   optional,
   orElse,
   orNull,
@@ -18,7 +19,8 @@ import {
 
 export type GatewayStatus = "starting" | "healthy" | "unhealthy";
 
-export type RelayConnection = "connected" | "connecting" | "disconnected" | "stopped" | "disabled";
+export type RelayConnection = Read<typeof relayConnection>;
+const relayConnection = oneOf(["connected", "connecting", "disconnected", "stopped", "disabled"]);
 
 export interface HqVersionStatus {
   readonly hqId: string;
@@ -178,7 +180,7 @@ export const health = record({
 export type RuntimeStatus = Read<typeof runtimeStatus>;
 export const runtimeStatus = record({
   execution: record({ activeCanonicalTurns: number, activeLegacyTurns: number }),
-  relay: optional(record({ connection: word<RelayConnection>() })),
+  relay: optional(record({ connection: relayConnection })),
 });
 
 export type HqIdentity = Read<typeof identity>;

@@ -58,6 +58,7 @@ export interface ProviderOAuthCredential {
   readonly name: string;
   readonly access: string;
   readonly refresh: string;
+  /** In milliseconds since the epoch. */
   readonly expires: number;
 }
 

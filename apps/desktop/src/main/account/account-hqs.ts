@@ -18,6 +18,9 @@ export interface AccountHqsDeps extends ThisMacDeps {
 const PATIENCE_MS = 3000;
 const SEND_NAME_AGAIN_MS = 30_000;
 
+/** "unknown" while signed out, and when the account can't be asked. */
+export type HqOwnership = "unknown" | "account" | "other-account";
+
 export type AccountHqs = ReturnType<typeof createAccountHqs>;
 
 /** The HQs that are registered with the user's account. */
@@ -96,6 +99,13 @@ export function createAccountHqs(deps: AccountHqsDeps) {
   return {
     list,
     sendKeptName,
+
+    /** Whose account an HQ is registered with. */
+    async ownerOf(gatewayId: string): Promise<HqOwnership> {
+      const hqs = await list();
+      if (!hqs) return "unknown";
+      return hqs.some((hq) => hq.gatewayId === gatewayId) ? "account" : "other-account";
+    },
 
     /** The active ones, with the HQ configured here marked. */
     async listActive(options: { strict: boolean }): Promise<AccountHqSummary[]> {

@@ -6,27 +6,15 @@ const ANSWER_TIMEOUT_MS = 5000;
 /** A bearer that ends sooner could end on its way. */
 const FRESHNESS_MARGIN_MS = 5000;
 
-/** Borrows the account's bearer from the page, which alone holds the sign-in. */
-export interface AccountTokenBroker {
-  /**
-   * Nothing while the user is signed out, or the page doesn't answer. Fails when it has given one before
-   * and can't get the next.
-   */
-  getToken(): Promise<string | null>;
-  /** The page's answer to a request. */
-  resolve(id: string, token: string | null): void;
-  /** Lets the callers of an open request go on with the bearer that is still good, if any. */
-  dropPending(): void;
-  /** Forgets the bearer; the callers of an open request get nothing. */
-  clear(): void;
-}
+export type AccountTokenBroker = ReturnType<typeof createAccountTokenBroker>;
 
 export interface AccountTokenBrokerDeps {
   /** Asks the page; false when there is nobody to ask. */
   readonly request: (id: string) => boolean;
 }
 
-export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountTokenBroker {
+/** Borrows the account's bearer from the page, which alone holds the sign-in. */
+export function createAccountTokenBroker(deps: AccountTokenBrokerDeps) {
   let cached: { readonly token: string; readonly since: number; readonly until: number } | null =
     null;
   let open: { readonly id: string; readonly answer: PromiseWithResolvers<string | null> } | null =
@@ -57,15 +45,23 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
   };
 
   return {
-    getToken: async () => tokenGoodFor(FRESHNESS_MARGIN_MS) ?? open?.answer.promise ?? ask(),
-    resolve: (id, token) => {
+    /**
+     * Nothing while the user is signed out, or the page doesn't answer. Fails when it has given one before
+     * and can't get the next.
+     */
+    getToken: async (): Promise<string | null> =>
+      tokenGoodFor(FRESHNESS_MARGIN_MS) ?? open?.answer.promise ?? ask(),
+    /** The page's answer to a request. */
+    resolve(id: string, token: string | null): void {
       if (open?.id !== id) return;
       const since = Date.now();
       cached = token ? { token, since, until: endOf(token, since) } : null;
       settle(token || null);
     },
+    /** Lets the callers of an open request go on with the bearer that is still good, if any. */
     dropPending: () => settle(tokenGoodFor(0)),
-    clear: () => {
+    /** Forgets the bearer; the callers of an open request get nothing. */
+    clear(): void {
       cached = null;
       settle(null);
     },

@@ -3,28 +3,23 @@ import { isPairedPhone } from "../../shared/phones.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 
 /** The phones and browsers that reach the HQ of this computer through the user's account. */
-export interface PairedDevices {
-  /** Without a registered HQ there are none. */
-  list(): Promise<PairedDevice[]>;
-  revoke(deviceId: string): Promise<void>;
-}
-
 export function createPairedDevices(deps: {
   client: Pick<ControlPlaneClient, "listGateways" | "revokePairing">;
   getIssuedGateway: () => Promise<{ readonly gatewayId: string } | null>;
   onRevoked: () => void;
-}): PairedDevices {
+}) {
   const { client, getIssuedGateway } = deps;
   const devicesOf = async (hqId: string) =>
     (await client.listGateways()).find(({ gatewayId }) => gatewayId === hqId)?.devices ?? [];
   return {
-    async list() {
+    /** Without a registered HQ there are none. */
+    async list(): Promise<PairedDevice[]> {
       const issued = await getIssuedGateway();
       if (!issued) return [];
       const devices = await devicesOf(issued.gatewayId);
       return devices.filter(({ status }) => status !== "revoked");
     },
-    async revoke(deviceId) {
+    async revoke(deviceId: string): Promise<void> {
       const issued = await getIssuedGateway();
       if (!issued) throw new Error("No HQ enrolled — nothing to revoke");
       await client.revokePairing(issued.gatewayId, deviceId).catch(async (failure) => {

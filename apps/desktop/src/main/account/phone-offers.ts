@@ -3,7 +3,7 @@ import type { PhoneApprovalOutcome } from "../../shared/account.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
+import { GatewayHttpError } from "../lib/failures.ts";
 import { ALLOW_BUTTON, phoneApprovalDialog, plainLine } from "./phone-approval-dialog.ts";
 
 const PHONE_TOO_MANY_CODES_MESSAGE = "Too many codes. Try again in an hour.";
@@ -119,6 +119,6 @@ export function createPhoneOffers(deps: {
 }
 
 function sayTooManyCodes(error: unknown): never {
-  const isTooMany = isGatewayHttpError(error) && error.status === 429;
+  const isTooMany = error instanceof GatewayHttpError && error.status === 429;
   throw isTooMany ? new Error(PHONE_TOO_MANY_CODES_MESSAGE, { cause: error }) : error;
 }

@@ -5,12 +5,7 @@ import { isNonemptyString } from "../../shared/records.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { ControlPlaneError } from "../lib/failures.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
-/** Gets a device what it needs to reach the HQ of this computer through the relay. */
-export interface RelayPairing {
-  startPairing(): Promise<PairingStart>;
-  /** Asks what became of a pairing that waits for a trusted phone. */
-  claimPairing(pairingId: unknown): Promise<PairingCheck>;
-}
+export type RelayPairing = ReturnType<typeof createRelayPairing>;
 
 interface RelayPairingDeps {
   readonly client: Pick<ControlPlaneClient, "createPairing" | "claimPairingCredential">;
@@ -28,12 +23,13 @@ interface PairingInputs {
   readonly mobileToken: string;
 }
 
-export function createRelayPairing(deps: RelayPairingDeps): RelayPairing {
+/** Gets a device what it needs to reach the HQ of this computer through the relay. */
+export function createRelayPairing(deps: RelayPairingDeps) {
   const { client } = deps;
   return {
-    async startPairing() {
+    async startPairing(): Promise<PairingStart> {
       const inputs = await localPairingInputs(deps);
-      const label = pairingDeviceLabel(await deps.readAccountLabel().catch(() => null));
+      const label = pairingDeviceLabel(await deps.readAccountLabel());
       const mint = await client.createPairing(inputs.gatewayId, label).catch((error: unknown) => {
         throw mintFailure(error);
       });
@@ -41,7 +37,8 @@ export function createRelayPairing(deps: RelayPairingDeps): RelayPairing {
       return { kind: "ready", info: relayPairingInfo(inputs, mint.pairingId, mint.credential) };
     },
 
-    async claimPairing(pairingId) {
+    /** Asks what became of a pairing that waits for a trusted phone. */
+    async claimPairing(pairingId: unknown): Promise<PairingCheck> {
       if (!isNonemptyString(pairingId)) throw new Error("A pairing id is required");
       const inputs = await localPairingInputs(deps);
       const claim = await client

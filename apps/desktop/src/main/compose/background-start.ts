@@ -1,5 +1,4 @@
 import { setImmediate } from "node:timers/promises";
-import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
 
@@ -45,6 +44,6 @@ async function bringBackHq({ localHq, watch, chatToken }: Started): Promise<void
     .bringBack()
     .catch((error) => console.error("Gateway startup failed on KM launch:", error));
   if (localHq.secretStore.reason) return;
-  await watch.refreshChat().catch(logFailedRefresh);
+  await watch.refreshChat();
   inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
 }

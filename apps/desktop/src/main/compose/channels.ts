@@ -6,7 +6,7 @@ import { readProviderServices } from "../account/provider-sign-ins/provider-serv
 import { openAddress, openFolder, openProgram } from "../desktop/open-outside.ts";
 import { remoteHqName } from "../hq-connection/active-hq/hq-switch.ts";
 import { setCredentialAndRecordSetup } from "../hq-connection/management/provider-catalog.ts";
-import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { accountHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerCompanionChannels } from "../ipc/companion-channels.ts";
@@ -59,7 +59,6 @@ export function openChannels(deps: Services): ChannelRegistry {
   registerHqVersionChannels(channels, {
     ...localHq,
     hqId: folder.hqId,
-    settings,
     restartHq: () => localHq.hq.restart().finally(watch.pushStatus),
     refreshChat: watch.refreshChat,
   });
@@ -192,7 +191,8 @@ function openHqChoice(channels: ChannelRegistry, deps: Services): void {
     bridge.hqLabel,
     async () =>
       (await account.readUnsentName()) ??
-      readHqLabel({ ...localHq, ...account, ...account.client }),
+      (await accountHqLabel({ ...account, ...account.client })) ??
+      localHq.readLocalLabel(),
   );
   channels.handle(bridge.chatTokenNotice, chatTokenNotice.isOpen);
   channels.handle(bridge.dismissChatTokenNotice, chatTokenNotice.close);

@@ -1,4 +1,3 @@
-import { hqOwner } from "../account/hq-owner.ts";
 import { createChatTokenRotationRetry } from "../hq-lifecycle/chat-token/rotation-retry.ts";
 import type { Services } from "./services.ts";
 
@@ -16,12 +15,11 @@ export function createChatTokenRepair(
     restart: localHq.hq.renew,
     refresh: deps.watch.refreshChat,
   });
-  const getIssuedGateway = async () =>
-    (await account.getIssuedGateway()) ?? deps.recovery.checkedHq();
-  const mayRepair = async () =>
-    (await localHq.isActive()) &&
-    (await hqOwner({ ...account, getIssuedGateway, listHqs: account.hqs.list })) !==
-      "other-account";
+  const mayRepair = async () => {
+    if (!(await localHq.isActive())) return false;
+    const issued = (await account.getIssuedGateway()) ?? (await deps.recovery.checkedHq());
+    return !issued || (await account.hqs.ownerOf(issued.gatewayId)) !== "other-account";
+  };
 
   return {
     async afterLaunch(): Promise<void> {

@@ -2,9 +2,8 @@ import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus, HqHealth } from "../../shared/hq.ts";
 import { endWiresElsewhere, endWiresOfLostAddresses } from "../hq-connection/wires/wires.ts";
-import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
+import { createChatRecovery } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
-import { inBackground } from "../lib/in-background.ts";
 import { quietInterval } from "../lib/timers.ts";
 import type { Services } from "./services.ts";
 
@@ -34,11 +33,10 @@ export function watchHq(
     // A start has connected already. Connecting again would cut off what is on its way.
     const isConnected =
       health?.startedAt !== undefined && health.startedAt === runtime.onlineWith();
-    if (status === "healthy" && !isConnected) chatRecovery.refresh().catch(logFailedRefresh);
+    if (status === "healthy" && !isConnected) void chatRecovery.refresh();
     if (status === "unhealthy") {
       chatRecovery.stop();
-      const failure = "[chat] failed to restore offline conversation context:";
-      inBackground(runtime.goOffline(), failure);
+      void runtime.goOffline();
     }
   };
   const poller = createGatewayPoller({
@@ -58,7 +56,7 @@ export function watchHq(
     push(bridge.onChatReconnectNow);
     // The chat is online before the first poll.
     const isUp = poller.status === "healthy" || runtime.onlineWith() !== undefined;
-    if (isUp) chatRecovery.refresh().catch(logFailedRefresh);
+    if (isUp) void chatRecovery.refresh();
   });
 
   quietInterval(endWiresOfLostAddresses, NETWORK_LOOK_MS);

@@ -6,7 +6,6 @@ import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notic
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
 import type { HqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
 import { resolveGatewayPorts } from "../hq-lifecycle/process/fixed-ports.ts";
 import {
@@ -114,7 +113,6 @@ export async function superviseLocalHq(
   });
   const options = {
     folder,
-    adoptLegacyBearers: await takesLegacyBearers(folder.dir),
     takeRelayIdentity: deps.home.olderData.takeRelayIdentity,
     projectRoot,
     bundledHqVersion: await readBundledHqVersion(projectRoot),
@@ -149,14 +147,10 @@ export async function superviseLocalHq(
     keychainRetry,
     secretStore,
     /** Stops the HQ of any folder on this computer, also one that this run doesn't supervise. */
-    stopHqIn: async (other: HqFolder) =>
+    stopHqIn: (other: HqFolder) =>
       other.hqId === folder.hqId
         ? supervisor.stop()
-        : new GatewaySupervisor({
-            ...options,
-            folder: other,
-            adoptLegacyBearers: await takesLegacyBearers(other.dir),
-          }).stop(),
+        : new GatewaySupervisor({ ...options, folder: other }).stop(),
     readLocalLabel,
     chatTokenNotice,
     webChatToken,
@@ -164,8 +158,6 @@ export async function superviseLocalHq(
     isActive,
     isHqElsewhere: async () => !(await isActive()),
     turnsRunning: () => localTurnsRunning(hq.running),
-    /** It ended by itself, and is started again after a while or not at all. */
-    isLeftAlone: crashRestart.isInCharge,
     givenUpFor: async () => ((await isActive()) ? hq.stoppedFor() : null),
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),

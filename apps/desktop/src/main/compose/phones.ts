@@ -2,7 +2,7 @@ import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
-import { readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { accountHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import type { Services } from "./services.ts";
 
 /** The two ways in for a phone: as a trusted one of the account, or paired with this HQ. */
@@ -22,8 +22,7 @@ export function createPhoneServices(
     ...account,
     isLocalHqActive: localHq.isActive,
     getChatToken: () => localHq.supervisor.getChatToken(),
-    readAccountLabel: () =>
-      readHqLabel({ ...account, ...account.client, readLocalLabel: async () => null }),
+    readAccountLabel: () => accountHqLabel({ ...account, ...account.client }),
   });
   return { offers, pairing };
 }

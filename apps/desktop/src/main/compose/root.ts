@@ -86,8 +86,8 @@ export async function registerIpcHandlers(
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
-    releasePage(pageId) {
-      connection.releasePage(pageId);
+    releasePage() {
+      connection.releasePage();
       phones.offers.releasePage();
     },
     setUpdateReady: update.markUpdateReady,

@@ -1,5 +1,5 @@
 import { readHasAiProviderCredential } from "../hq-connection/management/provider-catalog.ts";
-import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
+import { connectToRelay } from "../hq-lifecycle/creation/create-hq.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { hqDir } from "../hq-lifecycle/data-home/paths.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
@@ -69,13 +69,8 @@ export function createSetupServices(
         async hq() {
           // While the user changes to another HQ, this waits until that one is in use.
           await activeHq.profile();
-          try {
-            return await activeHq.client();
-          } catch (error) {
-            // A window that is opened or loaded anew needn't wait for an HQ that ended.
-            if (!localHq.isLeftAlone() || !(await localHq.hq.bringBack())) throw error;
-            return activeHq.client();
-          }
+          // A window that is opened or loaded anew needn't wait for an HQ that ended.
+          return (await localHq.hq.bringBack()) ?? activeHq.client();
         },
       });
       // The waiting screen has no button for it, and only the start of a local HQ arms the retry.

@@ -1,5 +1,4 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import { hqOwner } from "../account/hq-owner.ts";
 import { hqStopped } from "../hq-lifecycle/process/running-files.ts";
 import { reconnectRecoveredHq } from "../hq-lifecycle/secrets/recovery/reconnect.ts";
 import {
@@ -22,12 +21,7 @@ export function createStoreRecovery(
     lock: secrets.lock,
     hqToCheck: async () =>
       (await hqFolderHoldsData(folder.dir)) ? account.getUnissuedHqId() : null,
-    owner: (gatewayId) =>
-      hqOwner({
-        getIssuedGateway: async () => ({ gatewayId }),
-        getToken: account.getToken,
-        listHqs: account.hqs.list,
-      }),
+    owner: account.hqs.ownerOf,
     createStore: async () => secrets.createStore?.(),
     hq: {
       stop: () => localHq.supervisor.stop(),

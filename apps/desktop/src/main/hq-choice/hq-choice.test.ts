@@ -37,7 +37,7 @@ async function withOldHq() {
     setupCompletedAt: "then",
     hqId: "older",
   });
-  const local = { running: async () => null } as Partial<LocalHq> as LocalHq;
+  const local = { ports: async () => null } as Partial<LocalHq> as LocalHq;
   const remoteSecrets = vi.fn(remoteHqs.secrets);
   const activeHq = createActiveHq({ local, settings, remoteSecrets });
   const refresh = vi.fn(async () => {});

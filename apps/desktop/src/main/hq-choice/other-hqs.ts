@@ -19,18 +19,6 @@ interface HqHere extends HqFolder {
 }
 
 /** The HQs besides the one in use: the user can come back to them, and some may still be at work. */
-export interface OtherHqs {
-  /** Without those of this computer that belong to another account. */
-  offered(): Promise<OtherHq[]>;
-  /** On this computer. */
-  running(): Promise<OtherHq[]>;
-  /**
-   * The folder of another HQ on this computer that belongs to the signed-in account. Fails when
-   * nobody can tell: a user who has one must not get an empty one instead, unless by a reset.
-   */
-  findOwn(): Promise<HqFolder | null>;
-}
-
 export function createOtherHqs(deps: {
   /** The HQ that this run supervises. */
   readonly folder: HqFolder;
@@ -40,7 +28,7 @@ export function createOtherHqs(deps: {
   readonly accountIdOf: (hqId: string) => Promise<string | null>;
   /** Also those removed from the account. Null while signed out, or when the list can't be read. */
   readonly accountHqs: () => Promise<readonly AccountHqSummary[] | null>;
-}): OtherHqs {
+}) {
   const { folder, accountIdOf, accountHqs } = deps;
 
   /** The last used first. Nobody misses a folder in which no HQ has ever run. */
@@ -56,7 +44,8 @@ export function createOtherHqs(deps: {
   }
 
   return {
-    async offered() {
+    /** Without those of this computer that belong to another account. */
+    async offered(): Promise<OtherHq[]> {
       const [here, elsewhere, inUse, known] = await Promise.all([
         hqsHere(),
         deps.remoteHqs.list(),
@@ -82,7 +71,8 @@ export function createOtherHqs(deps: {
       ];
     },
 
-    async running() {
+    /** On this computer. */
+    async running(): Promise<OtherHq[]> {
       const isSupervisedInUse = (await deps.profile()).mode === "local";
       const supervised = isSupervisedInUse ? [] : [{ ...folder, lastUsedAt: "" }];
       const found = await Promise.all(
@@ -94,7 +84,11 @@ export function createOtherHqs(deps: {
       return found.flat();
     },
 
-    async findOwn() {
+    /**
+     * The folder of another HQ on this computer that belongs to the signed-in account. Fails when
+     * nobody can tell: a user who has one must not get an empty one instead, unless by a reset.
+     */
+    async findOwn(): Promise<HqFolder | null> {
       const here = await hqsHere();
       if (here.length === 0) return null;
       const known = await accountHqs();

@@ -49,7 +49,11 @@ test("an HQ behind a relay passes only with both addresses, both tokens and the 
   const folder = await mkdtemp(join(tmpdir(), "orvanta-remote-"));
   const hq = await startDevelopmentHq(folder);
   const ports = await hq.local().ports();
-  const relay = await startRelay({ port: 0, credential: "pass", portOf: () => ports?.port });
+  const relay = await startRelay({
+    port: 0,
+    credential: "pass",
+    portOf: () => ports?.managementPort,
+  });
   onTestFinished(async () => {
     await relay.close();
     hq.close();

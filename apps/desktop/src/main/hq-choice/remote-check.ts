@@ -1,8 +1,12 @@
 import { closeError } from "../../shared/chat-errors.ts";
 import { inTime } from "../../shared/in-time.ts";
-import { checkRemoteGateway } from "../hq-connection/active-hq/active-hq.ts";
-import { chatConnection, remoteEndpoint } from "../hq-connection/active-hq/endpoint.ts";
-import type { VerifiedHq } from "../hq-connection/active-hq/hq-check.ts";
+import { clientFor } from "../hq-connection/active-hq/active-hq.ts";
+import {
+  chatConnection,
+  endpointWithCapabilities,
+  remoteEndpoint,
+} from "../hq-connection/active-hq/endpoint.ts";
+import { type VerifiedHq, verifyConversationGateway } from "../hq-connection/active-hq/hq-check.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
@@ -14,9 +18,9 @@ const HELLO_ACK_TIMEOUT_MS = 10_000;
 
 /** Tries both addresses and both tokens: the management routes say nothing about the chat's. */
 export async function checkRemoteHq({ profile, secrets }: RemoteHq): Promise<VerifiedHq> {
-  const verified = await checkRemoteGateway(profile, secrets);
-  const { capabilities } = verified;
-  await greet(chatConnection(remoteEndpoint({ ...profile, capabilities }, secrets)));
+  const endpoint = remoteEndpoint(profile, secrets);
+  const verified = await verifyConversationGateway(clientFor(endpoint));
+  await greet(chatConnection(endpointWithCapabilities(endpoint, verified.capabilities)));
   return verified;
 }
 

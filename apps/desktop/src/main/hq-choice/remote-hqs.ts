@@ -9,32 +9,21 @@ import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
 import type { RemoteHq } from "./relay-input.ts";
 
+export type RemoteHqs = ReturnType<typeof createRemoteHqs>;
+
 /**
  * The HQs on other computers that were used from this one: each address has a file, and its tokens
  * lie in the keychain. So the user can come back to them, also to one that the application
  * installed, whose tokens nobody has seen.
  */
-export interface RemoteHqs {
-  /** The newest first. */
-  list(): Promise<GatewayConnectionProfile[]>;
-  /** Answers with the profile under which its tokens are found. */
-  keep(hq: RemoteHq): Promise<GatewayConnectionProfile>;
-  /**
-   * For an HQ that an older version connected: its address would be lost with the change to another
-   * one. Never fails, so that it can't keep the user from changing.
-   */
-  keepOlder(profile: GatewayConnectionProfile): Promise<void>;
-  /** The given HQ's tokens. With this computer's HQ, those of the remote one that was kept last. */
-  secrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
-}
-
 export function createRemoteHqs(deps: {
   /** Lies beside the HQs of this computer: the application's own folder may be cleared away. */
   readonly folder: string;
   readonly keychain: Pick<KeychainStore, "getRemoteGatewaySecrets" | "setRemoteGatewaySecrets">;
-}): RemoteHqs {
+}) {
   const { folder, keychain } = deps;
 
+  /** The newest first. */
   async function list(): Promise<GatewayConnectionProfile[]> {
     const names = await readdir(folder).catch(() => []);
     const read = async (name: string) => {
@@ -47,11 +36,15 @@ export function createRemoteHqs(deps: {
       .sort((a, b) => (b.updatedAt ?? "").localeCompare(a.updatedAt ?? ""));
   }
 
-  async function secretsOf(profile: GatewayConnectionProfile) {
+  /** The given HQ's tokens. With this computer's HQ, those of the remote one that was kept last. */
+  async function secrets(
+    profile: GatewayConnectionProfile,
+  ): Promise<RemoteGatewaySecrets | undefined> {
     const { keysId = "" } = profile.mode === "local" ? ((await list())[0] ?? {}) : profile;
     return keychain.getRemoteGatewaySecrets(keysId);
   }
 
+  /** Answers with the profile under which its tokens are found. */
   async function keep({ profile, secrets }: RemoteHq): Promise<GatewayConnectionProfile> {
     // Tokens are named after their address, so even a crash halfway sends none to another one.
     const address = createHash("sha256").update(profile.managementBaseUrl ?? "");
@@ -67,12 +60,16 @@ export function createRemoteHqs(deps: {
   return {
     list,
     keep,
-    secrets: secretsOf,
-    async keepOlder(profile) {
+    secrets,
+    /**
+     * For an HQ that an older version connected: its address would be lost with the change to another
+     * one. Never fails, so that it can't keep the user from changing.
+     */
+    async keepOlder(profile: GatewayConnectionProfile): Promise<void> {
       if (profile.mode === "local" || profile.keysId) return;
       try {
-        const secrets = await secretsOf(profile);
-        if (secrets) await keep({ profile, secrets });
+        const known = await secrets(profile);
+        if (known) await keep({ profile, secrets: known });
       } catch (error) {
         console.warn("[hq] could not keep the way back to an HQ:", error);
       }

@@ -23,8 +23,6 @@ import {
 } from "./testing/development-hq.ts";
 import { patience } from "./testing/patience.ts";
 
-const PAGE = 7;
-
 let folder: string;
 let hq: DevelopmentHq;
 let page: Page;
@@ -70,7 +68,7 @@ async function openChat(): Promise<ConversationSummary> {
     (await client.createAgent({ name: "Ada", model: "demo/one", systemPrompt: "", tools: [] }));
   const conversation = await connection.conversations.create(agentId, crypto.randomUUID());
   const { throughSeq } = await connection.conversations.bootstrap(conversation);
-  await connection.chat.subscribe(conversation, throughSeq, PAGE);
+  await connection.chat.subscribe(conversation, throughSeq);
   return conversation;
 }
 
@@ -216,7 +214,7 @@ describe("while an agent works", () => {
     const shown = () => page.on<BrowserViewServerFrame>("browser-view:frame");
     await page.until(() => shown().some(({ type }) => type === "browser_view_frame"));
     connection.browserView.send({ type: "browser_view_ack", id: "viewer", seq: 1 });
-    connection.releasePage(PAGE);
+    connection.releasePage();
     expect(shown()[0]).toMatchObject({ type: "browser_view_started", id: "viewer" });
   });
 });
@@ -261,7 +259,7 @@ describe("the HQ's state", () => {
     const { items, gatewayOnline } = await connection.conversations.list({ limit: 50 });
     expect(gatewayOnline).toBe(false);
     expect(items).toMatchObject([{ id: conversation.id, offline: true, readOnly: true }]);
-    await expect(connection.chat.subscribe(conversation, 0, PAGE)).rejects.toThrow(
+    await expect(connection.chat.subscribe(conversation, 0)).rejects.toThrow(
       "HQ offline — cached conversations are read-only",
     );
 
@@ -269,7 +267,7 @@ describe("the HQ's state", () => {
     await connection.close();
     connection = connect();
     expect(await connection.runtime.connect()).toBe(true);
-    await connection.chat.subscribe(conversation, 0, PAGE);
+    await connection.chat.subscribe(conversation, 0);
   });
 
   it("comes about also while the disk is full", async () => {
@@ -329,7 +327,7 @@ describe("the HQ's state", () => {
       await settings.set({
         gatewayConnection: {
           mode: "relay",
-          managementBaseUrl: `http://127.0.0.1:${ports?.port ?? 1}`,
+          managementBaseUrl: `http://127.0.0.1:${ports?.managementPort ?? 1}`,
           chatBaseUrl: `ws://127.0.0.1:${ports?.channelPort ?? 1}`,
         },
       });

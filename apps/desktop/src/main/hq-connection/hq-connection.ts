@@ -1,6 +1,7 @@
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
-import { type ConnectionSettings, createActiveHq, type LocalHq } from "./active-hq/active-hq.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
+import { createActiveHq, type LocalHq } from "./active-hq/active-hq.ts";
 import { chatConnection, type RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
 import { createChatRuntime } from "./chat/chat-runtime.ts";
 import { createChatService } from "./chat/chat-service.ts";
@@ -14,7 +15,7 @@ export type HqConnection = ReturnType<typeof createHqConnection>;
 /** Everything between the application and its HQ, for the application's whole life. */
 export function createHqConnection(deps: {
   local: LocalHq;
-  settings: ConnectionSettings;
+  settings: Pick<SettingsStore, "get" | "set">;
   remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
   /** The application's data folder; the conversation cache lies in it. */
   dataDir: string;
@@ -43,11 +44,10 @@ export function createHqConnection(deps: {
     chat,
     conversations,
     browserView,
-    /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
-    releasePage(pageId?: number): void {
+    /** The main window's page begins anew or is gone. */
+    releasePage(): void {
       browserView.stop();
-      if (pageId === undefined) chat.releaseAllConversationWatches();
-      else chat.releaseConversationWatches(pageId);
+      chat.releasePage();
     },
     /** For the end of the application; the HQ runs on. */
     async close(): Promise<void> {

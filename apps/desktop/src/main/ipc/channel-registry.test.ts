@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { Outcome } from "../../shared/failure-kinds.ts";
-import { GatewayHttpError } from "../hq-connection/management/management-errors.ts";
+import { GatewayHttpError } from "../lib/failures.ts";
 import { type ChannelCall, createChannelRegistry, type RawChannels } from "./channel-registry.ts";
 import { answerIn } from "./testing/page-calls.ts";
 

@@ -3,7 +3,7 @@ import { isAbsence, type Outcome } from "../../shared/failure-kinds.ts";
 import { failureKind, toldFailure } from "../hq-connection/management/told-failure.ts";
 import { logFailure, noteSuccess } from "./failure-log.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
-/** The page that calls; pages are told apart by identity. */
+/** The page that calls. */
 export interface PageSender {
   readonly id: number;
 }
@@ -32,14 +32,6 @@ export interface ChannelRegistry {
     method: Method,
     handler: (...args: ArgsOf<Method>) => Answer<Method> | Promise<Answer<Method>>,
   ): void;
-  /** For the few handlers that keep something for the calling page. */
-  handleFrom<Method extends Asked>(
-    method: Method,
-    handler: (
-      sender: PageSender,
-      ...args: ArgsOf<Method>
-    ) => Answer<Method> | Promise<Answer<Method>>,
-  ): void;
   on<Method extends OneWayMethod<readonly unknown[]>>(
     method: Method,
     listener: (...args: ArgsOf<Method>) => void,
@@ -60,7 +52,7 @@ export function createChannelRegistry(deps: {
   onAbsence?: () => void;
 }): ChannelRegistry {
   let underWay = 0;
-  const handleFrom: ChannelRegistry["handleFrom"] = (method, handler) => {
+  const handle: ChannelRegistry["handle"] = (method, handler) => {
     const refusal = mainWindowRefusals.get(method.channel);
     deps.raw.handle(method.channel, ({ sender }, ...args) =>
       outcomeOf(method.channel, args, async () => {
@@ -68,7 +60,7 @@ export function createChannelRegistry(deps: {
         if (refusal && !deps.isMainWindowSender(sender)) return refusal();
         underWay += 1;
         try {
-          return await handler(sender, ...(args as ArgsOf<typeof method>));
+          return await handler(...(args as ArgsOf<typeof method>));
         } catch (error) {
           if (isAbsence(failureKind(error))) deps.onAbsence?.();
           throw error;
@@ -80,8 +72,7 @@ export function createChannelRegistry(deps: {
   };
   return {
     isAnswering: () => underWay > 0,
-    handleFrom,
-    handle: (method, handler) => handleFrom(method, (_sender, ...args) => handler(...args)),
+    handle,
     onCompanion: (method, listener) =>
       deps.raw.on(method.channel, ({ sender }) => {
         if (deps.isCompanionSender(sender)) listener();

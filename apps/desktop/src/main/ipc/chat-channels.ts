@@ -6,8 +6,8 @@ import type {
 } from "../../shared/conversations.ts";
 import type { ChatService } from "../hq-connection/chat/chat-service.ts";
 import type { ConversationController } from "../hq-connection/conversations/conversation-controller.ts";
-import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import { HQ_UPDATE_REQUIRED_MESSAGE } from "../hq-connection/management/told-failure.ts";
+import { GatewayHttpError } from "../lib/failures.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 const LIST_PAGE_SIZE = 50;
@@ -40,12 +40,8 @@ export function registerChatChannels(
   );
   channels.handle(bridge.chatDeleteConversation, conversations.delete);
 
-  channels.handleFrom(bridge.chatSubscribeConversation, (page, ref, sinceSeq) =>
-    chat.subscribe(ref, sinceSeq, page.id),
-  );
-  channels.handleFrom(bridge.chatUnsubscribeConversation, (page, ref) =>
-    chat.unsubscribe(ref, page.id),
-  );
+  channels.handle(bridge.chatSubscribeConversation, chat.subscribe);
+  channels.handle(bridge.chatUnsubscribeConversation, chat.unsubscribe);
   channels.handle(bridge.chatSend, chat.sendMessage);
   channels.handle(bridge.chatEnqueueInput, chat.enqueueInput);
   channels.handle(bridge.chatEditFollowUp, chat.editFollowUp);
@@ -64,7 +60,8 @@ export function registerChatChannels(
 /** Only an HQ that predates this application has no such route. */
 const supported = (bootstrap: Promise<ConversationBootstrap>): Promise<ConversationBootstrap> =>
   bootstrap.catch((error) => {
-    const isUnknownRoute = isGatewayHttpError(error) && error.status === 404 && !error.apiError;
+    const isUnknownRoute =
+      error instanceof GatewayHttpError && error.status === 404 && !error.apiError;
     throw isUnknownRoute ? new Error(HQ_UPDATE_REQUIRED_MESSAGE) : error;
   });
 
@@ -73,7 +70,8 @@ async function archiveResult(change: Promise<ConversationSummary>): Promise<Arch
   try {
     return { ok: true, conversation: await change };
   } catch (error) {
-    if (!isGatewayHttpError(error) || error.status !== 409 || !error.apiError) throw error;
+    if (!(error instanceof GatewayHttpError) || error.status !== 409 || !error.apiError)
+      throw error;
     const { error: message, details } = error.apiError;
     const reason = typeof details?.reason === "string" ? details.reason : null;
     return { ok: false, reason, message };

@@ -29,15 +29,14 @@ beforeEach(async () => {
   const client = async () => new GatewayManagementClient(server.url, "bearer");
   const connection = createHqConnection({
     local: {
-      ports: async () => ({ port: server.port, channelPort: 2 }),
+      ports: async () => ({ managementPort: server.port, channelPort: 2 }),
       managementToken: async () => "bearer",
       chatToken: async () => "chat",
       client,
-      running: client,
     },
     settings: {
       ...memorySettings(),
-      get: () => ({ gatewayConnection: { mode: "local" } }),
+      get: async () => ({ gatewayConnection: { mode: "local" } }),
     },
     remoteSecrets: async () => undefined,
     dataDir: "",

@@ -124,7 +124,7 @@ describe("a pairing", () => {
     ["trusted_device_required", FIRST_PHONE_PAUSED_MESSAGE],
     ["forbidden", /^Could not reach the relay to provision a pairing credential: .* \(403\)/],
   ])("says why it was refused with %s", async (error, message) => {
-    const { ask, client } = open({ readAccountLabel: () => Promise.reject(new Error("offline")) });
+    const { ask, client } = open();
     const refusal = new ControlPlaneError("POST /pairings", 403, JSON.stringify({ error }));
     client.createPairing.mockRejectedValue(refusal);
     await expect(ask("pairing:getInfo")).rejects.toThrow(message);

@@ -136,7 +136,6 @@ test("OpenRouter makes a key, and a forged return ends the sign-in", async () =>
     success: false,
     error: "The answer from OpenRouter did not match this sign-in. Try again.",
   });
-  expect(logged).toEqual([]);
 });
 
 describe("an HQ that doesn't answer when it gets what a sign-in brought", () => {

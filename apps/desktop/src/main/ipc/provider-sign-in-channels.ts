@@ -1,23 +1,16 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { SignInResult } from "../../shared/models.ts";
+import type { ProviderOAuthCredential, SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import {
   completeClaudeOAuth,
   prepareClaudeOAuth,
 } from "../account/provider-sign-ins/claude-sign-in.ts";
-import { startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
-import {
-  FAILURE_MESSAGE,
-  startOpenRouterOAuth,
-} from "../account/provider-sign-ins/openrouter-sign-in.ts";
+import { CODEX_ENDED, startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
+import { startOpenRouterOAuth } from "../account/provider-sign-ins/openrouter-sign-in.ts";
 import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import type { ProviderOAuthTokens } from "../account/provider-sign-ins/provider-tokens.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
 import { type AskSameHq, type HqInUse, stayWithHq } from "../hq-connection/active-hq/same-hq.ts";
-import {
-  setCredentialAndRecordSetup,
-  setProviderOAuthCredentialAndRecordSetup,
-} from "../hq-connection/management/provider-catalog.ts";
+import { setCredentialAndRecordSetup } from "../hq-connection/management/provider-catalog.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -35,16 +28,14 @@ export function registerProviderSignInChannels(
   deps: ProviderSignInDeps,
 ) {
   const { services, openBrowser, markSetupCompleted } = deps;
-  const codex = createSoleFlow(CODEX_NOT_FINISHED);
-  const openRouter = createSoleFlow(FAILURE_MESSAGE.cancelled);
+  const codex = createSoleFlow(CODEX_ENDED);
+  const openRouter = createSoleFlow("The sign-in was cancelled.");
 
-  const keep = (askHq: AskSameHq, provider: string, name: string, tokens: ProviderOAuthTokens) => {
-    const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
-    const credential = { provider, name, access, refresh, expires };
-    return askHq((hq) =>
-      setProviderOAuthCredentialAndRecordSetup(hq, credential, markSetupCompleted),
-    );
-  };
+  async function keep(askHq: AskSameHq, credential: ProviderOAuthCredential) {
+    await askHq((hq) => hq.setProviderOAuthCredential(credential));
+    await markSetupCompleted();
+    return SIGNED_IN;
+  }
 
   channels.handle(bridge.claudePrepareOAuth, async () => {
     const signIn = prepareClaudeOAuth(services.claude);
@@ -55,8 +46,7 @@ export function registerProviderSignInChannels(
     answering("[claude-auth] OAuth error:", async () => {
       const askHq = await stayWithHq(deps);
       const tokens = await completeClaudeOAuth(services.claude, code, { state, verifier });
-      await keep(askHq, "anthropic", keyName, tokens);
-      return SIGNED_IN;
+      return keep(askHq, { provider: "anthropic", name: keyName, ...tokens });
     }),
   );
 
@@ -68,9 +58,7 @@ export function registerProviderSignInChannels(
           { service: services.codex, openBrowser, port: deps.codexPort },
           cancelled,
         );
-        if (!tokens) return { success: false, error: CODEX_NOT_FINISHED };
-        await keep(askHq, "openai", keyName, tokens);
-        return SIGNED_IN;
+        return keep(askHq, { provider: "openai", name: keyName, ...tokens });
       }),
     ),
   );
@@ -86,14 +74,10 @@ export function registerProviderSignInChannels(
           return { success: false, error: KEY_NAME_ERROR };
         }
         const askHq = await stayWithHq(deps, cancelled);
-        const outcome = await startOpenRouterOAuth(
+        const key = await startOpenRouterOAuth(
           { service: services.openRouter, openBrowser },
           cancelled,
         );
-        if (outcome.kind === "failed") {
-          return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
-        }
-        const { key } = outcome;
         await askHq((hq) => setCredentialAndRecordSetup(hq, name, key, markSetupCompleted));
         return SIGNED_IN;
       }),
@@ -103,7 +87,6 @@ export function registerProviderSignInChannels(
 }
 
 const SIGNED_IN: SignInResult = { success: true };
-const CODEX_NOT_FINISHED = "OAuth flow was cancelled or timed out";
 
 const isKeyName = (value: unknown) =>
   typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);

@@ -1,10 +1,9 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import { isRecord, parseJson } from "../../shared/records.ts";
-import type { GoalCommand, GoalCommandAnswer, ThreadAction } from "../../shared/work.ts";
+import type { ThreadAction } from "../../shared/work.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { isWebPage } from "../hq-connection/management/hq-fetch.ts";
-import { GoalCommandError } from "../hq-connection/management/management-errors.ts";
-import { HqRefusedError } from "../lib/failures.ts";
+import { GatewayHttpError } from "../lib/failures.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** The commands for what agents do on their own: goals, routines, threads between agents. */
@@ -19,7 +18,7 @@ export function registerWorkChannels(
     try {
       return await run(await hq());
     } catch (error) {
-      if (!(error instanceof HqRefusedError) || error.status !== 404) throw error;
+      if (!(error instanceof GatewayHttpError) || error.status !== 404) throw error;
       // Of what it knows an HQ speaks in a record, and a relay in a web page.
       if (isWebPage(error.body) || isRecord(parseJson(error.body))) throw error;
       throw new Error(`This HQ has no ${what}. Update the HQ, then try again.`, { cause: error });
@@ -32,7 +31,7 @@ export function registerWorkChannels(
   });
 
   channels.handle(bridge.goalCommand, (conversationId, request) =>
-    command("goals", (hq) => goalCommand(hq, conversationId, request)),
+    command("goals", (hq) => hq.goalCommand(conversationId, request)),
   );
 
   channels.handle(bridge.routineCreate, (agentId, request) =>
@@ -47,18 +46,3 @@ export function registerWorkChannels(
 }
 
 const THREAD_ACTIONS: readonly ThreadAction[] = ["pause", "resume", "close"];
-
-/** A refused command is an answer: the page shows why and goes on from the HQ's snapshot. */
-async function goalCommand(
-  hq: GatewayManagementClient,
-  conversationId: string,
-  request: GoalCommand,
-): Promise<GoalCommandAnswer> {
-  try {
-    return { ok: true, result: await hq.goalCommand(conversationId, request) };
-  } catch (error) {
-    if (!(error instanceof GoalCommandError) || !error.refusal) throw error;
-    const { status, refusal, message } = error;
-    return { ok: false, status, error: refusal, message };
-  }
-}

@@ -1,5 +1,6 @@
 import type { AbsenceKind, FailureKind } from "../../shared/failure-kinds.ts";
 import { HQ_UNREACHABLE } from "../../shared/hq-away.ts";
+import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import { withCauses } from "./error-message.ts";
 
@@ -25,14 +26,18 @@ export class HqAnswerLostError extends Error {
 }
 
 /** An HQ answered, or something in its place, and it wasn't a success. */
-export class HqRefusedError extends Error {
+export class GatewayHttpError extends Error {
+  override readonly name = "GatewayHttpError";
   readonly status: number;
   readonly body: string;
+  /** What the HQ itself says of its refusal. */
+  readonly apiError: MobileApiError | undefined;
 
-  constructor(message: string, status: number, body: string) {
-    super(message.trimEnd());
+  constructor(status: number, request: string, body: string, apiError?: MobileApiError) {
+    super(`HQ ${request} failed: ${status} ${body}`.trimEnd());
     this.status = status;
     this.body = body;
+    this.apiError = apiError;
   }
 }
 

@@ -11,14 +11,7 @@ export const pairingPrefix = (pairingId: string): string => `${PREFIX}${pairingI
 type Hq = Pick<GatewayManagementClient, "removeCredential" | "listChannels">;
 
 /** Ends the keys of phones without a channel: they open a private account, and nobody sees them. */
-export interface WhatsAppKeys {
-  /** The keys of the pairing that began last stay: its wizard may still be open. */
-  onPairing(pairingId: string): void;
-  /** `keys` names all of the HQ's credentials. */
-  endLeftBehind(hq: Hq, keys: readonly string[]): void;
-}
-
-export function createWhatsAppKeys(): WhatsAppKeys {
+export function createWhatsAppKeys() {
   let ownPrefix: string | undefined;
   const isOwn = (key: string) => ownPrefix !== undefined && key.startsWith(ownPrefix);
   const end = createLeftCredentials<Hq>(
@@ -26,10 +19,12 @@ export function createWhatsAppKeys(): WhatsAppKeys {
     async (key, hq) => isOwn(key) || hasChannel(hq),
   );
   return {
-    onPairing(pairingId) {
+    /** The keys of the pairing that began last stay: its wizard may still be open. */
+    onPairing(pairingId: string): void {
       ownPrefix = pairingPrefix(pairingId);
     },
-    endLeftBehind: (hq, keys) =>
+    /** `keys` names all of the HQ's credentials. */
+    endLeftBehind: (hq: Hq, keys: readonly string[]): void =>
       end(
         hq,
         keys.filter((key) => key.startsWith(PREFIX) && !isOwn(key)),

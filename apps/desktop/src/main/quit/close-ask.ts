@@ -4,26 +4,21 @@ import { bounded } from "../lib/in-background.ts";
 
 const CLOSE_ACK_TIMEOUT_MS = 1000;
 
-export interface CloseAsk {
-  /** Whether the page took over the question what closing the window means. */
-  ask(leaving: Leaving): Promise<boolean>;
-  ack(): void;
-}
-
 /**
  * `send` asks the page to show its close sheet if it can do so in time, and answers whether there is
  * a page to ask.
  */
-export function createCloseAsk(send: (until: number, leaving: Leaving) => boolean): CloseAsk {
+export function createCloseAsk(send: (until: number, leaving: Leaving) => boolean) {
   let answer = (_takesOver: boolean) => {};
 
   return {
-    ask: singleFlight((leaving) => {
+    /** Whether the page took over the question what closing the window means. */
+    ask: singleFlight((leaving: Leaving) => {
       const asked = Promise.withResolvers<boolean>();
       answer = asked.resolve;
       if (!send(Date.now() + CLOSE_ACK_TIMEOUT_MS, leaving)) answer(false);
       return bounded(() => asked.promise, false, CLOSE_ACK_TIMEOUT_MS);
     }),
-    ack: () => answer(true),
+    ack: (): void => answer(true),
   };
 }

@@ -15,8 +15,8 @@ export interface DesktopServices {
   /** The system is about to end the session, so the next quit asks nothing. */
   allowSystemEnd(): void;
   setUpdateReady(install: Installer, version: string): void;
-  /** A page is gone: ends its live views and conversation watches, or those of every page. */
-  releasePage(page?: number): void;
+  /** The main window's page is gone or begins anew: ends its live view and conversation watches. */
+  releasePage(): void;
 }
 
 /** Stands in until the services exist, and for good when they can't be built. */

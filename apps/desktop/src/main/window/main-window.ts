@@ -72,7 +72,6 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     ]);
     current = window;
     const page = window.webContents;
-    const pageId = page.id;
 
     window.once("ready-to-show", () => {
       if (window.isDestroyed()) return;
@@ -83,7 +82,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     window.on("session-end", () => services().allowSystemEnd());
     page.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
       // A link that leads outside is cancelled later; the page then stays and keeps what it watches.
-      if (isMainFrame && !isSameDocument && deps.pages.isOwn(url)) services().releasePage(pageId);
+      if (isMainFrame && !isSameDocument && deps.pages.isOwn(url)) services().releasePage();
     });
     installWindowRecovery(window, {
       ask,

@@ -12,6 +12,7 @@ const CODE_WAIT_MS = 120_000;
 
 const PORT_TAKEN = `Another program uses port ${PORT} on this Mac, which this sign-in needs. Close that program, then try again.`;
 const NOT_FINISHED = "ChatGPT did not finish the sign-in. Try again.";
+export const CODEX_ENDED = "OAuth flow was cancelled or timed out";
 
 export interface CodexSignInDeps {
   readonly service: CodexService;
@@ -19,11 +20,10 @@ export interface CodexSignInDeps {
   readonly port?: number | undefined;
 }
 
-/** Gives nothing when the user cancelled the sign-in or didn't finish it in time. */
 export async function startCodexOAuth(
   { service, openBrowser, port = PORT }: CodexSignInDeps,
   cancelled: AbortSignal,
-): Promise<ProviderOAuthTokens | null> {
+): Promise<ProviderOAuthTokens> {
   const { verifier, challenge } = createPkcePair();
   const state = createState();
   const code = Promise.withResolvers<string | null>();
@@ -39,7 +39,7 @@ export async function startCodexOAuth(
   });
   let stopWaiting = () => {};
   try {
-    if (cancelled.aborted) return null;
+    cancelled.throwIfAborted();
     openBrowser(buildAuthorizeUrl(service, challenge, state)).then(
       () => {
         stopWaiting = quietTimeout(giveUp, CODE_WAIT_MS);
@@ -47,9 +47,10 @@ export async function startCodexOAuth(
       (cause) => code.reject(new Error("Sign-in did not start. Try again.", { cause })),
     );
     const found = await code.promise;
-    return found ? await exchangeCode(service, found, verifier, cancelled) : null;
+    if (!found) throw new Error(CODEX_ENDED);
+    return await exchangeCode(service, found, verifier, cancelled);
   } catch (error) {
-    if (cancelled.aborted) return null;
+    cancelled.throwIfAborted();
     throw error;
   } finally {
     stopWaiting();

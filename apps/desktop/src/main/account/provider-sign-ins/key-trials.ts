@@ -13,28 +13,19 @@ import {
 
 type TrialHq = Pick<GatewayManagementClient, "setCredential" | "removeCredential">;
 
+/** Longer than any trial takes. */
+const LEFT_BEHIND_MS = 60_000;
+
 /**
  * A key that its provider refuses must neither pass for a connection nor take the place of one that
  * works. The HQ can only check what it holds, so each key is tried under a name of its own.
  */
-export interface KeyTrials {
-  refuseWrongKey(hq: TrialHq, provider: string, value: string): Promise<void>;
-  /**
-   * A trial that never ended, as when the application was killed, ends a while after this look:
-   * another computer may still be at it.
-   */
-  leaveOut(hq: TrialHq, keys: readonly string[]): string[];
-}
-
-/** Longer than any trial takes. */
-const LEFT_BEHIND_MS = 60_000;
-
 export function createKeyTrials(
   check: (provider: string, keyName: string) => Promise<ProviderKeyCheck>,
-): KeyTrials {
+) {
   const endLater = createLeftCredentials(LEFT_BEHIND_MS);
   return {
-    async refuseWrongKey(hq, provider, value) {
+    async refuseWrongKey(hq: TrialHq, provider: string, value: string): Promise<void> {
       const keyName = newTrialKeyName();
       const trial = providerSecretKey(provider, keyName);
       try {
@@ -48,7 +39,11 @@ export function createKeyTrials(
       }
     },
 
-    leaveOut(hq, keys) {
+    /**
+     * A trial that never ended, as when the application was killed, ends a while after this look:
+     * another computer may still be at it.
+     */
+    leaveOut(hq: TrialHq, keys: readonly string[]): string[] {
       const trials = keys.filter((key) =>
         isTrialKeyName(parseProviderSecretKey(key)?.keyName ?? ""),
       );

@@ -1,4 +1,5 @@
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
+import { aborted } from "../../lib/in-background.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import { type CallbackAnswer, signInResultPage, startCallbackServer } from "./callback-server.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
@@ -7,98 +8,77 @@ import type { OpenRouterService } from "./provider-services.ts";
 /** For the whole sign-in, the exchange of the code included. */
 const WAIT_MS = 120_000;
 
-export const FAILURE_MESSAGE = {
-  cancelled: "The sign-in was cancelled.",
-  "timed-out": "The sign-in did not finish in 2 minutes. Try again.",
-  "not-started": "The sign-in did not start. Try again.",
-  "state-mismatch": "The answer from OpenRouter did not match this sign-in. Try again.",
-  "no-code": "OpenRouter did not finish the sign-in. Try again.",
-  "exchange-failed": "OpenRouter did not make a key. Try again.",
-} as const;
-
-type FailureReason = keyof typeof FAILURE_MESSAGE;
-type Failed = { readonly kind: "failed"; readonly reason: FailureReason };
-
-export type OpenRouterOutcome = { readonly kind: "connected"; readonly key: string } | Failed;
+const TOO_LATE = "The sign-in did not finish in 2 minutes. Try again.";
+const NOT_STARTED = "The sign-in did not start. Try again.";
+const WRONG_STATE = "The answer from OpenRouter did not match this sign-in. Try again.";
+const NO_CODE = "OpenRouter did not finish the sign-in. Try again.";
+const NO_KEY = "OpenRouter did not make a key. Try again.";
 
 export interface OpenRouterSignInDeps {
   readonly service: OpenRouterService;
   readonly openBrowser: (address: string) => Promise<void>;
 }
 
+/** Answers the new key, or fails with the sentence to show. */
 export async function startOpenRouterOAuth(
   { service, openBrowser }: OpenRouterSignInDeps,
   cancelled: AbortSignal,
-): Promise<OpenRouterOutcome> {
-  if (cancelled.aborted) return failed("cancelled");
+): Promise<string> {
+  cancelled.throwIfAborted();
   const { verifier, challenge } = createPkcePair();
   const state = createState();
+  const tooLate = new AbortController();
+  const stopTimer = quietTimeout(() => tooLate.abort(new Error(TOO_LATE)), WAIT_MS);
+  const ended = AbortSignal.any([cancelled, tooLate.signal]);
 
-  const ended = new AbortController();
-  const ending = Promise.withResolvers<Failed>();
-  const end = (reason: FailureReason) => {
-    ending.resolve(failed(reason));
-    ended.abort();
-  };
-  cancelled.addEventListener("abort", () => end("cancelled"));
-  const stopTimer = quietTimeout(() => end("timed-out"), WAIT_MS);
-
-  const callback = Promise.withResolvers<Callback>();
+  const callback = Promise.withResolvers<string | Error>();
   const server = startCallbackServer(0, answerFirstCallback(state, callback.resolve));
 
-  const connect = async (): Promise<OpenRouterOutcome> => {
-    try {
-      const { port } = await server;
-      if (ended.signal.aborted) return ending.promise;
-      await openBrowser(
-        withQuery(`${service.signInPage}/auth`, {
-          callback_url: `http://localhost:${port}${CALLBACK_PATH}`,
-          code_challenge: challenge,
-          code_challenge_method: "S256",
-          state,
-        }),
-      );
-    } catch {
-      return failed("not-started");
-    }
-    const returned = await callback.promise;
-    if (typeof returned !== "string") return returned;
-    const key = await exchangeCode(service, returned, verifier, ended.signal);
-    return key ? { kind: "connected", key } : failed("exchange-failed");
+  const openSignIn = async () => {
+    const { port } = await server;
+    ended.throwIfAborted();
+    await openBrowser(
+      withQuery(`${service.signInPage}/auth`, {
+        callback_url: `http://localhost:${port}${CALLBACK_PATH}`,
+        code_challenge: challenge,
+        code_challenge_method: "S256",
+        state,
+      }),
+    );
+  };
+  const connect = async () => {
+    await openSignIn().catch((cause) => {
+      throw new Error(NOT_STARTED, { cause });
+    });
+    const code = await callback.promise;
+    if (typeof code !== "string") throw code;
+    return exchangeCode(service, code, verifier, ended);
   };
 
   try {
-    const outcome = await Promise.race([ending.promise, connect()]);
-    return ended.signal.aborted ? await ending.promise : outcome;
+    return await Promise.race([connect(), aborted(ended)]);
+  } catch (error) {
+    ended.throwIfAborted();
+    throw error;
   } finally {
     stopTimer();
     await server.then(({ close }) => close()).catch(() => undefined);
   }
 }
 
-const failed = (reason: FailureReason): Failed => ({ kind: "failed", reason });
-
 const CALLBACK_PATH = "/callback";
 
-/** The code, or why there is none. */
-type Callback = string | Failed;
-
 /** Only the first return of the browser counts: a second one can't be this sign-in's. */
-function answerFirstCallback(state: string, settle: (callback: Callback) => void) {
+function answerFirstCallback(state: string, settle: (code: string | Error) => void) {
   let isOver = false;
   return ({ pathname, searchParams }: URL): CallbackAnswer => {
     if (isOver || pathname !== CALLBACK_PATH) return { status: 404 };
     isOver = true;
-    const callback = readCallback(searchParams, state);
-    settle(callback);
-    return typeof callback === "string" ? returnedPage : failedPage;
+    const code = searchParams.get("code");
+    const isOurs = searchParams.get("state") === state;
+    settle(code && isOurs ? code : new Error(code ? WRONG_STATE : NO_CODE));
+    return code && isOurs ? returnedPage : failedPage;
   };
-}
-
-function readCallback(query: URLSearchParams, state: string): Callback {
-  const code = query.get("code");
-  if (!code) return failed("no-code");
-  return query.get("state") === state ? code : failed("state-mismatch");
 }
 
 const returnedPage = signInResultPage(
@@ -111,31 +91,22 @@ const failedPage = {
   status: 400,
 };
 
-/** Never logs what the provider or the network said: it could hold the code. */
+/** Never tells what the provider or the network said: it could hold the code. */
 async function exchangeCode(
   service: OpenRouterService,
   code: string,
   verifier: string,
   signal: AbortSignal,
-): Promise<string | null> {
-  try {
-    const answer = await fetch(`${service.api}/api/v1/auth/keys`, {
-      method: "POST",
-      headers: { "Content-Type": "application/json" },
-      body: JSON.stringify({ code, code_verifier: verifier, code_challenge_method: "S256" }),
-      redirect: "error",
-      signal,
-    });
-    if (!answer.ok) {
-      console.error("[openrouter-auth] key exchange failed: HTTP", answer.status);
-      return null;
-    }
-    const body: unknown = await answer.json();
-    if (isRecord(body) && isNonemptyString(body.key)) return body.key;
-    console.error("[openrouter-auth] key exchange answer has no key");
-  } catch (error) {
-    const kind = error instanceof Error ? error.name : typeof error;
-    console.error("[openrouter-auth] key exchange failed:", kind);
-  }
-  return null;
+): Promise<string> {
+  const answer = await fetch(`${service.api}/api/v1/auth/keys`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ code, code_verifier: verifier, code_challenge_method: "S256" }),
+    redirect: "error",
+    signal,
+  }).catch(() => null);
+  const body: unknown = answer?.ok && (await answer.json().catch(() => null));
+  if (isRecord(body) && isNonemptyString(body.key)) return body.key;
+  console.error("[openrouter-auth] no key:", answer ? `HTTP ${answer.status}` : "no answer");
+  throw new Error(NO_KEY);
 }

@@ -1,14 +1,10 @@
+import type { ProviderOAuthCredential } from "../../../shared/models.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 
 /** How long a provider may take to exchange a code for its tokens. */
 export const EXCHANGE_WAIT_MS = 30_000;
 
-export interface ProviderOAuthTokens {
-  readonly accessToken: string;
-  readonly refreshToken: string;
-  /** In milliseconds since the epoch. */
-  readonly expiresAt: number;
-}
+export type ProviderOAuthTokens = Pick<ProviderOAuthCredential, "access" | "refresh" | "expires">;
 
 /** Nothing where one is missing. `lifetime` is for a provider that needn't name it, in seconds. */
 export async function readTokens(
@@ -18,9 +14,9 @@ export async function readTokens(
   // The failure to read it would quote it, with its tokens.
   const tokens: unknown = await answer.json().catch(() => null);
   if (!isRecord(tokens)) return null;
-  const { access_token: accessToken, refresh_token: refreshToken, expires_in } = tokens;
+  const { access_token: access, refresh_token: refresh, expires_in } = tokens;
   const seconds = typeof expires_in === "number" ? expires_in : lifetime;
-  return isNonemptyString(accessToken) && isNonemptyString(refreshToken) && seconds !== undefined
-    ? { accessToken, refreshToken, expiresAt: Date.now() + seconds * 1000 }
+  return isNonemptyString(access) && isNonemptyString(refresh) && seconds !== undefined
+    ? { access, refresh, expires: Date.now() + seconds * 1000 }
     : null;
 }

@@ -1,15 +1,10 @@
-export interface SoleFlow {
-  /** Runs after the flow before it, which it cancels, has ended. */
-  run<T>(flow: (cancelled: AbortSignal) => Promise<T>): Promise<T>;
-  cancel(): void;
-}
-
 /** At most one sign-in of a provider runs at a time. One that is cancelled fails with `message`. */
-export function createSoleFlow(message: string): SoleFlow {
+export function createSoleFlow(message: string) {
   let latest = { cancel: new AbortController(), ended: Promise.resolve() };
   const cancelLatest = () => latest.cancel.abort(new Error(message));
   return {
-    async run(flow) {
+    /** Runs after the flow before it, which it cancels, has ended. */
+    async run<T>(flow: (cancelled: AbortSignal) => Promise<T>): Promise<T> {
       cancelLatest();
       const previous = latest.ended;
       const { promise: ended, resolve: end } = Promise.withResolvers<void>();

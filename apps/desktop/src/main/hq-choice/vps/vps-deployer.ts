@@ -1,10 +1,10 @@
 import { stripVTControlCharacters } from "node:util";
 import type { DeploymentStatus, VpsDeployRequest } from "../../../shared/hq.ts";
-import type { ConnectionSettings } from "../../hq-connection/active-hq/active-hq.ts";
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { quietDelay, timeLeft } from "../../lib/timers.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
 import type { RemoteHqs } from "../remote-hqs.ts";
@@ -18,28 +18,10 @@ const START_PATIENCE_MS = 60_000;
 const ASK_AGAIN_MS = 1000;
 const SHOWN_CHARACTERS = 2000;
 
-export interface VpsDeployer {
-  /**
-   * Installs an HQ on the user's server, and answers once it can be taken: minutes later the user may
-   * be busy elsewhere.
-   */
-  deploy(request: VpsDeployRequest): Promise<void>;
-  /** Whether the keys of a new HQ would be lost with this run of the application. */
-  hasNewHq(): boolean;
-  /** For a page that didn't start it: the deployment that runs, or the new HQ until it is taken. */
-  status(): Promise<DeploymentStatus | null>;
-  /** Ends as the last deployment does. */
-  end(): Promise<void>;
-  /** Hands over the new HQ. It stays known here while the answer is null. */
-  take<Status>(use: (hq: RemoteHq) => Promise<Status | null>): Promise<Status | null>;
-  /** For the end of the application. */
-  stop(): void;
-}
-
 export function createVpsDeployer(
   deps: RemoteHqDeps &
-    Pick<RemoteHqs, "keep"> & { runSsh: SshRunner; settings: ConnectionSettings },
-): VpsDeployer {
+    Pick<RemoteHqs, "keep"> & { runSsh: SshRunner; settings: Pick<SettingsStore, "get" | "set"> },
+) {
   let running: AbortController | null = null;
   let last: { readonly name: string; readonly end: Promise<void> } | undefined;
   let ready: RemoteHq | null = null;
@@ -100,15 +82,21 @@ export function createVpsDeployer(
   }
 
   return {
-    async deploy(request) {
+    /**
+     * Installs an HQ on the user's server, and answers once it can be taken: minutes later the user may
+     * be busy elsewhere.
+     */
+    async deploy(request: VpsDeployRequest): Promise<void> {
       if (running) throw new Error("A deployment is already running. Wait for it to end.");
       const deployment = checkDeployRequest(request, generateToken);
       running = new AbortController();
       last = { name: deployment.name, end: install(deployment, running.signal) };
       return last.end;
     },
+    /** Whether the keys of a new HQ would be lost with this run of the application. */
     hasNewHq: () => unkept !== undefined,
-    async status() {
+    /** For a page that didn't start it: the deployment that runs, or the new HQ until it is taken. */
+    async status(): Promise<DeploymentStatus | null> {
       if (running && last) return { name: last.name, state: "running" };
       if (ready) return { name: ready.profile.name ?? "", state: "ready" };
       const { deploying } = await deps.settings.get();
@@ -116,8 +104,10 @@ export function createVpsDeployer(
       remember(undefined);
       return { name: deploying, state: "interrupted" };
     },
+    /** Ends as the last deployment does. */
     end: async () => last?.end,
-    async take(use) {
+    /** Hands over the new HQ. It stays known here while the answer is null. */
+    async take<Status>(use: (hq: RemoteHq) => Promise<Status | null>): Promise<Status | null> {
       if (!ready) throw new Error("orvanta no longer knows the new HQ. Deploy it again.");
       const status = await use(ready);
       if (status) {
@@ -126,6 +116,7 @@ export function createVpsDeployer(
       }
       return status;
     },
+    /** For the end of the application. */
     stop: () => running?.abort(),
   };
 }

@@ -3,7 +3,7 @@ import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
 import { memorySettings } from "../testing/development-hq.ts";
-import { type ActiveHq, checkRemoteGateway, createActiveHq, type LocalHq } from "./active-hq.ts";
+import { type ActiveHq, createActiveHq, type LocalHq } from "./active-hq.ts";
 import { chatConnection, type RemoteGatewaySecrets } from "./endpoint.ts";
 
 const secrets = { managementToken: "m", chatToken: "c +", relayCredential: "r" };
@@ -35,11 +35,10 @@ function activeHq(
       return remoteSecrets;
     },
     local: {
-      ports: async () => ({ port: server.port, channelPort: 2 }),
+      ports: async () => ({ managementPort: server.port, channelPort: 2 }),
       managementToken: async () => "local",
       chatToken: async () => "chat",
       client,
-      running: client,
       ...local,
     },
   });
@@ -71,10 +70,8 @@ describe("the local HQ", () => {
 
   it("is missing before its first start and without its keys", async () => {
     expect(await activeHq(undefined, undefined, { ports: async () => null }).endpoint()).toBeNull();
-    const keyless = activeHq(undefined, undefined, { managementToken: async () => undefined });
+    const keyless = activeHq(undefined, undefined, { managementToken: async () => null });
     expect(await keyless.endpoint()).toBeNull();
-    const none = activeHq(undefined, undefined, { client: async () => null });
-    await expect(none.client()).rejects.toThrow("HQ not running");
   });
 });
 
@@ -95,15 +92,6 @@ describe("a remote HQ", () => {
       headers: { "x-zelk-relay-credential": "r" },
     });
     expect(endpoint && chatConnection(endpoint).url).toBe(`${expected}/ws/chat?token=c%20%2B`);
-  });
-
-  it("is tried with its own keys before it becomes the active one", async () => {
-    await checkRemoteGateway({ managementBaseUrl: `${server.url}/` }, secrets);
-    expect(server.requests).toMatchObject([
-      { line: "GET /health", headers: { "x-zelk-relay-credential": "r" } },
-      { line: "GET /identity", headers: { authorization: "Bearer m" } },
-    ]);
-    await expect(checkRemoteGateway({}, secrets)).rejects.toThrow("missing its management URL");
   });
 
   it("never falls back to the local one", async () => {
@@ -129,6 +117,6 @@ it("tells how the connection is without starting an HQ", async () => {
   });
   healthy = false;
   expect(await hq.connectionStatus()).toMatchObject({ issue: { kind: "repair_required" } });
-  const stopped = activeHq(undefined, undefined, { client, running: async () => null });
+  const stopped = activeHq(undefined, undefined, { client, ports: async () => null });
   expect(await stopped.connectionStatus()).toMatchObject({ health: "unknown" });
 });

@@ -1,8 +1,8 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
-import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/failures.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
 import {
   capabilityHeaders,
@@ -12,31 +12,17 @@ import {
   type RemoteGatewaySecrets,
   remoteEndpoint,
 } from "./endpoint.ts";
-import {
-  classifyConversationGatewayFailure,
-  type VerifiedHq,
-  verifyConversationGateway,
-} from "./hq-check.ts";
+import { classifyConversationGatewayFailure, verifyConversationGateway } from "./hq-check.ts";
 import { isSamePlace, otherHqInUse } from "./hq-switch.ts";
 
 /** The HQ of this computer, as its supervisor offers it. */
 export interface LocalHq {
   /** Where it listens; none unless its own process is there. */
   ports(): Promise<LocalHqPorts | null>;
-  managementToken(): Promise<string | undefined>;
-  chatToken(): Promise<string | undefined>;
-  /**
-   * Starts or adopts it, unless a start has just failed; fails with the reason when it may not
-   * start, none before set-up.
-   */
-  client(): Promise<GatewayManagementClient | null>;
-  /** Starts nothing. */
-  running(): Promise<GatewayManagementClient | null>;
-}
-
-export interface ConnectionSettings {
-  get(): DesktopSettings | Promise<DesktopSettings>;
-  set(patch: SettingsPatch): Promise<void>;
+  managementToken(): Promise<string | null>;
+  chatToken(): Promise<string | null>;
+  /** Starts or adopts it, unless a start has just failed; fails with the reason when it may not start. */
+  client(): Promise<GatewayManagementClient>;
 }
 
 /** Which HQ the application talks to: its own or a remote one, read anew for every call. */
@@ -55,7 +41,7 @@ export interface ActiveHq {
 
 export function createActiveHq(deps: {
   local: LocalHq;
-  settings: ConnectionSettings;
+  settings: Pick<SettingsStore, "get">;
   remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
 }): ActiveHq {
   const { local } = deps;
@@ -87,18 +73,26 @@ export function createActiveHq(deps: {
     return endpoint;
   }
 
-  async function startLocal(): Promise<GatewayManagementClient> {
-    const client = await local.client();
-    if (!client) throw new Error("HQ not running");
-    return client;
+  async function localEndpoint(): Promise<GatewayEndpoint | null> {
+    const ports = await local.ports();
+    if (!ports) return null;
+    const management = await local.managementToken();
+    const chat = await local.chatToken();
+    if (!management || !chat) return null;
+    const { capabilities } = await profile();
+    return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
+      const now = await local.ports();
+      if (now?.managementPort !== ports.managementPort || now.channelPort !== ports.channelPort) {
+        throw new HqUnreachableError();
+      }
+    });
   }
 
-  const localHeaders = async () => capabilityHeaders((await profile()).capabilities);
+  const endpoint = async () => (await remote()) ?? localEndpoint();
 
   async function runningClient(): Promise<GatewayManagementClient | null> {
-    const endpoint = await remote();
-    if (endpoint) return clientFor(endpoint);
-    return (await local.running())?.withHeaders(await localHeaders()) ?? null;
+    const running = await endpoint();
+    return running && clientFor(running);
   }
 
   async function readStatus(): Promise<GatewayConnectionStatus> {
@@ -129,28 +123,13 @@ export function createActiveHq(deps: {
       }),
     runningClient,
 
-    async endpoint() {
-      const endpoint = await remote();
-      if (endpoint) return endpoint;
-      const ports = await local.ports();
-      if (!ports) return null;
-      const management = await local.managementToken();
-      const chat = await local.chatToken();
-      if (!management || !chat) return null;
-      const { capabilities } = await profile();
-      return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
-        const now = await local.ports();
-        if (now?.port !== ports.port || now.channelPort !== ports.channelPort) {
-          throw new HqUnreachableError();
-        }
-      });
-    },
+    endpoint,
 
     async client() {
-      const endpoint = await remoteUnlessSwitched();
-      return endpoint
-        ? clientFor(endpoint)
-        : (await startLocal()).withHeaders(await localHeaders());
+      const elsewhere = await remoteUnlessSwitched();
+      if (elsewhere) return clientFor(elsewhere);
+      const client = await local.client();
+      return client.withHeaders(capabilityHeaders((await profile()).capabilities));
     },
 
     async connectionStatus() {
@@ -171,14 +150,3 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.assertHqThere,
     endpoint.mode === "remote" ? PATIENTLY.timeoutMs : 0,
   );
-
-/** Tries a remote HQ that isn't the active one yet. */
-export async function checkRemoteGateway(
-  profile: Pick<GatewayConnectionProfile, "managementBaseUrl">,
-  secrets: RemoteGatewaySecrets,
-): Promise<VerifiedHq> {
-  const { managementBaseUrl } = profile;
-  return verifyConversationGateway(
-    clientFor(remoteEndpoint({ mode: "relay", managementBaseUrl }, secrets)),
-  );
-}

@@ -24,11 +24,9 @@ export interface RemoteGatewaySecrets {
 }
 
 export interface LocalHqPorts {
-  readonly port: number;
+  readonly managementPort: number;
   readonly channelPort: number;
 }
-
-const localAddress = ({ port }: LocalHqPorts): string => `http://127.0.0.1:${port}`;
 
 export const localEndpointFromState = (
   ports: LocalHqPorts,
@@ -39,7 +37,7 @@ export const localEndpointFromState = (
   endpointWithCapabilities(
     {
       mode: "local",
-      managementBaseUrl: localAddress(ports),
+      managementBaseUrl: `http://127.0.0.1:${ports.managementPort}`,
       chatBaseUrl: `ws://127.0.0.1:${ports.channelPort}`,
       managementToken: tokens.management,
       chatToken: tokens.chat,

@@ -1,7 +1,11 @@
 import { describe, expect, it } from "vitest";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { HqAnswerLostError, HqUnreachableError, KeychainTimeoutError } from "../../lib/failures.ts";
-import { GatewayHttpError } from "../management/management-errors.ts";
+import {
+  GatewayHttpError,
+  HqAnswerLostError,
+  HqUnreachableError,
+  KeychainTimeoutError,
+} from "../../lib/failures.ts";
 import { RemoteHqIncompleteError } from "./endpoint.ts";
 import {
   classifyConversationGatewayFailure,

@@ -5,12 +5,11 @@ import type { HqIdentity } from "../../../shared/hq.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { parseJson } from "../../../shared/records.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { isTransportFailure } from "../../lib/failures.ts";
+import { GatewayHttpError, isTransportFailure } from "../../lib/failures.ts";
 import {
   type GatewayManagementClient,
   PATIENTLY,
 } from "../management/gateway-management-client.ts";
-import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
 import {
   HQ_AUTHORIZATION_FAILED_MESSAGE,
   HQ_RATE_LIMIT_MESSAGE,
@@ -56,7 +55,7 @@ export function classifyConversationGatewayFailure(error: unknown): HqFailure {
   if (error instanceof ChatTransportError && error.kind === "update_required") {
     return { kind: "update_required", message: error.message, retryable: false };
   }
-  if (isGatewayHttpError(error)) return classifyAnswer(error);
+  if (error instanceof GatewayHttpError) return classifyAnswer(error);
   if (error instanceof RemoteHqIncompleteError) return UNAUTHORIZED;
   const ofKeychain = keychainSentence(error);
   if (ofKeychain) return { ...OFFLINE, message: ofKeychain };
@@ -120,7 +119,7 @@ export function remoteGatewayCheckFailureMessage(
   if (error instanceof ChatTransportError && error.kind === "update_required") {
     return HQ_UPDATE_REQUIRED_MESSAGE;
   }
-  return isGatewayHttpError(error) && needsNewerClient(error)
+  return error instanceof GatewayHttpError && needsNewerClient(error)
     ? classifyConversationGatewayFailure(error).message
     : unreachable;
 }

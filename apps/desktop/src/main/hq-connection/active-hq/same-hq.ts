@@ -1,7 +1,7 @@
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
+import { GatewayHttpError } from "../../lib/failures.ts";
 import { quietDelay, timeLeft } from "../../lib/timers.ts";
 import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
-import { isGatewayHttpError } from "../management/management-errors.ts";
 import { isUnheard } from "../management/told-failure.ts";
 import { isAnotherHq, otherHqInUse } from "./hq-switch.ts";
 
@@ -49,4 +49,4 @@ export async function stayWithHq(
 
 /** An overloaded HQ refuses only for now, while a key that is dropped lives on at its provider. */
 const mayTakeItLater = (error: unknown): boolean =>
-  isUnheard(error) || (isGatewayHttpError(error) && error.apiError?.retryable === true);
+  isUnheard(error) || (error instanceof GatewayHttpError && error.apiError?.retryable === true);

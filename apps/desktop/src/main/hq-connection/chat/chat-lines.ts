@@ -25,14 +25,14 @@ import {
 
 const RESUBSCRIPTION_MS = 5000;
 
-/** A page, by the identity that it keeps over a reload. */
-export type PageId = number;
-
 /** What a page told about a stop or an answer, to recognise its refusal by. */
 export type CommandContext = Omit<CommandIssue, "ambiguousCorrelation" | "apiError">;
 
-/** Pages, and commands on their way: the user may leave the chat before a command is out. */
-type Holder = PageId | symbol;
+/**
+ * Holds a conversation open for the page. A command on its way does so by itself: the user may leave
+ * the chat before it is out.
+ */
+export const PAGE = Symbol("page");
 
 /** The HQ as it was reached last. */
 interface Connection {
@@ -68,7 +68,7 @@ interface AwaitedPage {
  * under way is void, and the next one begins a new watch.
  */
 interface Watch {
-  readonly holders: Set<Holder>;
+  readonly holders: Set<symbol>;
   /** Fail the commands that are on their way, once the last one has let go. */
   readonly giveUp: Set<(error: Error) => void>;
   /** None while no HQ can be reached. */
@@ -94,14 +94,14 @@ export function createChatLines(deps: {
 
   const lineOf = ({ id }: Pick<ConversationRef, "id">) => watches.get(id)?.line;
 
-  function hold({ id }: ConversationRef, holder: Holder): Watch {
+  function hold({ id }: ConversationRef, holder: symbol): Watch {
     const watch = watches.get(id) ?? { holders: new Set(), giveUp: new Set(), line: newLine() };
     watches.set(id, watch);
     watch.holders.add(holder);
     return watch;
   }
 
-  function release({ id }: Pick<ConversationRef, "id">, holder: Holder): void {
+  function release({ id }: Pick<ConversationRef, "id">, holder: symbol): void {
     const watch = watches.get(id);
     if (!watch?.holders.delete(holder)) return;
     if (!isOnPage(watch)) watch.line?.awaited?.end();
@@ -109,12 +109,6 @@ export function createChatLines(deps: {
     watches.delete(id);
     for (const fail of watch.giveUp) fail(new ConversationChatSupersededError());
     current?.transport.closeConversation(id);
-  }
-
-  function releaseAll(isLeft: (holder: Holder) => boolean): void {
-    for (const [id, { holders }] of watches) {
-      for (const holder of holders) if (isLeft(holder)) release({ id }, holder);
-    }
   }
 
   function start(ref: ConversationRef): Line {
@@ -202,15 +196,18 @@ export function createChatLines(deps: {
     },
     disconnect,
     leaveHq(): void {
-      releaseAll(() => true);
+      for (const [id, { holders }] of watches) {
+        for (const holder of holders) release({ id }, holder);
+      }
       disconnect();
       undelivered = new Map();
     },
 
     hold,
     release,
-    releasePages: (isLeft: (page: PageId) => boolean): void =>
-      releaseAll((holder) => isPage(holder) && isLeft(holder)),
+    releasePage(): void {
+      for (const id of watches.keys()) release({ id }, PAGE);
+    },
     subscribe,
 
     start,
@@ -240,9 +237,7 @@ function awaitPage(): AwaitedPage {
   return { subscribed, end: () => ended.abort() };
 }
 
-const isPage = (holder: Holder): holder is PageId => typeof holder === "number";
-
-const isOnPage = (watch: Watch | undefined): boolean => [...(watch?.holders ?? [])].some(isPage);
+const isOnPage = (watch: Watch | undefined): boolean => watch?.holders.has(PAGE) === true;
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
   const { kind, retryable, retryAfterMs, closeCode } = error;

@@ -6,7 +6,8 @@ import { createLatest } from "../../../shared/latest.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { HqUnreachableError } from "../../lib/failures.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
+import { type ActiveHq, clientFor } from "../active-hq/active-hq.ts";
 import { endpointWithCapabilities } from "../active-hq/endpoint.ts";
 import {
   classifyConversationGatewayFailure,
@@ -23,41 +24,23 @@ import { createHqEvents } from "../events/hq-events.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import type { ChatService } from "./chat-service.ts";
 
-/**
- * Points conversations and chat at the active HQ: online once the HQ is verified, otherwise
- * read-only. Only the newest refresh, loss or end of the application may change anything.
- */
-export interface ChatRuntime {
-  /**
-   * Verifies the HQ, goes online with it, follows its events and lets the pages begin anew. False
-   * when that failed; null when something newer began, so that nobody tries again for this one.
-   */
-  connect(): Promise<boolean | null>;
-  /**
-   * Another HQ was chosen: the pages forget the last one before the new one has answered anything.
-   * What is saved there, such as a key, would go to the new one.
-   */
-  leaveLastHq(): Promise<void>;
-  /** The `startedAt` of the HQ's process that it is online with; none while it connects anew. */
-  onlineWith(): string | undefined;
-  /** The HQ stopped answering: cached conversations stay, read-only. */
-  goOffline(): Promise<void>;
-  dispose(): void;
-}
-
 interface KnownHq {
   readonly gatewayId: string;
   readonly repository: GatewayConversationRepository;
 }
 
+/**
+ * Points conversations and chat at the active HQ: online once the HQ is verified, otherwise
+ * read-only. Only the newest refresh, loss or end of the application may change anything. None fails.
+ */
 export function createChatRuntime(deps: {
   activeHq: ActiveHq;
-  settings: ConnectionSettings;
+  settings: Pick<SettingsStore, "get" | "set">;
   conversations: ConversationController;
   chat: ChatService;
   cacheOf(hqName: string): GatewayConversationCache;
   push: PushToPage;
-}): ChatRuntime {
+}) {
   const { activeHq, conversations, chat, push } = deps;
   const installs = createLatest();
   let installed: KnownHq | null = null;
@@ -189,7 +172,11 @@ export function createChatRuntime(deps: {
   }
 
   return {
-    async connect() {
+    /**
+     * Verifies the HQ, goes online with it, follows its events and lets the pages begin anew. False
+     * when that failed; null when something newer began, so that nobody tries again for this one.
+     */
+    async connect(): Promise<boolean | null> {
       events.stop();
       const isCurrent = begin();
       const online = await refresh(isCurrent);
@@ -201,22 +188,28 @@ export function createChatRuntime(deps: {
       return online;
     },
 
-    async leaveLastHq() {
+    /**
+     * Another HQ was chosen: the pages forget the last one before the new one has answered anything.
+     * What is saved there, such as a key, would go to the new one.
+     */
+    async leaveLastHq(): Promise<void> {
       events.stop();
       const isCurrent = begin();
       const profile = await activeHq.profile();
       if (isCurrent()) noticeSwitch(profile);
     },
 
+    /** The `startedAt` of the HQ's process that it is online with; none while it connects anew. */
     onlineWith: () => onlineWith,
 
-    async goOffline() {
+    /** The HQ stopped answering: cached conversations stay, read-only. */
+    async goOffline(): Promise<void> {
       events.stop();
       const isCurrent = begin();
       if ((await installOffline(isCurrent)) && isCurrent()) announceChange(false);
     },
 
-    dispose() {
+    dispose(): void {
       disposed = true;
       events.stop();
       chat.disconnect();

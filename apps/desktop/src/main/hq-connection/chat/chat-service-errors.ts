@@ -1,7 +1,7 @@
 import { ChatTransportError, ConversationChatCommandError } from "../../../shared/chat-errors.ts";
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { isApiErrorCode, type MobileApiError } from "../../../shared/hq-error.ts";
-import { isGatewayHttpError } from "../management/management-errors.ts";
+import { GatewayHttpError } from "../../lib/failures.ts";
 import { failureSentence } from "../management/told-failure.ts";
 
 /** The conversation was closed, or the HQ was reached anew, before a command was acknowledged. */
@@ -54,7 +54,7 @@ function whyNotSubscribed(
 export function commandRefusal(error: unknown): MobileApiError {
   if (error instanceof ChatTransportError) return transportRefusal(error);
   const record =
-    error instanceof ConversationChatCommandError || isGatewayHttpError(error)
+    error instanceof ConversationChatCommandError || error instanceof GatewayHttpError
       ? error.apiError
       : undefined;
   return record ?? SANITIZED_CHAT_COMMAND_ERROR;

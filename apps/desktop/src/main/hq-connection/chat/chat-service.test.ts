@@ -15,7 +15,6 @@ vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 
 const row = summary({ status: "running", activeTurnId: "turn", lastSeq: 4 });
 const ref: ConversationRef = { id: row.id, origin: "gateway" };
-const PAGE = 7;
 const SUPERSEDED = "HQ did not confirm this.";
 
 let hq: ScriptedHq;
@@ -51,8 +50,8 @@ afterEach(() => {
   resetClock();
 });
 
-async function subscribe(holder = PAGE): Promise<ScriptedSocket> {
-  const subscribed = chat.subscribe(ref, 0, holder);
+async function subscribe(): Promise<ScriptedSocket> {
+  const subscribed = chat.subscribe(ref, 0);
   const socket = await hq.socket();
   await socket.subscribe();
   await subscribed;
@@ -99,8 +98,8 @@ describe("a message", () => {
   });
 
   it.each([
-    ["the page has closed the conversation", () => chat.unsubscribe(ref, PAGE)],
-    ["the window is gone", () => chat.releaseAllConversationWatches()],
+    ["the page has closed the conversation", () => chat.unsubscribe(ref)],
+    ["the window is gone", () => chat.releasePage()],
   ])("goes out like an answer although %s by then", async (_, leave) => {
     const socket = await subscribe();
     const reading = Promise.withResolvers<void>();
@@ -140,7 +139,7 @@ describe("a message", () => {
     const socket = await subscribe();
     const sent = chat.sendMessage(ref, "new turn", "hi");
     await socket.next();
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     await elapse(20_000);
     await expect(sent).rejects.toThrow(SUPERSEDED);
     await socket.closed;
@@ -151,7 +150,7 @@ describe("a message", () => {
     socket.fallSilent();
     const sent = chat.sendMessage(ref, "new turn", "a picture ".repeat(3_000_000));
     await new Promise(setImmediate);
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     await elapse(20_000);
     await elapse(20_000);
     socket.speakAgain();
@@ -161,7 +160,7 @@ describe("a message", () => {
   });
 
   it("waits for a subscription under way and for the one that overtakes it", async () => {
-    const first = chat.subscribe(ref, 0, PAGE);
+    const first = chat.subscribe(ref, 0);
     await hq.socket();
     const sent = chat.sendMessage(ref, "new turn", "hi");
     const socket = await subscribe();
@@ -174,7 +173,7 @@ describe("a message", () => {
   it("takes no harm from the failure of a subscription that was overtaken", async () => {
     const late = Promise.withResolvers<null>();
     find = () => late.promise;
-    const first = chat.subscribe(ref, 0, PAGE);
+    const first = chat.subscribe(ref, 0);
     const sent = chat.sendMessage(ref, "new turn", "hi");
     await new Promise(setImmediate);
     find = async () => found;
@@ -206,9 +205,9 @@ describe("a message", () => {
       find = () => reading.promise.then(() => found);
       const sent = chat.sendMessage(ref, "new turn", "hi");
       chat.answerQuestion(ref, "turn", "q", "yes", "token");
-      if (moment === "just before") chat.unsubscribe(ref, PAGE);
+      if (moment === "just before") chat.unsubscribe(ref);
       connect();
-      if (moment === "afterwards") chat.unsubscribe(ref, PAGE);
+      if (moment === "afterwards") chat.unsubscribe(ref);
       reading.resolve();
       const socket = await hq.socket();
       expect(await socket.subscribe()).toMatchObject({ sinceSeq: row.lastSeq });
@@ -233,7 +232,7 @@ describe("a message", () => {
   it("goes out although the HQ is reached anew twice after the page has left", async () => {
     await subscribe();
     const sent = chat.sendMessage(ref, "new turn", "hi");
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     connect();
     await hq.socket();
     connect();
@@ -246,7 +245,7 @@ describe("a message", () => {
 
   it("fails with the subscription that it waited for", async () => {
     const failures = Promise.all([
-      expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("authorization failed"),
+      expect(chat.subscribe(ref, 0)).rejects.toThrow("authorization failed"),
       expect(chat.sendMessage(ref, "new turn", "hi")).rejects.toThrow("authorization failed"),
     ]);
     (await hq.socket()).close(4401);
@@ -265,19 +264,16 @@ describe("a message", () => {
 });
 
 describe("a conversation's socket", () => {
-  it("stays while any page holds it", async () => {
-    const socket = await subscribe(1);
-    await chat.subscribe(ref, 0, 2);
-    chat.unsubscribe(ref, 3);
-    chat.releaseConversationWatches(1);
+  it("stays while the page holds it", async () => {
+    const socket = await subscribe();
     chat.cancelStep(ref, "turn");
     expect(await socket.next()).toEqual({ type: "cancel_step", id: "turn" });
-    chat.releaseAllConversationWatches();
+    chat.releasePage();
     await socket.closed;
   });
 
   it("isn't taken for subscribed when it fails right behind that", async () => {
-    const subscribed = chat.subscribe(ref, 0, PAGE);
+    const subscribed = chat.subscribe(ref, 0);
     const socket = await hq.socket();
     await socket.next();
     socket.send({ type: "hello_ack", contractVersion: 1 });
@@ -336,7 +332,7 @@ describe("a stop", () => {
     await vi.waitFor(() => expect(pendingWaits()).toEqual([1000]));
     chat.cancel(ref, "turn", "token");
     chat.answerQuestion(ref, "turn", "q", "yes", "token");
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     await elapse(1000, 20_000, 20_000, 20_000, 20_000);
     const socket = await hq.socket();
     await socket.subscribe();
@@ -359,7 +355,7 @@ describe("a stop", () => {
     const socket = await subscribe();
     chat.answerQuestion(ref, "turn", "q", "yes", "token");
     await socket.next();
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     socket.close();
     await elapse(20_000, 1000);
     await (await hq.socket()).subscribe();
@@ -376,7 +372,7 @@ describe("a stop", () => {
     connect();
     reading.resolve();
     await new Promise(setImmediate);
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     const socket = await hq.socket();
     await socket.subscribe();
     expect(await socket.next()).toMatchObject({ type: "answer", answer: "yes" });
@@ -407,10 +403,10 @@ describe("a stop", () => {
   });
 
   it("isn't lost when the HQ refused a new subscription", async () => {
-    const first = chat.subscribe(ref, 5, PAGE);
+    const first = chat.subscribe(ref, 5);
     await (await hq.socket()).subscribe();
     await first;
-    const again = expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("Too late.");
+    const again = expect(chat.subscribe(ref, 0)).rejects.toThrow("Too late.");
     const socket = await hq.socket();
     await socket.next();
     socket.send({ type: "hello_ack", contractVersion: 1 });
@@ -423,7 +419,7 @@ describe("a stop", () => {
   });
 
   it("fails like an answer in words for the user when the HQ is too old", async () => {
-    const failed = expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow();
+    const failed = expect(chat.subscribe(ref, 0)).rejects.toThrow();
     chat.answerQuestion(ref, "turn", "q", "yes", "token");
     (await hq.socket()).close(1002, "unsupported_contract");
     await failed;
@@ -487,7 +483,7 @@ describe("a stop", () => {
     await socket.next();
     const reading = Promise.withResolvers<void>();
     find = () => reading.promise.then(() => found);
-    const again = chat.subscribe(ref, 0, PAGE);
+    const again = chat.subscribe(ref, 0);
     socket.send(refused("turn"));
     await page.until(() => issues().length === 1);
     reading.resolve();
@@ -498,13 +494,13 @@ describe("a stop", () => {
     const socket = await subscribe();
     chat.cancel(ref, "turn", "kept");
     await socket.next();
-    await chat.subscribe(ref, 0, PAGE);
+    await chat.subscribe(ref, 0);
     socket.send(refused("turn"));
     await page.until(() => issues().length === 1);
 
     chat.cancel(ref, "turn", "dropped");
     await socket.next();
-    chat.unsubscribe(ref, PAGE);
+    chat.unsubscribe(ref);
     await elapse(20_000, 20_000);
     await elapse(20_000);
     const reopened = await subscribe();

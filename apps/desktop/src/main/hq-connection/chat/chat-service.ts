@@ -7,14 +7,14 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { bounded } from "../../lib/in-background.ts";
+import { aborted, bounded } from "../../lib/in-background.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { titleConversation } from "../conversations/conversation-titles.ts";
 import type { ConversationChatTransport } from "../sockets/chat-transport.ts";
-import { type CommandContext, createChatLines, type Line, type PageId } from "./chat-lines.ts";
+import { type CommandContext, createChatLines, type Line, PAGE } from "./chat-lines.ts";
 import { ConversationChatSupersededError, commandRefusal } from "./chat-service-errors.ts";
 import { createLineFinder } from "./line-finder.ts";
 
@@ -24,19 +24,17 @@ const COMMAND_HOLD_MS = 20_000;
 const LAST_COMMANDS_MS = 3000;
 
 export interface ChatService {
-  /** Opens all further sockets to this HQ; pages have to subscribe again. */
+  /** Opens all further sockets to this HQ; the page has to subscribe again. */
   connect(endpoint: GatewayEndpoint): void;
   disconnect(): void;
   /** Another HQ takes this one's place: nothing that was watched or still waits goes over to it. */
   leaveHq(): void;
 
   /** Resolves once frames after `sinceSeq` flow, or once something newer took over. */
-  subscribe(ref: ConversationRef, sinceSeq: number, holder: PageId): Promise<void>;
-  /** The socket closes when the last page lets go. */
-  unsubscribe(ref: ConversationRef, holder: PageId): void;
-  releaseConversationWatches(holder: PageId): void;
-  /** There is no page any more. What is on its way still goes out. */
-  releaseAllConversationWatches(): void;
+  subscribe(ref: ConversationRef, sinceSeq: number): Promise<void>;
+  unsubscribe(ref: ConversationRef): void;
+  /** The page is gone, or begins anew. What is on its way still goes out. */
+  releasePage(): void;
 
   // Each of these waits for the HQ's acknowledgement, however long that takes.
   readonly sendMessage: BridgeApi["chatSend"];
@@ -219,13 +217,12 @@ export function createChatService(deps: {
     disconnect: lines.disconnect,
     leaveHq: lines.leaveHq,
 
-    async subscribe(ref, sinceSeq, holder) {
-      lines.hold(ref, holder);
+    async subscribe(ref, sinceSeq) {
+      lines.hold(ref, PAGE);
       await lines.subscribe(ref, sinceSeq);
     },
-    unsubscribe: lines.release,
-    releaseConversationWatches: (left) => lines.releasePages((page) => page === left),
-    releaseAllConversationWatches: () => lines.releasePages(() => true),
+    unsubscribe: (ref) => lines.release(ref, PAGE),
+    releasePage: lines.releasePage,
 
     sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
       const location = deps.readLocation();
@@ -278,10 +275,4 @@ export function createChatService(deps: {
       await bounded(settled, undefined, LAST_COMMANDS_MS);
     },
   };
-}
-
-function aborted(signal: AbortSignal): Promise<never> {
-  return new Promise((_, reject) =>
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true }),
-  );
 }

@@ -7,13 +7,13 @@ import type {
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import { HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
+import { GatewayHttpError, HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
 } from "../management/gateway-management-client.ts";
 import { isWebPage } from "../management/hq-fetch.ts";
-import { isGatewayHttpError, isGone } from "../management/management-errors.ts";
+import { isGone } from "../management/management-errors.ts";
 import { isAnswerLost } from "../management/told-failure.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";
 
@@ -141,7 +141,7 @@ export function createConversationRepository(deps: {
   async function refresh(id: string): Promise<HqConversationSummary | null> {
     const summary = await client.getConversation(id).catch((error) => {
       if (isGone(error)) return null;
-      if (!isGatewayHttpError(error) || error.status !== 404) throw error;
+      if (!(error instanceof GatewayHttpError) || error.status !== 404) throw error;
       throw new HqUnreachableError(error.message);
     });
     if (!summary || summary.status === "deleted") {
@@ -245,7 +245,7 @@ const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolea
 
 /** A 503 is an answer of the HQ; a web page or a status beyond is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>
-  isGatewayHttpError(error)
+  error instanceof GatewayHttpError
     ? error.status === 502 ||
       error.status > 503 ||
       isWebPage(error.body) ||

@@ -4,7 +4,7 @@ import {
   type ConversationSummary,
   UNTITLED,
 } from "../../../shared/conversations.ts";
-import { GatewayHttpError } from "../management/management-errors.ts";
+import { GatewayHttpError } from "../../lib/failures.ts";
 import {
   type Answer,
   type AnsweringServer,

@@ -1,7 +1,7 @@
 import { type ConversationRef, UNTITLED } from "../../../shared/conversations.ts";
+import { GatewayHttpError } from "../../lib/failures.ts";
 import { clientFor } from "../active-hq/active-hq.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
-import { isGatewayHttpError } from "../management/management-errors.ts";
 import type { ConversationController } from "./conversation-controller.ts";
 
 const RENAME_ATTEMPTS = 2;
@@ -29,7 +29,8 @@ async function renameUntitled(
       await conversations.patch(ref, conversation.revision, { title });
       return;
     } catch (error) {
-      if (!isGatewayHttpError(error) || error.apiError?.code !== "revision_conflict") throw error;
+      if (!(error instanceof GatewayHttpError) || error.apiError?.code !== "revision_conflict")
+        throw error;
     }
   }
 }

@@ -10,9 +10,9 @@ import {
   heldAction,
 } from "../../../shared/connected-accounts.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
+import { GatewayHttpError } from "../../lib/failures.ts";
 import { acceptUnread, answerText, fromHq, hqJson } from "./hq-fetch.ts";
 import { GET, type HqRequests, POST } from "./hq-requests.ts";
-import { GatewayHttpError } from "./management-errors.ts";
 
 /** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
 const READ_TIMEOUT_MS = 10_000;

@@ -21,7 +21,7 @@ afterEach(() => server.close());
 
 describe("requests", () => {
   it("carry the bearer and the extra headers, the health read only the latter", async () => {
-    await client.withHeaders({ "x-more": "1" }).info();
+    await client.withHeaders({ "x-more": "1" }).proveBearer();
     await client.health();
     expect(server.requests[0]?.headers).toMatchObject({
       authorization: "Bearer bearer",
@@ -37,8 +37,6 @@ describe("requests", () => {
   it.each<[string, (hq: GatewayManagementClient) => Promise<unknown>, unknown?]>([
     ["GET /agents/a%2Fb%20c", (hq) => hq.getAgent("a/b c")],
     ["GET /conversations?limit=0", (hq) => hq.listConversations({ agentId: "", limit: 0 })],
-    ["GET /info", (hq) => hq.info()],
-    ["GET /lan-tls", (hq) => hq.hasLegacyLanListener()],
     [
       "POST /conversations",
       (hq) => hq.createConversation("a", "r", { title: "t" }),
@@ -138,7 +136,7 @@ describe("answers that aren't a success", () => {
     const status = given.status ?? 400;
     answer = { ...given, status };
     const failure = await client.getAgent("a").catch((error) => error);
-    expect(failure).toMatchObject({ name: "GatewayHttpError", status, label: "GET /agents/…" });
+    expect(failure).toMatchObject({ name: "GatewayHttpError", status });
     expect(failure.apiError).toEqual(apiError);
     expect(failure.message.startsWith(`HQ GET /agents/… failed: ${status} ${body}`.trimEnd())).toBe(
       true,
@@ -173,8 +171,6 @@ describe("answers that aren't a success", () => {
   });
 
   it.each<[string, number, (hq: GatewayManagementClient) => Promise<unknown>, unknown]>([
-    ["legacy listener", 404, (hq) => hq.hasLegacyLanListener(), false],
-    ["legacy listener", 200, (hq) => hq.hasLegacyLanListener(), true],
     ["needs-you list", 404, (hq) => hq.listNeedsYou(), null],
     ["phone offer", 503, (hq) => hq.createPhoneOffer(), null],
     ["phone offer", 404, (hq) => hq.createPhoneOffer(), null],
@@ -203,15 +199,13 @@ describe("answers that aren't a success", () => {
       operation: { type: "pause" },
     } as const;
     answer = { status: 409, body: { code: "goal_paused", error: "It rests." }, type: "text/plain" };
-    await expect(client.goalCommand("c", command)).rejects.toMatchObject({
-      message: "It rests.",
+    expect(await client.goalCommand("c", command)).toEqual({
+      ok: false,
       status: 409,
-      refusal: { reason: "goal_paused", message: "It rests.", retryable: false, snapshot: null },
+      error: { reason: "goal_paused", message: "It rests.", retryable: false, snapshot: null },
+      message: "It rests.",
     });
     answer = { status: 500, body: "oops" };
-    await expect(client.goalCommand("c", command)).rejects.toMatchObject({
-      message: "HQ goal command failed: 500 oops",
-      refusal: null,
-    });
+    await expect(client.goalCommand("c", command)).rejects.toThrow("failed: 500 oops");
   });
 });

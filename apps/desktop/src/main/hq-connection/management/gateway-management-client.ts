@@ -18,12 +18,12 @@ import {
 } from "../../../shared/integrations.ts";
 import { modelCatalog, modelsDebug, type ProviderOAuthCredential } from "../../../shared/models.ts";
 import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
-import { anything, list, text } from "../../../shared/reader.ts";
+import { list, text } from "../../../shared/reader.ts";
 import {
   type AutonomyPatch,
   autonomy,
   type GoalCommand,
-  type GoalSnapshot,
+  type GoalCommandAnswer,
   goalCommandResult,
   goalSnapshot,
   goals,
@@ -48,7 +48,7 @@ import {
 } from "./hq-fetch.ts";
 import { DELETE, decoded, GET, PATCH, POST, PUT } from "./hq-requests.ts";
 import { ManagementClient } from "./management-client.ts";
-import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
+import { gatewayHttpError, goalRefusal } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 const HOT_PATH = { timeoutMs: 2000 };
@@ -88,21 +88,12 @@ export class GatewayManagementClient extends ManagementClient {
     return decoded(answer, "health", health);
   }
 
-  info = () => this.json(GET`/info`, anything);
-
   runtimeStatus = () => this.json(GET`/runtime/status`, runtimeStatus, HOT_PATH);
 
-  getIdentity = (limit = HOT_PATH) => this.json(GET`/identity`, identity, limit);
+  /** It agrees, and ends a little later. */
+  shutDown = () => this.done(POST`/lifecycle/shutdown`, HOT_PATH);
 
-  /** Only the HQs of earlier releases have one. */
-  async hasLegacyLanListener(): Promise<boolean> {
-    const answer = await this.send(GET`/lan-tls`, HOT_PATH);
-    if (!answer.ok && answer.status !== 404) {
-      throw await gatewayHttpError(answer, "hasLegacyLanListener");
-    }
-    await acceptUnread(answer);
-    return answer.ok;
-  }
+  getIdentity = (limit = HOT_PATH) => this.json(GET`/identity`, identity, limit);
 
   // Agents
 
@@ -196,15 +187,15 @@ export class GatewayManagementClient extends ManagementClient {
   getGoal = (conversationId: string) =>
     this.jsonOrNull(GET`/conversations/${conversationId}/goal`, goalSnapshot);
 
-  async goalCommand(
-    conversationId: string,
-    command: GoalCommand,
-  ): Promise<{ snapshot: GoalSnapshot }> {
-    const answer = await this.send(POST`/conversations/${conversationId}/goal/commands`, {
-      body: command,
-    });
-    if (!answer.ok) throw await goalCommandError(answer);
-    return hqJson(answer, "goalCommand", goalCommandResult);
+  /** A refusal is an answer: the page shows why and goes on from the HQ's snapshot. */
+  async goalCommand(conversationId: string, command: GoalCommand): Promise<GoalCommandAnswer> {
+    const route = POST`/conversations/${conversationId}/goal/commands`;
+    const answer = await this.send(route, { body: command });
+    if (answer.ok) return { ok: true, result: await hqJson(answer, route.name, goalCommandResult) };
+    const failure = await gatewayHttpError(answer, route.name);
+    const error = goalRefusal(failure);
+    if (!error) throw failure;
+    return { ok: false, status: answer.status, error, message: error.message };
   }
 
   listGoals = (agentId: string) => this.jsonOrNull(GET`/agents/${agentId}/goals`, goals);

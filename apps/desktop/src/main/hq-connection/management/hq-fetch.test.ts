@@ -55,7 +55,7 @@ describe("a read that stays without an answer", () => {
     hq = createServer((_request, response) => void asked.push(response)).listen(0, "127.0.0.1");
     await once(hq, "listening");
     const { port } = hq.address() as AddressInfo;
-    read = new GatewayManagementClient(`http://127.0.0.1:${port}`, "key").info();
+    read = new GatewayManagementClient(`http://127.0.0.1:${port}`, "key").listCredentials();
     await vi.waitFor(() => expect(asked).toHaveLength(1), patience);
   });
 
@@ -77,8 +77,8 @@ describe("a read that stays without an answer", () => {
     hq.close();
     await elapse(20_000, 4000);
     await vi.waitFor(() => expect(pendingWaits()).toEqual([20_000, 4000]), patience);
-    asked[0]?.end("1");
-    expect(await read).toBe(1);
+    asked[0]?.end('["a"]');
+    expect(await read).toEqual(["a"]);
   });
 
   it("ends when its line dies in the middle of the answer", async () => {
@@ -92,9 +92,9 @@ describe("a read that stays without an answer", () => {
     await elapse(20_000, 4000);
     await vi.waitFor(() => expect(asked).toHaveLength(2), patience);
     const lines = asked.map(({ socket }) => socket);
-    const long = "a".repeat(10_000_000);
+    const long = ["a".repeat(10_000_000)];
     for (const response of asked) response.end(JSON.stringify(long));
-    expect(await read).toBe(long);
+    expect(await read).toEqual(long);
     await vi.waitFor(() => expect(lines.some((line) => line?.destroyed)).toBe(true));
   });
 });

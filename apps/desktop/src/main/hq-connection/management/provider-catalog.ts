@@ -1,4 +1,4 @@
-import type { ProviderOAuthCredential, RuntimePlugins } from "../../../shared/models.ts";
+import type { RuntimePlugins } from "../../../shared/models.ts";
 import {
   hasAiProviderCredential,
   isAiProviderCredentialKey,
@@ -38,13 +38,4 @@ export async function setCredentialAndRecordSetup(
   await hq.setCredential(key, value);
   const providers = await readProviderCatalog(hq);
   if (isAiProviderCredentialKey(key, providers)) await markSetupCompleted();
-}
-
-export async function setProviderOAuthCredentialAndRecordSetup(
-  hq: Pick<GatewayManagementClient, "setProviderOAuthCredential">,
-  credential: ProviderOAuthCredential,
-  markSetupCompleted: () => Promise<void>,
-): Promise<void> {
-  await hq.setProviderOAuthCredential(credential);
-  await markSetupCompleted();
 }

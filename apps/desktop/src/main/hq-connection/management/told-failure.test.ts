@@ -2,11 +2,11 @@ import { expect, it } from "vitest";
 import { closeError, protocolError } from "../../../shared/chat-errors.ts";
 import {
   ControlPlaneError,
+  GatewayHttpError,
   HqAnswerLostError,
   HqUnreachableError,
   KeychainTimeoutError,
 } from "../../lib/failures.ts";
-import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
 
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";

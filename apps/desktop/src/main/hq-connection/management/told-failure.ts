@@ -10,7 +10,7 @@ import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { ControlPlaneError, HqRefusedError, KeychainTimeoutError } from "../../lib/failures.ts";
+import { ControlPlaneError, GatewayHttpError, KeychainTimeoutError } from "../../lib/failures.ts";
 
 /** One sentence, its kind and the HQ's record are all of an error that reaches a page. */
 export const toldFailure = (error: unknown): ToldFailure => ({
@@ -21,7 +21,7 @@ export const toldFailure = (error: unknown): ToldFailure => ({
 
 /** What the pages can know of a failure besides its sentence. */
 export function failureKind(error: unknown): FailureKind | undefined {
-  if (error instanceof HqRefusedError) return refusalKind(error);
+  if (error instanceof GatewayHttpError) return refusalKind(error);
   if (error instanceof ControlPlaneError && error.status === 401) return "signedOut";
   if (error instanceof ChatTransportError) {
     return error.kind === "repair_required" ? "hqKeyRefused" : undefined;
@@ -30,7 +30,7 @@ export function failureKind(error: unknown): FailureKind | undefined {
   return isFailureKind(kind) ? kind : undefined;
 }
 
-function refusalKind(refusal: HqRefusedError): FailureKind | undefined {
+function refusalKind(refusal: GatewayHttpError): FailureKind | undefined {
   if (refusal.status === 401) return "hqKeyRefused";
   const words = wordsOfHq(refusal);
   // With words of its own an HQ refuses, whatever the status.
@@ -51,7 +51,7 @@ export const HQ_RATE_LIMIT_MESSAGE = "HQ rate limit reached. Try again shortly."
 
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
-  if (error instanceof HqRefusedError) {
+  if (error instanceof GatewayHttpError) {
     // The HQ speaks of a key that the user has never seen.
     if (error.status === 401) return HQ_AUTHORIZATION_FAILED_MESSAGE;
     return wordsOfHq(error) || refusalSentence(error.status);
@@ -134,7 +134,7 @@ export const isUnheard = (error: unknown): boolean =>
 export const isAnswerLost = (error: unknown): boolean => failureKind(error) === "hqAnswerLost";
 
 /** A source with several skills is the one refusal whose whole answer the page needs. */
-function wordsOfHq({ status, body }: HqRefusedError): string {
+function wordsOfHq({ status, body }: GatewayHttpError): string {
   const answer = parseJson(body);
   if (!isRecord(answer)) return status < 500 && SHORT_TEXT.test(body) ? body.trim() : "";
   if (answer.code === "multiple_skills") return body;

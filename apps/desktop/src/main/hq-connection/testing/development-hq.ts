@@ -6,7 +6,8 @@ import { readLaunchOptions } from "../../../../../hq/src/process/launch-options.
 import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import type { ConnectionSettings, LocalHq } from "../active-hq/active-hq.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
+import type { LocalHq } from "../active-hq/active-hq.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { patience } from "./patience.ts";
 
@@ -42,11 +43,10 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
   const client = async () => new GatewayManagementClient(url, SECRETS.management);
   return {
     local: ({ chat } = SECRETS) => ({
-      ports: async () => ({ port: hq.managementPort, channelPort: hq.channelPort }),
+      ports: async () => ({ managementPort: hq.managementPort, channelPort: hq.channelPort }),
       managementToken: async () => SECRETS.management,
       chatToken: async () => chat,
       client,
-      running: client,
     }),
     play: (trial) => writeFile(join(dataDir, "trial.json"), JSON.stringify(trial)),
     requests: async () =>
@@ -61,10 +61,10 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
   };
 }
 
-export function memorySettings(settings: DesktopSettings = {}): ConnectionSettings {
+export function memorySettings(settings: DesktopSettings = {}): Pick<SettingsStore, "get" | "set"> {
   let current = settings;
   return {
-    get: () => current,
+    get: async () => current,
     async set(patch) {
       current = { ...current, ...(patch as DesktopSettings) };
     },

@@ -1,19 +1,13 @@
 import { hasMarker, removeMarker, writeMarker } from "../supervisor/marker-files.ts";
 
 /** Tells the user that phones and browsers must pair again, until they close the notice. */
-export interface ChatTokenNotice {
-  /** Not while the user works with another HQ: that one's key is the same. */
-  isOpen(): Promise<boolean>;
-  open(): Promise<void>;
-  close(): Promise<void>;
-}
-
 export function createChatTokenNotice(
   hqDir: string,
   isInUse: () => Promise<boolean>,
   announce: () => void,
-): ChatTokenNotice {
+) {
   return {
+    /** Not while the user works with another HQ: that one's key is the same. */
     isOpen: async () => (await isInUse()) && hasMarker(hqDir, "hq-chat-token-notice"),
     async open() {
       await writeMarker(hqDir, "hq-chat-token-notice");

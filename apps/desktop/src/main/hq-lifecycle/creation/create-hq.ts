@@ -5,7 +5,6 @@ import { describeHqStartError } from "../supervisor/start-error.ts";
 import { createHqRunner } from "./creation-run.ts";
 import type { RegisterHq } from "./register-hq.ts";
 import { describeRegistrationError } from "./registration-failure.ts";
-import { restartWithRelay } from "./restart-with-relay.ts";
 
 /** Removed ones included. */
 type AccountHqs = readonly { readonly gatewayId: string; readonly status: string }[];
@@ -41,9 +40,7 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
     const created = { hqId: issued?.gatewayId ?? unissuedHqId, displayName };
     if (isIssued) assertOwnHq(created.hqId, accountHqs);
     await runHqStages(deps, created, isIssued, accountHqs ?? [], emit);
-    await deps.refreshChat().catch((error: unknown) => {
-      console.error("[hq] chat refresh after HQ creation failed:", error);
-    });
+    await deps.refreshChat();
     return created;
   };
   return createHqRunner(create, deps.push);
@@ -101,10 +98,20 @@ async function runHqStages(
     },
     (error) => describeRegistrationError(error, others.length),
   );
-  await run("relay", () => restartWithRelay(hq));
+  // With the identity that it has by now it finds its relay.
+  await run("relay", hq.restart);
 }
 
 function failInWords(error: unknown): never {
   console.error("[hq-create] the keychain failed:", error);
   throw describeHqStartError(error);
+}
+
+/** An HQ that was registered, and then left before that restart, goes on without its relay. */
+export async function connectToRelay(
+  hq: Pick<GuardedHq, "running" | "restart">,
+  isRegistered: () => Promise<boolean>,
+): Promise<void> {
+  const status = await (await hq.running())?.runtimeStatus().catch(() => null);
+  if (status?.relay?.connection === "disabled" && (await isRegistered())) await hq.restart();
 }

@@ -19,13 +19,12 @@ import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
 import { createStartGate } from "../start-gate.ts";
 import { createLocalHq } from "../supervisor/local-hq.ts";
 import { createTestInstallation, type TestInstallation } from "../testing/test-installation.ts";
-import { createHqCreation, type HqCreationDeps } from "./create-hq.ts";
+import { connectToRelay, createHqCreation, type HqCreationDeps } from "./create-hq.ts";
 import { createHqRunner } from "./creation-run.ts";
 import { switchToNewHq } from "./new-hq.ts";
 import { enrollGateway } from "./register-hq.ts";
 import { asLocalHqStep, describeRegistrationError } from "./registration-failure.ts";
 import { resetHq } from "./reset-hq.ts";
-import { connectToRelay } from "./restart-with-relay.ts";
 
 const EMAIL = "ada@example.test";
 

@@ -17,7 +17,7 @@ import { createSettingsStore } from "../../settings/settings-store.ts";
 import { prepareActiveHq } from "./active-hq-folder.ts";
 import { clearDesktopState, readDesktopState, writeDesktopState } from "./desktop-state.ts";
 import { listHqs, resolveActiveHqId } from "./hq-folders.ts";
-import { defaultHqLabel, macHqLabel, readHqLabel } from "./hq-label.ts";
+import { accountHqLabel, macHqLabel } from "./hq-label.ts";
 import { createHqFolder, readHqMeta, takesLegacyBearers } from "./hq-meta.ts";
 import { applicationDataDir, hqDir, orvantaHome, profileHqHome } from "./paths.ts";
 
@@ -199,8 +199,9 @@ describe("what an HQ is called", () => {
     ["studio_mac--2.LOCAL", "studio mac 2"],
     ["-_-", "My Mac"],
     ["x".repeat(100), "x".repeat(64)],
-  ])("by the host name %s", (host, label) => {
-    expect(defaultHqLabel(host)).toBe(label);
+  ])("by the host name %s", async (host, label) => {
+    const computer = { platform: "linux", hostname: () => host, run: async () => "" } as const;
+    expect(await macHqLabel(computer)).toBe(label);
   });
 
   test("by the computer's own name where it has one", async () => {
@@ -218,14 +219,13 @@ describe("what an HQ is called", () => {
       getIssuedGateway: async () => ({ gatewayId: "g" }),
       getToken: async () => "token",
       listGateways: async () => [{ gatewayId: "g", displayName: "Office" }],
-      readLocalLabel: async () => "Local",
     };
-    expect(await readHqLabel(deps)).toBe("Office");
+    expect(await accountHqLabel(deps)).toBe("Office");
     const silent = () => Promise.reject(new Error("offline"));
-    expect(await readHqLabel({ ...deps, listGateways: silent })).toBe("Local");
-    expect(await readHqLabel({ ...deps, getToken: async () => null })).toBe("Local");
-    expect(await readHqLabel({ ...deps, getIssuedGateway: silent })).toBe("Local");
+    expect(await accountHqLabel({ ...deps, listGateways: silent })).toBeNull();
+    expect(await accountHqLabel({ ...deps, getToken: async () => null })).toBeNull();
+    expect(await accountHqLabel({ ...deps, getIssuedGateway: silent })).toBeNull();
     const unanswered = () => new Promise<never>(() => {});
-    expect(await readHqLabel({ ...deps, listGateways: unanswered })).toBe("Local");
+    expect(await accountHqLabel({ ...deps, listGateways: unanswered })).toBeNull();
   });
 });

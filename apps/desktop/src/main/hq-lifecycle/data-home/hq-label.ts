@@ -20,43 +20,40 @@ export async function macHqLabel({ platform, run, hostname } = thisComputer): Pr
 
 let label: Promise<string> | undefined;
 
-/** Asked once for the life of the process; it names new HQ folders. */
+/** Asked once for the life of the process; it names HQs that have no name yet. */
 export function thisMacHqLabel(): Promise<string> {
   label ??= macHqLabel();
   return label;
 }
-
-export const defaultHqLabel = (host = hostname()): string =>
-  readable(host).slice(0, 64).trim() || "My Mac";
 
 /** "Studio-MacBook-Pro.local" reads "Studio MacBook Pro". */
 const readable = (host: string): string =>
   host
     .replace(/\.local$/i, "")
     .replace(/[-_]+/g, " ")
-    .trim();
+    .trim()
+    .slice(0, 64);
 
 /** What the HQ in this folder is called on this computer. */
 export const localHqLabel = async (dir: string): Promise<string> =>
-  (await readHqMeta(dir))?.displayName || defaultHqLabel();
+  (await readHqMeta(dir))?.displayName || thisMacHqLabel();
 
 /** An account service that is away says nothing for long, and the field of the name would stay empty. */
 const ACCOUNT_MS = 2000;
 
-/** The name that the account gave this HQ, else the local one. */
-export async function readHqLabel<Local>(deps: {
+/** What the account calls this HQ; null where it can't say. */
+export async function accountHqLabel(deps: {
   getIssuedGateway(): Promise<{ readonly gatewayId: string } | null>;
   getToken(): Promise<string | null>;
   listGateways(): Promise<
     readonly { readonly gatewayId: string; readonly displayName: string | null }[]
   >;
-  readLocalLabel(): Promise<Local>;
-}): Promise<string | Local> {
+}): Promise<string | null> {
   const askAccount = async () => {
     const issued = await deps.getIssuedGateway();
     if (!issued || !(await deps.getToken())) return null;
     const listed = await deps.listGateways();
     return listed.find(({ gatewayId }) => gatewayId === issued.gatewayId)?.displayName;
   };
-  return (await bounded(askAccount, null, ACCOUNT_MS)) || deps.readLocalLabel();
+  return (await bounded(askAccount, null, ACCOUNT_MS)) || null;
 }

@@ -4,18 +4,12 @@ import { quietTimeout } from "../../lib/timers.ts";
 const KEYCHAIN_RETRY_DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];
 
 /** After a keychain that didn't answer: tries the HQ's start again until it does. */
-export interface KeychainRetry {
-  arm(): void;
-  /** The user is back, so this is a good moment. */
-  poke(): Promise<void>;
-}
-
 export function createKeychainRetry(deps: {
   /** What had to wait: as a rule the start of the HQ. True when it still has to. */
   readonly start: () => Promise<boolean>;
   /** The keychain answered, or something else is wrong now. */
   readonly onEnd: () => void;
-}): KeychainRetry {
+}) {
   let armed = false;
   let step = 0;
   let cancel = () => {};
@@ -39,12 +33,13 @@ export function createKeychainRetry(deps: {
   }
 
   return {
-    arm() {
+    arm(): void {
       if (armed) return;
       armed = true;
       step = 0;
       schedule();
     },
+    /** The user is back, so this is a good moment. */
     poke: attempt,
   };
 }

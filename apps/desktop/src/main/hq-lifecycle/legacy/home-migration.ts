@@ -3,7 +3,9 @@ import { join } from "node:path";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { exists, unlessMissing } from "../../lib/files.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
+import { ensureHqMeta } from "../data-home/hq-meta.ts";
 import { rewriteAgentWorkspaces } from "./agent-workspaces.ts";
+import { OlderHqRunsError } from "./legacy-hq.ts";
 import { entriesOf, isDue, isLeft, moveEntry } from "./move-entry.ts";
 import { readMoveMarkerHqId, writeMarker } from "./move-marker.ts";
 
@@ -15,16 +17,14 @@ export interface HomeMigrationDeps {
   /** Those of the home's "desktop" folder. */
   readonly settings: SettingsStore;
   readonly isRunning: (desktop: string) => Promise<boolean>;
+  readonly hqLabel: () => Promise<string>;
 }
 
-/** "moved": now, or by an earlier start. */
-export type HomeMigration = "no-legacy" | "hq-running" | "moved";
-
 /**
- * Moves the legacy home into the data home, and overwrites nothing. Every step can be run again, so
- * the next start finishes a move that was broken off.
+ * Moves the legacy home into the data home, and overwrites nothing. Its HQ becomes the active one.
+ * Every step can be run again, so the next start finishes a move that was broken off.
  */
-export async function migrateToOrvantaHome(deps: HomeMigrationDeps): Promise<HomeMigration> {
+export async function migrateToOrvantaHome(deps: HomeMigrationDeps): Promise<void> {
   const { legacyHome, home, hqId } = deps;
   const hasBegun = (await readMoveMarkerHqId(legacyHome)) !== null;
   const old = (...names: string[]) => join(legacyHome, ...names);
@@ -32,10 +32,10 @@ export async function migrateToOrvantaHome(deps: HomeMigrationDeps): Promise<Hom
   const desktop = join(home, "desktop");
 
   if (await isLeft(old("gateway"))) {
-    if (await deps.isRunning(old("desktop"))) return "hq-running";
+    if (await deps.isRunning(old("desktop"))) throw new OlderHqRunsError();
   } else if (!hasBegun || !(await exists(hq()))) {
     // There never was an HQ, or the user has given up the one that moved.
-    return "no-legacy";
+    return;
   }
   if (!hasBegun) await writeMarker(legacyHome, "is being moved", hq());
 
@@ -51,7 +51,11 @@ export async function migrateToOrvantaHome(deps: HomeMigrationDeps): Promise<Hom
     { from: old("gateway"), to: hq() },
     { from: old("workspaces"), to: hq("workspaces") },
   ]);
-  return "moved";
+  await ensureHqMeta(hq(), hqId, deps.hqLabel);
+  await writeMarker(legacyHome, "moved", hq());
+  // From now on the move is over.
+  await deps.settings.set({ activeHqId: hqId });
+  console.info(`[migrate] moved ~/.zelk to ${hq()}`);
 }
 
 /** An entry whose name is taken stays where it is. */

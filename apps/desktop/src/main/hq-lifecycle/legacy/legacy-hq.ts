@@ -3,6 +3,15 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 
+/** Its files are in use, so nothing can move yet. */
+export class OlderHqRunsError extends Error {
+  constructor() {
+    super(
+      "An older orvanta HQ is still running. Quit it, then click Try again. If it runs as a background service, run: launchctl unload com.zelk.selfhost",
+    );
+  }
+}
+
 const LEGACY_MANAGEMENT_PORT = 9300;
 const LEGACY_POLL_TOTAL_MS = 10_000;
 const LEGACY_POLL_INTERVAL_MS = 500;

@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSettingsStore } from "../../settings/settings-store.ts";
-import { isLegacyHqRunning } from "./legacy-hq.ts";
-import { LEGACY_HQ_RUNNING_TEXT, moveRelayIdentity } from "./legacy-move.ts";
+import { isLegacyHqRunning, OlderHqRunsError } from "./legacy-hq.ts";
+import { moveRelayIdentity } from "./legacy-move.ts";
 import { readMoveMarkerHqId } from "./move-marker.ts";
 import { carryOlderDataForward } from "./older-installation.ts";
 
@@ -184,8 +184,8 @@ test.each([
 });
 
 test.each([
-  ["the oldest HQ runs", OLDEST, { isRunning: true }, LEGACY_HQ_RUNNING_TEXT],
-  ["the legacy HQ runs", LEGACY, { isRunning: true }, LEGACY_HQ_RUNNING_TEXT],
+  ["the oldest HQ runs", OLDEST, { isRunning: true }, new OlderHqRunsError().message],
+  ["the legacy HQ runs", LEGACY, { isRunning: true }, new OlderHqRunsError().message],
   ["the run has a data folder of its own", OLDEST, { env: { KM_DATA_DIR: "/x" } }, null],
   ["the user chose the data home", LEGACY, { env: { ORVANTA_HOME: "/x" } }, null],
   ["there never was an older version", {}, {}, null],

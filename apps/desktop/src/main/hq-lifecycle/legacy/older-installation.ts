@@ -1,15 +1,12 @@
 import { errorMessage } from "../../lib/error-message.ts";
-import {
-  LEGACY_HQ_RUNNING_TEXT,
-  type LegacyMoveDeps,
-  legacyMoveErrorText,
-  runLegacyMove,
-} from "./legacy-move.ts";
+import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";
+import { OlderHqRunsError } from "./legacy-hq.ts";
+import { legacyMoveErrorText } from "./legacy-move.ts";
 import type { OldestLayout } from "./legacy-paths.ts";
 import { readMoveMarkerHqId } from "./move-marker.ts";
 import { migrateLegacyLayout } from "./oldest-layout.ts";
 
-type Deps = LegacyMoveDeps & { readonly source: OldestLayout };
+type Deps = HomeMigrationDeps & { readonly source: OldestLayout };
 
 /**
  * Carries the data of older versions forward, the oldest layout first. Answers why no HQ may start
@@ -23,9 +20,10 @@ export async function carryOlderDataForward(
   if (await hasChosenHq(deps)) return null;
   // Once the legacy home has moved on, what still lies in the oldest folders is out of date.
   const hasMovedOn = (await readMoveMarkerHqId(deps.legacyHome)) !== null;
-  const obstacle = hasMovedOn ? null : await gatherOldestLayout(deps);
+  const way = `${deps.source.gateway} to ~/.zelk`;
+  const obstacle = hasMovedOn ? null : await obstacleTo(() => migrateLegacyLayout(deps), way);
   if (env.ORVANTA_HOME) return null;
-  return obstacle ?? runLegacyMove(deps);
+  return obstacle ?? obstacleTo(() => migrateToOrvantaHome(deps), "~/.zelk to ~/.orvanta");
 }
 
 /**
@@ -37,14 +35,13 @@ async function hasChosenHq({ settings }: Deps): Promise<boolean> {
   return damaged !== null || (await settings.get()).activeHqId !== undefined;
 }
 
-async function gatherOldestLayout(deps: Deps): Promise<string | null> {
-  const { gateway } = deps.source;
+/** Why no HQ may start yet; null when nothing is in the way. */
+async function obstacleTo(move: () => Promise<void>, way: string): Promise<string | null> {
   try {
-    if ((await migrateLegacyLayout(deps)) !== "hq-running") return null;
-    console.warn(`[migrate] an older HQ still runs over ${gateway}`);
-    return LEGACY_HQ_RUNNING_TEXT;
+    await move();
+    return null;
   } catch (error) {
-    console.error(`[migrate] failed: ${errorMessage(error)}`);
-    return legacyMoveErrorText(error, `${gateway} to ~/.zelk`);
+    console.error(`[migrate] could not move ${way}: ${errorMessage(error)}`);
+    return error instanceof OlderHqRunsError ? error.message : legacyMoveErrorText(error, way);
   }
 }

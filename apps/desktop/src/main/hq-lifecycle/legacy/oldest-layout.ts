@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
 import { type Relocation, remapPrefix, rewriteWorkspaces } from "./agent-workspaces.ts";
+import { OlderHqRunsError } from "./legacy-hq.ts";
 import type { OldestLayout } from "./legacy-paths.ts";
 import { entriesOf, isDue, moveEntry } from "./move-entry.ts";
 
@@ -17,7 +18,7 @@ export async function migrateLegacyLayout(deps: {
   readonly source: OldestLayout;
   readonly legacyHome: string;
   readonly isRunning: (desktop: string) => Promise<boolean>;
-}): Promise<"hq-running" | "done"> {
+}): Promise<void> {
   const { source, legacyHome } = deps;
   const hqItems = (["gateway", "workspaces"] as const).map((name) => ({
     name,
@@ -26,9 +27,7 @@ export async function migrateLegacyLayout(deps: {
   }));
   const hqDue = await whatIsDue(hqItems);
   const desktopDue = await whatIsDue(await desktopItems(source.desktop, legacyHome));
-  if (hqDue.length > 0 && (await deps.isRunning(source.desktop))) {
-    return "hq-running";
-  }
+  if (hqDue.length > 0 && (await deps.isRunning(source.desktop))) throw new OlderHqRunsError();
 
   const log = (line: string) => console.info(`[migrate] ${line}`);
   let isSafeToDelete = desktopDue.length > 0;
@@ -55,7 +54,6 @@ export async function migrateLegacyLayout(deps: {
       `Legacy files may remain at ${source.desktop} (old secrets, caches, etc.) and are safe to delete.`,
     );
   }
-  return "done";
 }
 
 async function desktopItems(desktop: string, legacyHome: string): Promise<Item[]> {

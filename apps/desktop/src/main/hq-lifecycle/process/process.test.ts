@@ -7,11 +7,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { compareHqVersions } from "../supervisor/version.ts";
-import { resolveGatewayPorts } from "./fixed-ports.ts";
+import { isPortFree, resolveGatewayPorts } from "./fixed-ports.ts";
 import { hqChildEnv } from "./hq-environment.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "./instance-id.ts";
 import { listsOtherUser } from "./other-users.ts";
-import { defaultChannelPortFree, defaultPortOwnerProbe } from "./port-probes.ts";
 import { getProcessIdentity, linuxIdentity } from "./process-identity.ts";
 import { commandLineHqPids, listProcessCommandLines, listProcessTable } from "./process-listing.ts";
 import { hqStopped, isLockedElsewhere, lockedHq, provenHqPid } from "./running-files.ts";
@@ -118,25 +117,13 @@ test("an HQ is found by its folder and its instance id together", async () => {
   expect(commandLineHqPids(rows, "/h/one", [])).toEqual([]);
 });
 
-test("who answers at a port", async () => {
-  let answer = { status: 200, body: '{"startedAt":"t"}' };
-  const server = createServer((_request, response) => {
-    response.writeHead(answer.status).end(answer.body);
-  }).listen(0, "127.0.0.1");
+test("a port is taken while anything listens there", async () => {
+  const server = createServer().listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
-
-  expect(await defaultPortOwnerProbe(port)).toEqual({ type: "owner", startedAt: "t" });
-  answer = { status: 404, body: "" };
-  expect(await defaultPortOwnerProbe(port)).toEqual({ type: "unknown", reason: "HTTP 404" });
-  answer = { status: 200, body: "{}" };
-  expect(await defaultPortOwnerProbe(port)).toMatchObject({ type: "unknown" });
-  expect(await defaultChannelPortFree(port)).toBe(false);
-
-  server.close();
-  server.closeAllConnections();
-  await expect.poll(() => defaultPortOwnerProbe(port)).toEqual({ type: "free" });
-  expect(await defaultChannelPortFree(port)).toBe(true);
+  expect(await isPortFree(port)).toBe(false);
+  await new Promise((resolve) => server.close(resolve));
+  expect(await isPortFree(port)).toBe(true);
 });
 
 test("fixed ports", () => {

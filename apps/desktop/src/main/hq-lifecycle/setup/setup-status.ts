@@ -37,7 +37,8 @@ export async function resolveSetupStatus(deps: {
   if (!isConfigured) return { state: "needs-setup" };
   try {
     const hq = await deps.hq();
-    await hq.health(PATIENTLY);
+    // This computer's has proven itself. Should it end at this very moment, it comes back by itself.
+    if (!isLocal) await hq.health(PATIENTLY);
     if (await completion.isCompleted()) return { state: "ready" };
     if (!(await readHasAiProviderCredential(hq))) return { state: "needs-setup" };
     await completion.mark();

@@ -25,6 +25,8 @@ async function setupWith(given: {
   credentials?: string[];
   blocked?: string;
   failure?: Error;
+  /** It was there a moment ago. */
+  isSilent?: boolean;
 }) {
   const folder = await mkdtemp(join(tmpdir(), "setup-"));
   onTestFinished(() => rm(folder, { recursive: true }));
@@ -38,7 +40,10 @@ async function setupWith(given: {
   const start = vi.fn(async () => {
     if (given.failure) throw given.failure;
     return {
-      health: async () => ({ status: "healthy", startedAt: "" }),
+      async health() {
+        if (given.isSilent) throw new Error("HQ did not answer.");
+        return { status: "healthy", startedAt: "" };
+      },
       listCredentials: async () => given.credentials ?? [],
       runtimePlugins: async () => ({ providers: [{ id: "anthropic" }], plugins: [] }) as never,
     };
@@ -77,8 +82,14 @@ test.each([
   ],
   [
     "an HQ elsewhere doesn't answer",
-    { settings: elsewhere, failure: new Error("HQ did not answer.") },
+    { settings: elsewhere, isSilent: true },
     { state: "gateway-failed", isRemote: true },
+    true,
+  ],
+  [
+    "this computer's HQ ends just now, and comes back by itself",
+    { settings: done, isSilent: true },
+    { state: "ready" },
     true,
   ],
   [

@@ -244,11 +244,7 @@ test("an HQ older than the shipped one is replaced once it is idle, and keeps it
   expect((await app.running()).pid).not.toBe(older.pid);
   expect(olderRuns).toEqual([false]);
   expect(await app.keychain.getGatewayToken(app.folder.hqId)).toBe(bearer);
-  expect(onHqUpdated).toHaveBeenCalledWith({
-    hqId: app.folder.hqId,
-    previousVersion: "0.0.9",
-    version: HQ_VERSION,
-  });
+  expect(onHqUpdated).toHaveBeenCalledOnce();
   await updated.ensureRunning();
   expect(updated.versionStatus).toMatchObject({ relation: "same", updated: true });
 });

@@ -2,17 +2,15 @@ import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isKeychainTimeout } from "../../lib/failures.ts";
-import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
 import type { IssuedGateway } from "../keychain/keychain-store.ts";
-import { servingHq } from "../process/running-files.ts";
+import { type PortsFile, servingHq } from "../process/running-files.ts";
 import { chatTokenRotationDue } from "./chat-token.ts";
 import { localClient } from "./hq-client.ts";
 import {
   chatToken,
   createHqContext,
   type HqContext,
-  isSameHq,
   issuedGateway,
   managementToken,
   noteKeychainWait,
@@ -64,18 +62,16 @@ export class GatewaySupervisor {
     return this.#stop();
   }
 
-  /** The client of the HQ that was last recorded. Starts nothing and asks nobody. */
+  /** Starts nothing and asks nobody. */
   async getClient(): Promise<GatewayManagementClient | null> {
-    const state = await this.getState();
-    const token = state && (await this.getGatewayToken());
-    return token ? localClient(this.#hq, state.port, token) : null;
+    const ports = await this.getPorts();
+    const token = ports && (await this.getGatewayToken());
+    return token ? localClient(this.#hq, ports.managementPort, token) : null;
   }
 
-  /** Where the recorded HQ listens, for as long as its process is proven to be there. */
-  async getState(): Promise<DesktopState | null> {
-    const { dir } = this.#hq.folder;
-    const [state, serving] = [await readDesktopState(dir), await servingHq(dir)];
-    return isSameHq(state, serving) ? state : null;
+  /** Where the HQ listens, for as long as its own process is there. */
+  getPorts(): Promise<PortsFile | null> {
+    return servingHq(this.#hq.folder.dir);
   }
 
   getGatewayToken(): Promise<string | null> {

@@ -2,8 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
-import { HqUnreachableError } from "../../lib/failures.ts";
+import { GatewayHttpError, HqUnreachableError } from "../../lib/failures.ts";
 import { servingHq } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";
@@ -65,7 +64,7 @@ export async function proveBearer(
 ): Promise<void> {
   const asked = await lockedHqHealth(hq, run, () =>
     client.proveBearer().catch((error) => {
-      if (!isGatewayHttpError(error)) throw error;
+      if (!(error instanceof GatewayHttpError)) throw error;
       if (error.status === 401) return error;
     }),
   );

@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { createTurns, type InTurn } from "../../../shared/turns.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
+import { takesLegacyBearers } from "../data-home/hq-meta.ts";
 import type { IssuedGateway, KeychainStore } from "../keychain/keychain-store.ts";
 import type { FixedPorts } from "../process/fixed-ports.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
@@ -10,8 +11,6 @@ import type { Spawner } from "../process/spawner.ts";
 
 export interface SupervisorOptions {
   readonly folder: HqFolder;
-  /** Takes over the bearers that an older version kept for its only HQ. */
-  readonly adoptLegacyBearers: boolean;
   /** Moves the relay identity that an older version kept for its only HQ, before it is read. */
   readonly takeRelayIdentity?: () => Promise<void>;
   readonly projectRoot: string;
@@ -26,11 +25,7 @@ export interface SupervisorOptions {
   readonly spawn: Spawner;
   /** An HQ that was started here ended by itself. */
   readonly onHqExited?: (exit: HqExit & { readonly pid: number }) => void;
-  readonly onHqUpdated?: (update: {
-    readonly hqId: string;
-    readonly previousVersion: string | null;
-    readonly version: string | null;
-  }) => unknown;
+  readonly onHqUpdated?: () => void;
   readonly onKeychainWait?: () => void;
   /** Hands a new chat token to the account; on false the old one stays in use. */
   readonly uploadChatToken?: (chatToken: string) => Promise<boolean>;
@@ -75,7 +70,7 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
   /** The process whose update to the shipped version failed or must wait; it may be fit to serve. */
   failedUpdate?: HqProcess & { readonly keepServing: boolean };
   waitsForKeychain: boolean;
-  legacyBearersMoved?: Promise<boolean>;
+  legacyBearersMoved?: Promise<unknown>;
 }
 
 export function createHqContext(options: SupervisorOptions): HqContext {
@@ -100,14 +95,14 @@ export function noteKeychainWait(hq: HqContext): void {
 
 /** The id under which the HQ's bearers are kept; an older version's are moved there first. */
 export async function bearerHqId(hq: HqContext): Promise<string> {
-  const { hqId } = hq.folder;
-  if (hq.adoptLegacyBearers) {
-    hq.legacyBearersMoved ??= hq.keychain.migrateLegacyBearers(hqId);
-    await hq.legacyBearersMoved.catch((error) => {
-      hq.legacyBearersMoved = undefined;
-      throw error;
-    });
-  }
+  const { hqId, dir } = hq.folder;
+  const move = async () =>
+    (await takesLegacyBearers(dir)) && hq.keychain.migrateLegacyBearers(hqId);
+  hq.legacyBearersMoved ??= move();
+  await hq.legacyBearersMoved.catch((error) => {
+    hq.legacyBearersMoved = undefined;
+    throw error;
+  });
   return hqId;
 }
 

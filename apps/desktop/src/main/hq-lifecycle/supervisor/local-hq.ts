@@ -8,6 +8,8 @@ import { HqNotReadyError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
 /** The HQ of this computer as the other services reach it: nobody starts it past the gate. */
 export interface GuardedHq extends LocalHq {
+  /** Starts nothing. */
+  running(): Promise<GatewayManagementClient | null>;
   /** Starts or adopts it, for somebody who asked for that. */
   start(): Promise<GatewayManagementClient>;
   restart(): Promise<GatewayManagementClient>;
@@ -63,14 +65,14 @@ export function createLocalHq(
   };
 
   return {
-    ports: () => supervisor.getState(),
-    managementToken: async () => (await supervisor.getGatewayToken()) ?? undefined,
-    chatToken: async () => (await supervisor.getChatToken()) ?? undefined,
+    ports: () => supervisor.getPorts(),
+    managementToken: () => supervisor.getGatewayToken(),
+    chatToken: () => supervisor.getChatToken(),
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
       const isLeftAlone = crashRestart.isInCharge() || failure?.isFinal;
-      if (!isLeftAlone || (await supervisor.getState())) return start();
+      if (!isLeftAlone || (await supervisor.getPorts())) return start();
       gate.assertHqMayStart();
       throw failure?.told ?? new HqUnreachableError();
     },

@@ -69,7 +69,6 @@ async function swapHq(
   run: Operation,
   { olderPid, secrets }: UpdatePlan,
 ): Promise<GatewayManagementClient> {
-  const previousVersion = hq.observed?.status.runningVersion ?? null;
   if (olderPid && !(await run.wait(shutdownStaleProcess(hq, olderPid, secrets.management)))) {
     throw new HqNotReadyError("The older HQ is still running. Restart HQ to try again.");
   }
@@ -82,7 +81,7 @@ async function swapHq(
   // The new HQ may have been started by another launch, which announces the update itself.
   if (hq.child?.process.pid === observed.pid) {
     hq.observed = { ...observed, status: { ...observed.status, updated: true } };
-    announceUpdate(hq, previousVersion, observed.status.runningVersion);
+    hq.events.onHqUpdated?.();
   }
   return client;
 }
@@ -104,15 +103,4 @@ function updateFailed(hq: HqContext, error: unknown): HqNotReadyError {
 
 function noteFailedUpdate(hq: HqContext, keepServing: boolean): void {
   hq.failedUpdate = hq.observed && { ...hq.observed, keepServing };
-}
-
-function announceUpdate(
-  hq: HqContext,
-  previousVersion: string | null,
-  version: string | null,
-): void {
-  const { hqId } = hq.folder;
-  Promise.try(() => hq.events.onHqUpdated?.({ hqId, previousVersion, version })).catch(() =>
-    console.warn("[gateway-supervisor] HQ updated, but its update notice could not be shown."),
-  );
 }

@@ -1,19 +1,24 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { KnownFailure } from "../../../shared/known-failure.ts";
-import { defaultPortOwnerProbe } from "../process/port-probes.ts";
 import { listProcessTable, type ProcessTableRow } from "../process/process-listing.ts";
 import { readPortsFile, servingHq } from "../process/running-files.ts";
+import { localClient } from "./hq-client.ts";
 import type { HqContext } from "./hq-context.ts";
 
 /**
  * The process of the folder's HQ, which must answer at its port. What the answer says of itself isn't
  * enough: anyone can repeat it, and would choose which process is ended.
  */
-export async function answeringHqPid({ folder: { dir } }: HqContext): Promise<number> {
+export async function answeringHqPid(hq: HqContext): Promise<number> {
+  const { dir } = hq.folder;
   const ports = await readPortsFile(dir);
-  const owner = ports && (await defaultPortOwnerProbe(ports.managementPort));
-  const isOwner = owner?.type === "owner" && owner.startedAt === ports?.startedAt;
-  if (isOwner && (await servingHq(dir))?.pid === ports.pid) return ports.pid;
+  if (ports) {
+    const health = await localClient(hq, ports.managementPort, "")
+      .health()
+      .catch(() => null);
+    const isOwner = health?.startedAt === ports.startedAt;
+    if (isOwner && (await servingHq(dir))?.pid === ports.pid) return ports.pid;
+  }
   const sentence = `The HQ (pid ${ports?.pid}) does not answer. Quit orvanta, then try again.`;
   throw new KnownFailure(sentence, "hqHangs");
 }
@@ -27,7 +32,8 @@ export async function shutdownStaleProcess(
   const { killer } = hq;
   if (hq.child?.process.pid === pid) hq.signalledHere.add(hq.child.process);
   const serving = await servingHq(hq.folder.dir);
-  const isAsked = serving?.pid === pid && (await askToStop(serving.managementPort, await bearer));
+  const isAsked =
+    serving?.pid === pid && (await askToStop(hq, serving.managementPort, await bearer));
   const hasEnded = isAsked && killer.everySignalKills && (await ended(hq, pid, 5000, 300));
   if (!hasEnded && !trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
   if (!(await ended(hq, pid, 5000, 300))) {
@@ -43,17 +49,14 @@ export async function shutdownStaleProcess(
 }
 
 /** Whether the HQ has agreed. */
-async function askToStop(port: number, bearer: string | null): Promise<boolean> {
+async function askToStop(hq: HqContext, port: number, bearer: string | null): Promise<boolean> {
   if (!bearer) return false;
-  return fetch(`http://127.0.0.1:${port}/lifecycle/shutdown`, {
-    method: "POST",
-    redirect: "error",
-    headers: { Authorization: `Bearer ${bearer}` },
-    signal: AbortSignal.timeout(2000),
-  }).then(
-    ({ ok }) => ok,
-    () => false,
-  );
+  return localClient(hq, port, bearer)
+    .shutDown()
+    .then(
+      () => true,
+      () => false,
+    );
 }
 
 async function ended(

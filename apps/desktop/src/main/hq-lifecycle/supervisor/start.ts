@@ -4,9 +4,9 @@ import type { GatewayManagementClient } from "../../hq-connection/management/gat
 import { inBackground } from "../../lib/in-background.ts";
 import { timeLeft } from "../../lib/timers.ts";
 import { holdsHq } from "../data-home/hq-folders.ts";
+import { isPortFree } from "../process/fixed-ports.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "../process/instance-id.ts";
-import { defaultChannelPortFree } from "../process/port-probes.ts";
 import { listProcessCommandLines } from "../process/process-listing.ts";
 import { servingHq } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
@@ -119,7 +119,7 @@ async function assertFolderThere({ folder: { dir } }: HqContext, run: Operation)
 
 async function assertFixedPortsFree({ ports }: HqContext, run: Operation): Promise<void> {
   for (const port of [ports.channel, ports.management]) {
-    if (!port || (await run.wait(defaultChannelPortFree(port)))) continue;
+    if (!port || (await run.wait(isPortFree(port)))) continue;
     throw new KnownFailure(portTaken(port));
   }
 }

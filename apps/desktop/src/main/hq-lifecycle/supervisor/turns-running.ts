@@ -1,6 +1,6 @@
 import type { RuntimeStatus } from "../../../shared/hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { isConnectionRefused } from "../process/port-probes.ts";
+import { HqUnreachableError } from "../../lib/failures.ts";
 
 export const isAtWork = ({ execution }: RuntimeStatus): boolean =>
   execution.activeCanonicalTurns + execution.activeLegacyTurns > 0;
@@ -13,6 +13,6 @@ export async function localTurnsRunning(
     const status = await (await getClient())?.runtimeStatus();
     return status !== undefined && isAtWork(status);
   } catch (error) {
-    return !isConnectionRefused(error);
+    return !(error instanceof HqUnreachableError);
   }
 }

@@ -41,7 +41,8 @@ export function createTestInstallation(prelude = ""): TestInstallation {
   const program = join(home, "program", "apps", "hq", "dist");
   const source = pathToFileURL(join(import.meta.dirname, "../../../../../hq/src/index.ts")).href;
   mkdirSync(dir);
-  writeFileSync(join(dir, "hq.json"), "{}");
+  const meta = { hqId, displayName: "", skipLegacyBearers: true };
+  writeFileSync(join(dir, "hq.json"), JSON.stringify(meta));
   mkdirSync(program, { recursive: true });
   writeFileSync(join(program, "index.js"), `${prelude}\nawait import(${JSON.stringify(source)});`);
 
@@ -76,7 +77,6 @@ export function createTestInstallation(prelude = ""): TestInstallation {
     launch: (options) =>
       new GatewaySupervisor({
         folder: { hqId, dir },
-        adoptLegacyBearers: false,
         projectRoot: join(home, "program"),
         bundledHqVersion: HQ_VERSION,
         bundledHqBuild: Promise.resolve(null),

@@ -6,7 +6,7 @@ import type {
   RecoveryResult,
   StoreLockReason,
 } from "../../../../shared/setup.ts";
-import type { HqOwnership } from "../../../account/hq-owner.ts";
+import type { HqOwnership } from "../../../account/account-hqs.ts";
 import { unlessMissing } from "../../../lib/files.ts";
 import { quietDelay } from "../../../lib/timers.ts";
 import { describeHqStartError } from "../../supervisor/start-error.ts";
@@ -82,9 +82,7 @@ export async function unlock(
     console.warn(`${LOG} step ${step} failed: ${message}`, ...(cause ? [cause] : []));
     return { ok: false, step, message };
   }
-  await deps
-    .refreshConnection()
-    .catch((error) => console.warn(`${LOG} chat refresh failed:`, error));
+  await deps.refreshConnection();
   return { ok: true };
 }
 
