@@ -83,7 +83,7 @@ export function Chat() {
       </PartBoundary>
       {/* The chat, and at its right the side panels. */}
       <PartBoundary shows={chat?.key}>
-        <div className="relative flex min-h-0 flex-1">
+        <div className="relative flex min-h-0 flex-1 overflow-x-clip">
           <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <Toasts />
             {chat && <ChatStrip key={chat.key} chat={chat} />}
@@ -104,7 +104,7 @@ export function Chat() {
               >
                 {chat && <PinnedWork key={`work ${chat.key}`} chat={chat} />}
                 {chat && <DisabledAgentNotice agentId={chat.agentId} />}
-                {chat && <ConnectorBanner agentId={chat.agentId} />}
+                {chat?.canAnswer && <ConnectorBanner agentId={chat.agentId} />}
                 {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} />}
                 <MessageBox chat={chat} />
               </div>

@@ -50,7 +50,8 @@ export function createKeptRow(): KeptPlace["keep"] {
       const left = rows();
       // The first row that begins in sight. Rows above it may have another height at the return.
       const first = left.findIndex((row) => top(row) >= 0);
-      const row = left.at(first);
+      // A list that stood at its top shows at the return what has come above it.
+      const row = box.scrollTop > 0 ? left.at(first) : undefined;
       kept = row && { keys: left.slice(first).map(({ dataset }) => dataset.rowKey), top: top(row) };
     };
   };

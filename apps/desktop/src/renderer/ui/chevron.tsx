@@ -6,7 +6,7 @@ export const Chevron = ({ size = "size-3.5" }: { size?: string }) => (
   <ChevronRight
     aria-hidden="true"
     className={cx(
-      "in-aria-expanded:rotate-90 in-open:rotate-90 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink",
+      "in-aria-expanded:rotate-90 in-open:rotate-90 shrink-0 text-ink-faint transition-transform duration-100 [:hover>&]:text-ink",
       size,
     )}
   />

@@ -37,7 +37,7 @@ export function FoldingCard(props: FoldingCardProps) {
           aria-expanded={isOpen}
           aria-controls={isOpen ? id : undefined}
           onClick={toggle}
-          className="group flex min-w-0 flex-1 items-center gap-3 rounded-card px-4 py-3 text-left -outline-offset-2"
+          className="flex min-w-0 flex-1 items-center gap-3 rounded-card px-4 py-3 text-left -outline-offset-2"
         >
           <Chevron size="size-4" />
           <span className="min-w-0 flex-1">

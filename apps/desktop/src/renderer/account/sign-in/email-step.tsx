@@ -97,7 +97,7 @@ function WhyAnAccount() {
   return (
     <details
       onToggle={({ currentTarget }) => bringIntoView(currentTarget)}
-      className="group scroll-mb-4 text-center text-small"
+      className="scroll-mb-4 text-center text-small"
     >
       <summary className="mx-auto flex w-fit cursor-default items-center gap-1 rounded-small px-1 text-ink-faint transition-colors hover:text-ink">
         <Chevron />

@@ -100,7 +100,7 @@ const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
         type="button"
         aria-expanded={isExpanded}
         onClick={() => onExpand(isExpanded ? null : name)}
-        className="group flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left -outline-offset-2"
+        className="flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left -outline-offset-2"
       >
         <Chevron size="size-4" />
         <span className="min-w-0 flex-1">

@@ -31,7 +31,7 @@ export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsCo
       <Button
         look="quiet"
         size="small"
-        className="group -ml-2.5 self-start"
+        className="-ml-2.5 self-start"
         aria-expanded={isOpen}
         disabled={disabled}
         onClick={() => setOpen(!isOpen)}

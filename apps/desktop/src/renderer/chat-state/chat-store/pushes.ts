@@ -24,12 +24,12 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
-    for (const follower of followers()) follower.refreshAll();
     const wasOffline = isOffline(get());
     inner.noteMissedNews();
     try {
       await get().loadConversations();
     } finally {
+      if (get().gatewayOnline) for (const follower of followers()) follower.refreshAll();
       // The open chats are read again even where the list wasn't. One that ends an offline time does so itself.
       if (!wasOffline && get().gatewayOnline) {
         await (areLinksLost ? inner.resumeOpenConversations() : rereadOpenChats());

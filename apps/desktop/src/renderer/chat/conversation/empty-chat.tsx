@@ -52,7 +52,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
   const modelLabel = useModelLabel();
   const now = useNowForAges(recent[0]?.updatedAt);
   return (
-    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
+    <div className="flex min-h-0 flex-1 scroll-pb-18 flex-col overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges]">
       <div
         className={`${CHAT_COLUMN_CLASS} @container my-auto flex flex-col items-center gap-6 py-6`}
       >
@@ -99,7 +99,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                 ))}
               </List>
             </div>
-            <p className="text-ink-faint text-small">
+            <p className="sticky bottom-0 -my-6 w-full bg-linear-to-t from-70% from-canvas py-6 text-center text-ink-faint text-small">
               or press <Kbd>⌘T</Kbd> for the full agent picker
             </p>
           </>

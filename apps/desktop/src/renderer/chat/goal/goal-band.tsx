@@ -51,8 +51,11 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   const detailsId = useId();
   const mainButton = useRef<HTMLButtonElement>(null);
 
+  const { canAnswer: isReachable } = chat;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
-  useEffect(() => void load(id), [load, id, goal.updatedAt]);
+  useEffect(() => {
+    if (isReachable) void load(id);
+  }, [load, id, goal.updatedAt, isReachable]);
   // The button that gave the command may have gone with it.
   useFocusAfter(pending === "pause" || pending === "resume", mainButton);
 

@@ -145,6 +145,19 @@ test.each([
   expect(tasks() === undefined).toBe(offered.length > 0);
 });
 
+test("an HQ that is away is asked for no goal, and for all of them once it is back", async () => {
+  const goalGet = vi.fn<BridgeApi["goalGet"]>(async () => null);
+  await openGoals({ status: "completed" }, { goalGet });
+  goalGet.mockClear();
+  const turnOnline = (gatewayOnline: boolean) =>
+    act(async () => useChatStore.setState({ gatewayOnline }));
+  await turnOnline(false);
+  await show(plans);
+  expect(goalGet).not.toHaveBeenCalled();
+  await turnOnline(true);
+  expect(goalGet).toHaveBeenCalledWith(plans.id);
+});
+
 test("a blocked goal says why without opening its details", async () => {
   const reason = { code: "key", message: "The key was refused.", repairAction: "Renew it." };
   await openGoals({ status: "blocked", reason });

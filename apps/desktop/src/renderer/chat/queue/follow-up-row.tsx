@@ -99,7 +99,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
           {state === "delivering" ? (
             <span className="shrink-0 py-0.5 text-ink-muted text-small">Delivering…</span>
           ) : (
-            <div className="-my-0.5 flex shrink-0">
+            <div className="-my-0.5 -mr-2.5 flex shrink-0">
               <IconButton
                 data-edit
                 label={`Edit Follow Up, ${position}`}

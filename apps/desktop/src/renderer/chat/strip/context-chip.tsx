@@ -19,9 +19,9 @@ export function ContextChip({
     >
       ctx{" "}
       <span className="@max-[44rem]:hidden">
-        {inThousands(tokensUsed)}/{inThousands(threshold)}{" "}
+        {inThousands(tokensUsed)}/{inThousands(threshold)} (
       </span>
-      ({percent}%)
+      {percent}%<span className="@max-[44rem]:hidden">)</span>
     </span>
   );
 }

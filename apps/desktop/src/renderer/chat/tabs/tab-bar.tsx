@@ -84,7 +84,7 @@ function UnmadeTab({ chatKey }: { chatKey: ConversationKey }) {
       type="button"
       title="Not sent yet"
       onClick={show}
-      className="flex h-8 min-w-24 max-w-52 flex-1 items-center gap-2 rounded-control px-3 text-left text-ink-muted hover:bg-hover hover:text-ink"
+      className="flex h-8 min-w-24 max-w-52 flex-1 items-center gap-2 rounded-control bg-panel px-3 text-left text-ink-muted hover:bg-hover hover:text-ink"
     >
       <UnreadDot />
       <span className="truncate">{name ?? UNTITLED}</span>

@@ -61,7 +61,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
         "relative flex h-8 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
         isSelected
           ? "min-w-40 bg-overlay text-ink"
-          : "min-w-24 text-ink-muted hover:bg-hover hover:text-ink",
+          : "min-w-24 bg-panel text-ink-muted hover:bg-hover hover:text-ink",
       )}
     >
       {isRenaming ? (

@@ -1,5 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -7,11 +8,14 @@ import { Notice } from "../../ui/notice.tsx";
 export function AgentListState() {
   const status = useAgentsStore(agentListStatus);
   const retry = useAgentsStore((state) => state.loadAgents);
+  const { status: hqStatus } = useGatewayStatus();
 
   switch (status) {
     case "failed":
       return <AgentListNotice message="Agents did not load." onRetry={retry} />;
     case "stale":
+      // While the HQ is away nothing is up to date, as its red dot tells.
+      if (hqStatus === "unhealthy") return null;
       return (
         <AgentListNotice
           message="The agent list did not update. It can be out of date."
