@@ -64,8 +64,8 @@ export function asWritten(parser: MarkdownIt): void {
     let end = startLine;
     while (end < endLine && !state.isEmpty(end)) end += 1;
     const text = state.getLines(startLine, end, state.blkIndent, false);
-    const [formula = ""] = text.match(FORMULA) ?? [];
-    if (!text.startsWith(formula) || !formula.includes("\n")) return false;
+    const formula = formulaAt(text, 0);
+    if (!formula?.includes("\n")) return false;
     if (silent) return true;
     state.line = startLine + text.slice(0, formula.length).split("\n").length;
     state.push("paragraph_open", "p", 1).map = [startLine, state.line];
@@ -77,8 +77,7 @@ export function asWritten(parser: MarkdownIt): void {
   block.ruler.before("table", "formula_lines", formulaLines, { alt: ["paragraph", "list"] });
 
   inline.ruler.before("escape", "formulas", (state, silent) => {
-    FORMULA_HERE.lastIndex = state.pos;
-    const [formula] = FORMULA_HERE.exec(state.src) ?? [];
+    const formula = formulaAt(state.src, state.pos);
     if (!formula) return false;
     if (!silent) state.push("code_inline", "code", 0).content = formula;
     state.pos += formula.length;
@@ -92,6 +91,11 @@ export function asWritten(parser: MarkdownIt): void {
     state.pos += signs.length;
     return true;
   });
+}
+
+function formulaAt(text: string, position: number): string | undefined {
+  FORMULA_HERE.lastIndex = position;
+  return FORMULA_HERE.exec(text)?.[0];
 }
 
 interface Lines {
