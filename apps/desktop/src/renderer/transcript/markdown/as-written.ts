@@ -1,5 +1,6 @@
 import type { MarkdownIt } from "markdown-it";
-import { type BlockRule, refineRule } from "./refine-rule.ts";
+import { type BlockRule, refineRule, textOfLine } from "./block-rules.ts";
+import { isBegun } from "./half-written.ts";
 
 /** "$5 and $10" is none. */
 export const FORMULA =
@@ -37,7 +38,7 @@ export function asWritten(parser: MarkdownIt): void {
   // A line below a whole paragraph parts it from the next one, and ">= 5" is no quote.
   refineRule(block, "lheading", (heading) => (state, line, endLine, silent) => {
     const isUnderlined = /^\s*(?:-+|=+)\s*$/.test(textOfLine(state, line + 1));
-    return isUnderlined && heading(state, line, endLine, silent);
+    return isUnderlined && !isBegun(state, line + 1) && heading(state, line, endLine, silent);
   });
   refineRule(block, "blockquote", (quote) => (state, line, endLine, silent) => {
     return /^>(?:\s|$)/.test(textOfLine(state, line)) && quote(state, line, endLine, silent);
@@ -97,13 +98,3 @@ function formulaAt(text: string, position: number): string | undefined {
   FORMULA_HERE.lastIndex = position;
   return FORMULA_HERE.exec(text)?.[0];
 }
-
-interface Lines {
-  src: string;
-  bMarks: number[];
-  tShift: number[];
-  eMarks: number[];
-}
-
-export const textOfLine = ({ src, bMarks, tShift, eMarks }: Lines, line: number): string =>
-  src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line] ?? 0);

@@ -1,15 +1,21 @@
 import { expect, test } from "vitest";
-import { withLastLineClosed } from "./half-written.ts";
+import { readMarkdown } from "./document.ts";
+
+const written = (text: string, isGrowing: boolean) =>
+  JSON.stringify(
+    readMarkdown(text, undefined, isGrowing).blocks.map(({ tokens }) => tokens),
+    (key, value) => (key === "map" ? undefined : value),
+  );
 
 test.each([
   ["**a**\n\nan **important ", "**a**\n\nan **important**"],
-  ["an **", "an "],
+  ["an **", "an"],
   ["2 ** 8 is 256.", "2 ** 8 is 256."],
   ["2**8 is **big", "2**8 is **big**"],
   ["**`a`** and **`b` or", "**`a`** and **`b` or**"],
   ["call `run(**args", "call `run(**args`"],
   ["a `b**c` d", "a `b**c` d"],
-  ["see [", "see "],
+  ["see [", "see"],
   ["see [the do", "see the do"],
   ["see [the docs](https://exa", "see the docs"],
   ["see [the docs](https://example.com)", "see [the docs](https://example.com)"],
@@ -20,14 +26,21 @@ test.each([
   ["***both*", "***both***"],
   ["**open `x", "**open `x`**"],
   ["all *.ts and 2 * 3", "all *.ts and 2 * 3"],
+  ["**", ""],
   ["Items:\n-", "Items:\n"],
   ["Items:\n- ", "Items:\n"],
   ["1. a\n2", "1. a\n"],
   ["- [x", ""],
-  ["Rows:\n| a | b", "Rows:\n| a | b\n|-|-|"],
-  ["| `a|b` | c", "| `a|b` | c\n|-|-|"],
-  ["| a | b |\n|--", "| a | b |\n|-|-|"],
+  ["* **", ""],
+  ["1. a\n2. **", "1. a\n2."],
+  ["> Items:\n> -", "> Items:"],
+  ["Rows:\n| a | b", "Rows:\n| a | b\n|-|-"],
+  ["| `a|b` | c", "| `a|b` | c\n|-|-"],
+  ["| a | b |\n|--", "| a | b |\n|-|-"],
   ["| a | b |\n|-|-|\n| -", "| a | b |\n|-|-|\n| -"],
+  ["- Rows:\n\n  | a | b", "- Rows:\n\n  | a | b\n  |-|-"],
+  ["A | b\n-", "A | b"],
+  ["```\n| a\n- **b", "```\n| a\n- **b"],
 ])("the half-written %j reads like %j", (text, closed) => {
-  expect(withLastLineClosed(text)).toBe(closed);
+  expect(written(text, true)).toBe(written(closed, false));
 });
