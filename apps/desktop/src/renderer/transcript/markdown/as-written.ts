@@ -64,14 +64,16 @@ export function asWritten(parser: MarkdownIt): void {
     if (!/^(?:\$\$|\\\[)/.test(textOfLine(state, startLine))) return false;
     let end = startLine;
     while (end < endLine && !state.isEmpty(end)) end += 1;
-    const text = state.getLines(startLine, end, state.blkIndent, false);
-    const formula = formulaAt(text, 0);
+    const written = state.getLines(startLine, end, state.blkIndent, false);
+    // Of a half-written one only the end is missing.
+    const isOpen = state.env.isGrowing && end === state.lineMax && !formulaAt(written, 0);
+    const formula = formulaAt(isOpen ? withFormulaClosed(written) : written, 0);
     if (!formula?.includes("\n")) return false;
     if (silent) return true;
-    state.line = startLine + text.slice(0, formula.length).split("\n").length;
+    state.line = Math.min(startLine + formula.split("\n").length, end);
     state.push("paragraph_open", "p", 1).map = [startLine, state.line];
-    const content = state.getLines(startLine, state.line, state.blkIndent, false);
-    Object.assign(state.push("inline", "", 0), { content, children: [] });
+    const lines = state.getLines(startLine, state.line, state.blkIndent, false);
+    Object.assign(state.push("inline", "", 0), { content: isOpen ? formula : lines, children: [] });
     state.push("paragraph_close", "p", -1);
     return true;
   };
@@ -93,6 +95,9 @@ export function asWritten(parser: MarkdownIt): void {
     return true;
   });
 }
+
+const withFormulaClosed = (text: string): string =>
+  `${text.replace(/\n[$\\]?$/, "")}\n${text.startsWith("$$") ? "$$" : "\\]"}`;
 
 function formulaAt(text: string, position: number): string | undefined {
   FORMULA_HERE.lastIndex = position;

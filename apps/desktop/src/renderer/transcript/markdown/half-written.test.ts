@@ -30,6 +30,7 @@ test.each([
   ["Items:\n-", "Items:\n"],
   ["Items:\n- ", "Items:\n"],
   ["1. a\n2", "1. a\n"],
+  ["1. a\n2. ", "1. a\n"],
   ["- [x", ""],
   ["* **", ""],
   ["1. a\n2. **", "1. a\n2."],
@@ -40,6 +41,7 @@ test.each([
   ["| a | b |\n|-|-|\n| -", "| a | b |\n|-|-|\n| -"],
   ["- Rows:\n\n  | a | b", "- Rows:\n\n  | a | b\n  |-|-"],
   ["A | b\n-", "A | b"],
+  ["So:\n$$\na\n+ *b", "So:\n$$\na\n+ *b\n$$"],
   ["```\n| a\n- **b", "```\n| a\n- **b"],
 ])("the half-written %j reads like %j", (text, closed) => {
   expect(written(text, true)).toBe(written(closed, false));

@@ -2,7 +2,7 @@ import type { MarkdownIt, StateBlock } from "markdown-it";
 import { type BlockRule, textOfLine } from "./block-rules.ts";
 
 /** The first signs of an item, code or a phrase. They would make a heading of the line above them, say. */
-const BEGUN = /^(?:-{1,2} ?|\d+[.)]?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
+const BEGUN = /^(?:-{1,2} ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
 
 /**
  * The end of a text that is still being written reads as it will in a moment: a phrase doesn't show its
