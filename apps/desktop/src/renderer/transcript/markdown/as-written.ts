@@ -1,6 +1,6 @@
 import type { MarkdownIt } from "markdown-it";
 import { type BlockRule, refineRule, textOfLine } from "./block-rules.ts";
-import { isBegun } from "./half-written.ts";
+import { isBegun, isUnfinished } from "./half-written.ts";
 
 /** "$5 and $10" is none. */
 export const FORMULA =
@@ -61,19 +61,21 @@ export function asWritten(parser: MarkdownIt): void {
   });
   // Its lines may begin with signs that would make lists of them.
   const formulaLines: BlockRule = (state, startLine, endLine, silent) => {
-    if (!/^(?:\$\$|\\\[)/.test(textOfLine(state, startLine))) return false;
-    let end = startLine;
-    while (end < endLine && !state.isEmpty(end)) end += 1;
-    const written = state.getLines(startLine, end, state.blkIndent, false);
+    const opening = textOfLine(state, startLine);
+    if (!/^(?:\$\$|\\\[)/.test(opening)) return false;
+    const start = (state.bMarks[startLine] ?? 0) + (state.tShift[startLine] ?? 0);
+    const formula = formulaAt(state.src, start);
     // Of a half-written one only the end is missing.
-    const isOpen = state.env.isGrowing && end === state.lineMax && !formulaAt(written, 0);
-    const formula = formulaAt(isOpen ? withFormulaClosed(written) : written, 0);
-    if (!formula?.includes("\n")) return false;
+    const isOpen = !formula && opening.trim().length === 2 && isUnfinished(state, endLine);
+    const end = isOpen ? endLine : startLine + (formula ?? "").split("\n").length;
+    if (end < startLine + 2 || end > endLine) return false;
+    for (let line = startLine; line < end; line += 1) if (state.isEmpty(line)) return false;
     if (silent) return true;
-    state.line = Math.min(startLine + formula.split("\n").length, end);
-    state.push("paragraph_open", "p", 1).map = [startLine, state.line];
-    const lines = state.getLines(startLine, state.line, state.blkIndent, false);
-    Object.assign(state.push("inline", "", 0), { content: isOpen ? formula : lines, children: [] });
+    state.line = end;
+    state.push("paragraph_open", "p", 1).map = [startLine, end];
+    const lines = state.getLines(startLine, end, state.blkIndent, false);
+    const content = isOpen ? withFormulaClosed(lines) : lines;
+    Object.assign(state.push("inline", "", 0), { content, children: [] });
     state.push("paragraph_close", "p", -1);
     return true;
   };
