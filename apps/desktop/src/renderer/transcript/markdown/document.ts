@@ -4,6 +4,7 @@ import { asWritten } from "./as-written.ts";
 import { bareLinks } from "./bare-links.ts";
 import { deepBlocks } from "./deep-blocks.ts";
 import { emphasis } from "./emphasis.ts";
+import { formulas } from "./formulas.ts";
 import { halfWritten } from "./half-written.ts";
 import { tables } from "./tables.ts";
 import { taskLists } from "./task-lists.ts";
@@ -26,6 +27,7 @@ const parser = new MarkdownIt({ linkify: true })
   .use(footnotes)
   // A note stays where it was written.
   .disable(["footnote_inline", "footnote_tail"])
+  .use(formulas)
   .use(asWritten)
   .use(tables)
   .use(deepBlocks)

@@ -1,6 +1,6 @@
 import type { MarkdownIt, StateBlock } from "markdown-it";
-import { FORMULA } from "./as-written.ts";
 import { type BlockRule, textOfLine } from "./block-rules.ts";
+import { FORMULA } from "./formulas.ts";
 import { isBegun, isUnfinished } from "./half-written.ts";
 
 const DELIMITERS = /^(?!-\s)\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
