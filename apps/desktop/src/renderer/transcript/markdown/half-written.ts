@@ -2,7 +2,7 @@ import type { MarkdownIt, StateBlock } from "markdown-it";
 import { type BlockRule, textOfLine } from "./block-rules.ts";
 
 /** The first signs of an item, code or a phrase. They would make a heading of the line above them, say. */
-const BEGUN = /^(?:-{1,2} ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
+const BEGUN = /^(?:[-+]{1,2} ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
 
 /**
  * The end of a text that is still being written reads as it will in a moment: a phrase doesn't show its
@@ -35,7 +35,7 @@ export const isBegun = (state: StateBlock, line: number): boolean =>
 
 /** Of a link that is still being written only its words are there yet. */
 function withoutOpenLink(line: string): string {
-  const words = line.replace(/(?<!\w)!?\[(?=(?:\p{L}[^[\]]*)?$)/u, "");
+  const words = line.replace(/(?<!\w)!?\[(?=(?:[\p{L}`#*][^[\]]*)?$)/u, "");
   if (words !== line) return words;
   const end = line.lastIndexOf("](");
   const start = line.lastIndexOf("[", end);
@@ -47,7 +47,7 @@ function withoutOpenLink(line: string): string {
 function withMarksClosed(line: string): string {
   if (!openMarks(line)) return line;
   // These may be the first half of the closing ones.
-  const words = line.replace(/[*~`]+$/, "");
+  const words = line.replace(/[*_~`]+$/, "");
   const marks = openMarks(words);
   return marks ? words.trimEnd() + marks : words;
 }
@@ -58,7 +58,7 @@ const MOST_OPEN = 20;
 /** What would close the phrases that a line leaves open. */
 function openMarks(line: string): string {
   let open: string[] = [];
-  for (const { 0: mark, index } of line.matchAll(/`[^`]*`?|\*+|~~/g)) {
+  for (const { 0: mark, index } of line.matchAll(/`[^`]*`?|\*+|_+|~~/g)) {
     const [before = " ", after = ""] = [line[index - 1], line[index + mark.length]];
     if (mark.startsWith("`")) {
       if (!/^`.*`$/.test(mark)) open.push("`");
@@ -73,4 +73,4 @@ function openMarks(line: string): string {
 
 /** Between spaces or within a word asterisks are a power, as in "2 ** 8", and "*.ts" is a pattern. */
 const opensPhrase = (mark: string, before: string, after: string): boolean =>
-  !/[\w)]/.test(before) && (mark === "*" ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);
+  !/[\w)]/.test(before) && (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);

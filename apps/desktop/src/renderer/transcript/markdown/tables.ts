@@ -7,6 +7,8 @@ const DELIMITERS = /^(?!-\s)\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 /** Signs in code and in formulas mark nothing. */
 const SPAN = `(?<!\`)(\`+)(?!\`).{0,999}?[^\`]\\1(?!\`)|${FORMULA.source}`;
 const SPANS = new RegExp(SPAN, "g");
+/** "$5 | US$" is no formula. */
+const PRICES = /^\$.* \| /;
 const SPANS_AND_BREAKS = new RegExp(`${SPAN}|<br *\\/?>`, "gi");
 /** Ten columns of one long row above a million short ones would fill the memory. */
 const MOST_ADDED_CELLS = 60_000;
@@ -66,7 +68,7 @@ export const columnsOf = (delimiters: string): string[] => delimiters.match(/:?-
 /** Code and formulas are held together, and in a row of too many cells the last one takes the rest. */
 export function cellsOf(row: string, columns: number): string[] {
   const cells = row
-    .replace(SPANS, (span) => span.replace(/(?<!\\)\|/g, "\\|"))
+    .replace(SPANS, (span) => (PRICES.test(span) ? span : span.replace(/(?<!\\)\|/g, "\\|")))
     .replace(/^\||(?<!\\)\|\s*$/g, "")
     .split(/(?<!\\)\|/);
   if (cells.length > columns) cells.push(cells.splice(columns - 1).join("|"));
