@@ -21,6 +21,7 @@ test.each([
   ["see [#12", "see #12"],
   ["do _not ", "do _not_"],
   ["a snake_case and __init", "a snake_case and __init__"],
+  ["in /_next and C:\\_new", "in /_next and C:\\_new"],
   ["see [the docs](https://exa", "see the docs"],
   ["see [the docs](https://example.com)", "see [the docs](https://example.com)"],
   ["a [1] and ![a [shot](https://exa", "a [1] and ![a shot"],

@@ -16,9 +16,10 @@ export function halfWritten({ block, core }: MarkdownIt): void {
   };
   const alt = ["paragraph", "reference", "blockquote", "list"];
   block.ruler.before("table", "begun", begun, { alt });
-  core.ruler.after("block", "half_written", ({ env, inlineMode, tokens }) => {
+  core.ruler.after("block", "half_written", ({ src, env, inlineMode, tokens }) => {
+    if (!env.isGrowing || inlineMode || src.endsWith("\n")) return;
     const last = tokens.findLast(({ nesting }) => nesting >= 0);
-    if (!env.isGrowing || inlineMode || !last || last.tag === "code") return;
+    if (!last || last.tag === "code") return;
     const start = last.content.lastIndexOf("\n") + 1;
     const line = last.content.slice(start);
     const closed = withMarksClosed(withoutOpenLink(line));
@@ -71,6 +72,6 @@ function openMarks(line: string): string {
   return open.length > MOST_OPEN ? "" : open.reverse().join("");
 }
 
-/** Between spaces or within a word asterisks are a power, as in "2 ** 8", and "*.ts" is a pattern. */
+/** Between spaces or within a word asterisks are a power, as in "2 ** 8"; "*.ts" is a pattern, "/_a" a path. */
 const opensPhrase = (mark: string, before: string, after: string): boolean =>
-  !/[\w)]/.test(before) && (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);
+  !/[\w)\\/]/.test(before) && (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);
