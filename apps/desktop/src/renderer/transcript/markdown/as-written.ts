@@ -1,10 +1,7 @@
 import type { MarkdownIt } from "markdown-it";
-import { type BlockRule, refineRule } from "./refine-rule.ts";
+import { refineRule, textOfLine } from "./block-rules.ts";
+import { isBegun } from "./half-written.ts";
 
-/** "$5 and $10" is none. */
-export const FORMULA =
-  /\$\$[^$]+\$\$|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$)])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
-const FORMULA_HERE = new RegExp(FORMULA, "sy");
 /** Signs that mark nothing where they stand so. */
 const PLAIN_SIGNS = new RegExp(
   [
@@ -23,9 +20,7 @@ const PLAIN_SIGNS = new RegExp(
 );
 
 /** Models mean fewer signs as marks than the grammar does. All others stay in the text. */
-export function asWritten(parser: MarkdownIt): void {
-  const { block, inline } = parser;
-
+export function asWritten({ block, inline }: MarkdownIt): void {
   // Nobody would see what a definition says: it is read, and stays a line of its paragraph.
   refineRule(block, "reference", (define) => (state, startLine, endLine, silent) => {
     for (let line = startLine; !silent && define(state, line, endLine, false); line = state.line) {
@@ -37,7 +32,7 @@ export function asWritten(parser: MarkdownIt): void {
   // A line below a whole paragraph parts it from the next one, and ">= 5" is no quote.
   refineRule(block, "lheading", (heading) => (state, line, endLine, silent) => {
     const isUnderlined = /^\s*(?:-+|=+)\s*$/.test(textOfLine(state, line + 1));
-    return isUnderlined && heading(state, line, endLine, silent);
+    return isUnderlined && !isBegun(state, line + 1) && heading(state, line, endLine, silent);
   });
   refineRule(block, "blockquote", (quote) => (state, line, endLine, silent) => {
     return /^>(?:\s|$)/.test(textOfLine(state, line)) && quote(state, line, endLine, silent);
@@ -58,32 +53,7 @@ export function asWritten(parser: MarkdownIt): void {
     }
     return true;
   });
-  // Its lines may begin with signs that would make lists of them.
-  const formulaLines: BlockRule = (state, startLine, endLine, silent) => {
-    if (!/^(?:\$\$|\\\[)/.test(textOfLine(state, startLine))) return false;
-    let end = startLine;
-    while (end < endLine && !state.isEmpty(end)) end += 1;
-    const text = state.getLines(startLine, end, state.blkIndent, false);
-    const [formula = ""] = text.match(FORMULA) ?? [];
-    if (!text.startsWith(formula) || !formula.includes("\n")) return false;
-    if (silent) return true;
-    state.line = startLine + text.slice(0, formula.length).split("\n").length;
-    state.push("paragraph_open", "p", 1).map = [startLine, state.line];
-    const content = state.getLines(startLine, state.line, state.blkIndent, false);
-    Object.assign(state.push("inline", "", 0), { content, children: [] });
-    state.push("paragraph_close", "p", -1);
-    return true;
-  };
-  block.ruler.before("table", "formula_lines", formulaLines, { alt: ["paragraph", "list"] });
 
-  inline.ruler.before("escape", "formulas", (state, silent) => {
-    FORMULA_HERE.lastIndex = state.pos;
-    const [formula] = FORMULA_HERE.exec(state.src) ?? [];
-    if (!formula) return false;
-    if (!silent) state.push("code_inline", "code", 0).content = formula;
-    state.pos += formula.length;
-    return true;
-  });
   inline.ruler.before("escape", "plain_signs", (state, silent) => {
     PLAIN_SIGNS.lastIndex = state.pos;
     const [signs] = PLAIN_SIGNS.exec(state.src) ?? [];
@@ -93,13 +63,3 @@ export function asWritten(parser: MarkdownIt): void {
     return true;
   });
 }
-
-interface Lines {
-  src: string;
-  bMarks: number[];
-  tShift: number[];
-  eMarks: number[];
-}
-
-export const textOfLine = ({ src, bMarks, tShift, eMarks }: Lines, line: number): string =>
-  src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line] ?? 0);

@@ -64,6 +64,7 @@ test.each([
     "Rows:\n| a | b |\n|:-|-:|\n| 1 | **2** |\n| 3 |\n4 | `5` | 6\n| 7 | 8 |\n# End",
   ],
   ["long code", " ~~~~ts\n a\n\n  b\r\n~~~\n- c\n\td\n~~~~\nAfter.\n```\n1\n2\n3\n4\n"],
+  ["lines of a formula that begin like items", "So:\n$$\na\n+ b\n- c\n* d\n1. e\n$$\n\nEnd."],
   ["what only begins like a definition", "As [1] shows.\n\nMore.\n\n[1]: Smith and others"],
 ])("a text with %s reads like the whole while it grows, and at its end", (_, whole) => {
   let grown: MarkdownDocument | undefined;

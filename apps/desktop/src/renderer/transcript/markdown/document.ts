@@ -4,7 +4,8 @@ import { asWritten } from "./as-written.ts";
 import { bareLinks } from "./bare-links.ts";
 import { deepBlocks } from "./deep-blocks.ts";
 import { emphasis } from "./emphasis.ts";
-import { withLastLineClosed } from "./half-written.ts";
+import { formulas } from "./formulas.ts";
+import { halfWritten } from "./half-written.ts";
 import { tables } from "./tables.ts";
 import { taskLists } from "./task-lists.ts";
 
@@ -26,9 +27,11 @@ const parser = new MarkdownIt({ linkify: true })
   .use(footnotes)
   // A note stays where it was written.
   .disable(["footnote_inline", "footnote_tail"])
+  .use(formulas)
   .use(asWritten)
   .use(tables)
   .use(deepBlocks)
+  .use(halfWritten)
   .use(taskLists)
   .use(emphasis)
   .use(bareLinks);
@@ -60,9 +63,8 @@ export function readMarkdown(
 }
 
 /** The blocks of a text that stands at `offset` in a longer one. */
-function parse(written: string, offset: number, isGrowing: boolean) {
-  const text = isGrowing && !endsInCode(written) ? withLastLineClosed(written) : written;
-  const env: Env = {};
+function parse(text: string, offset: number, isGrowing: boolean) {
+  const env: Env = { isGrowing };
   const tokens = parser.parse(text, env);
   // The parser ends a line at a lone carriage return too.
   const lineStarts = [0, ...text.matchAll(/\r\n?|\n/g).map((end) => end.index + end[0].length)];
@@ -82,9 +84,3 @@ function parse(written: string, offset: number, isGrowing: boolean) {
 
 export const readCell = (text: string, definitions: Env = {}): Token[] =>
   parser.parseInline(text, definitions);
-
-function endsInCode(text: string): boolean {
-  const tokens: Token[] = [];
-  parser.block.parse(text, parser, {}, tokens);
-  return tokens.findLast(({ nesting }) => nesting >= 0)?.tag === "code";
-}

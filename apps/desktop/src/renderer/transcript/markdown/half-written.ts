@@ -1,33 +1,42 @@
-import { cellsOf } from "./tables.ts";
+import type { MarkdownIt, StateBlock } from "markdown-it";
+import { type BlockRule, textOfLine } from "./block-rules.ts";
 
-/** A table's head stands above the line that makes a table of it, and below what it mustn't belong to. */
-const LINES_THAT_MATTER = 3;
+/** The first signs of an item, code or a phrase. They would make a heading of the line above them, say. */
+const BEGUN = /^(?:[-+]{1,2} ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
 
 /**
- * The end of a text that is still being written, as it will read in a moment: a phrase doesn't show
- * its asterisks until the closing ones arrive, nor a table its bars.
+ * The end of a text that is still being written reads as it will in a moment: a phrase doesn't show its
+ * asterisks until the closing ones arrive.
  */
-export function withLastLineClosed(text: string): string {
-  let end = text.length;
-  for (let line = 0; line < LINES_THAT_MATTER && end > 0; line += 1) {
-    end = text.lastIndexOf("\n", end - 1);
-  }
-  return text.slice(0, end + 1) + withEndClosed(text.slice(end + 1));
+export function halfWritten({ block, core }: MarkdownIt): void {
+  const begun: BlockRule = (state, line, _, silent) => {
+    if (!isBegun(state, line)) return false;
+    if (!silent) state.line = line + 1;
+    return true;
+  };
+  const alt = ["paragraph", "reference", "blockquote", "list"];
+  block.ruler.before("table", "begun", begun, { alt });
+  core.ruler.after("block", "half_written", ({ src, env, inlineMode, tokens }) => {
+    if (!env.isGrowing || inlineMode || src.endsWith("\n")) return;
+    const last = tokens.findLast(({ nesting }) => nesting >= 0);
+    if (!last || last.tag === "code") return;
+    const start = last.content.lastIndexOf("\n") + 1;
+    const line = last.content.slice(start);
+    const closed = withMarksClosed(withoutOpenLink(line));
+    last.content = (last.content.slice(0, start) + closed).trimEnd();
+  });
 }
 
-function withEndClosed(text: string): string {
-  const start = Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1;
-  const above = text.slice(0, start);
-  const line = text.slice(start);
-  // The first signs of a list's next item would make a heading of the line above it, or be its end.
-  const isOnlyBegun =
-    /^\s*(?:-{1,2} ?|`{1,2}|\| ?|[-*+] \[[ x]?\]? ?)$/.test(line) || /\S\n *\d+[.)]?$/.test(text);
-  return withTableBegun(isOnlyBegun ? above : above + withMarksClosed(withoutOpenLink(line)));
-}
+/** Of the last line nobody knows yet how it goes on. */
+export const isUnfinished = ({ env, src, eMarks }: StateBlock, line: number): boolean =>
+  env.isGrowing === true && eMarks[line] === src.length;
+
+export const isBegun = (state: StateBlock, line: number): boolean =>
+  isUnfinished(state, line) && BEGUN.test(textOfLine(state, line));
 
 /** Of a link that is still being written only its words are there yet. */
 function withoutOpenLink(line: string): string {
-  const words = line.replace(/(?<!\w)!?\[(?=(?:\p{L}[^[\]]*)?$)/u, "");
+  const words = line.replace(/(?<!\w)!?\[(?=(?:[\p{L}`#*][^[\]]*)?$)/u, "");
   if (words !== line) return words;
   const end = line.lastIndexOf("](");
   const start = line.lastIndexOf("[", end);
@@ -39,7 +48,7 @@ function withoutOpenLink(line: string): string {
 function withMarksClosed(line: string): string {
   if (!openMarks(line)) return line;
   // These may be the first half of the closing ones.
-  const words = line.replace(/[*~`]+$/, "");
+  const words = line.replace(/[*_~`]+$/, "");
   const marks = openMarks(words);
   return marks ? words.trimEnd() + marks : words;
 }
@@ -50,7 +59,7 @@ const MOST_OPEN = 20;
 /** What would close the phrases that a line leaves open. */
 function openMarks(line: string): string {
   let open: string[] = [];
-  for (const { 0: mark, index } of line.matchAll(/`[^`]*`?|\*+|~~/g)) {
+  for (const { 0: mark, index } of line.matchAll(/`[^`]*`?|\*+|_+|~~/g)) {
     const [before = " ", after = ""] = [line[index - 1], line[index + mark.length]];
     if (mark.startsWith("`")) {
       if (!/^`.*`$/.test(mark)) open.push("`");
@@ -63,18 +72,6 @@ function openMarks(line: string): string {
   return open.length > MOST_OPEN ? "" : open.reverse().join("");
 }
 
-/** Between spaces or within a word asterisks are a power, as in "2 ** 8", and "*.ts" is a pattern. */
+/** Between spaces or within a word asterisks are a power, as in "2 ** 8"; "*.ts" is a pattern, "/_a" a path. */
 const opensPhrase = (mark: string, before: string, after: string): boolean =>
-  !/[\w)]/.test(before) && (mark === "*" ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);
-
-/** A line that no row of a table stands above, and what there is of the line below it. */
-const TABLE_HEAD = /(?<![^\n])(?<!(?:^|\n) *\|[^\n]*\n)( *\| [^\n]+)(?:\n[|: -]*)?$/;
-
-/** The parser takes a table's head for words until the line below it is there. */
-function withTableBegun(text: string): string {
-  const found = TABLE_HEAD.exec(text);
-  if (!found) return text;
-  const [, head = ""] = found;
-  const columns = cellsOf(head.trim(), Number.POSITIVE_INFINITY).length;
-  return `${text.slice(0, found.index)}${head}\n${"|-".repeat(columns)}|`;
-}
+  !/[\w)\\/]/.test(before) && (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);

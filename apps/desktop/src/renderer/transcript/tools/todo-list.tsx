@@ -1,7 +1,6 @@
-import { useState } from "react";
 import type { TodoItem } from "../../chat-state/tool-input.ts";
 import { cx } from "../../ui/cx.ts";
-import { LongText } from "../long-text.tsx";
+import { Disclosure } from "../disclosure.tsx";
 
 const STATUS_INDICATOR = {
   completed: { mark: "✓", look: "text-good" },
@@ -10,7 +9,6 @@ const STATUS_INDICATOR = {
 };
 
 export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; input: string }) {
-  const [showsRaw, setShowsRaw] = useState(false);
   const completed = todos.filter(({ status }) => status === "completed").length;
   return (
     <>
@@ -18,19 +16,7 @@ export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; in
         {completed}/{todos.length} completed
       </p>
       <TodoItems todos={todos} />
-      <button
-        type="button"
-        aria-expanded={showsRaw}
-        onClick={() => setShowsRaw(!showsRaw)}
-        className="text-ink-faint text-small hover:text-ink"
-      >
-        {showsRaw ? "Hide raw" : "Show raw"}
-      </button>
-      {showsRaw && (
-        <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-small">
-          <LongText>{input}</LongText>
-        </pre>
-      )}
+      <Disclosure what="raw">{input}</Disclosure>
     </>
   );
 }

@@ -1,4 +1,4 @@
-import type { MarkdownIt } from "markdown-it";
+import type { MarkdownIt, StateBlock } from "markdown-it";
 
 type BlockParser = MarkdownIt["block"];
 export type BlockRule = Parameters<BlockParser["ruler"]["at"]>[1];
@@ -13,3 +13,6 @@ export function refineRule(
   if (!known) throw new Error(`The parser has no rule "${name}"`);
   ruler.at(name, refined(known.fn), { alt: known.alt });
 }
+
+export const textOfLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): string =>
+  src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line] ?? 0);
