@@ -50,7 +50,7 @@ export function Page({
         )}
       >
         <header className="mb-1 flex flex-col gap-1">
-          <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
+          <div className="flex min-h-8 @2xl:flex-nowrap flex-wrap items-center gap-x-3 gap-y-2">
             <div className="flex min-w-0 grow items-center gap-3">
               {leading}
               <Heading
@@ -61,7 +61,9 @@ export function Page({
                 {title}
               </Heading>
             </div>
-            {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
+            {actions && (
+              <div className="flex @2xl:shrink-0 flex-wrap items-center gap-2">{actions}</div>
+            )}
           </div>
           {description && <div className="text-body text-ink-muted">{description}</div>}
         </header>
