@@ -50,8 +50,9 @@ export function Page({
         )}
       >
         <header className="mb-1 flex flex-col gap-1">
-          <div className="flex min-h-8 @2xl:flex-nowrap flex-wrap items-center gap-x-3 gap-y-2">
-            <div className="flex min-w-0 grow items-center gap-3">
+          <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
+            {/* A long title wraps, as long as that leaves it enough room beside the actions. */}
+            <div className="flex min-w-0 grow basis-[calc-size(max-content,min(size,18rem))] items-center gap-3">
               {leading}
               <Heading
                 ref={heading}
@@ -61,9 +62,7 @@ export function Page({
                 {title}
               </Heading>
             </div>
-            {actions && (
-              <div className="flex @2xl:shrink-0 flex-wrap items-center gap-2">{actions}</div>
-            )}
+            {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
           </div>
           {description && <div className="text-body text-ink-muted">{description}</div>}
         </header>
