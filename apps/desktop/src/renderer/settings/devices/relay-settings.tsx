@@ -39,12 +39,9 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
           {isAway ? (
             ACCOUNT_AWAY
           ) : (
-            <>
-              <Link to="/account" className={linkClass}>
-                Sign in
-              </Link>{" "}
-              to change remote access.
-            </>
+            <Link to="/account" className={linkClass}>
+              Sign in to change remote access.
+            </Link>
           )}
         </p>
       )}
