@@ -2,6 +2,7 @@ import { useId } from "react";
 import { approvalCode } from "../../shared/phones.ts";
 import type { HqApproval } from "../../shared/setup.ts";
 import { useNow } from "../lib/use-now.ts";
+import { bringIntoView } from "../ui/bring-into-view.ts";
 import { Card } from "../ui/card.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
 import { formatCountdown } from "../words/durations.ts";
@@ -12,7 +13,11 @@ export function HqApprovalCard({ approval }: { approval: HqApproval }) {
   const titleId = useId();
   const now = useNow();
   return (
-    <Card className="flex flex-wrap justify-center gap-6 p-5" labelledBy={titleId}>
+    <Card
+      ref={bringIntoView}
+      className="flex flex-wrap justify-center gap-6 p-5"
+      labelledBy={titleId}
+    >
       <QrPicture
         text={approvalCode(approvalId)}
         alt="Approval QR code for your trusted phone"

@@ -48,6 +48,7 @@ export function DeployWizard() {
         {previousUncertainDraft && <PreviousDraft draft={previousUncertainDraft} />}
         <fieldset disabled={phase !== "draft"} className="flex min-w-0 flex-col gap-4">
           <TextField
+            compact
             label="Agent name"
             data-focus="name"
             autoComplete="off"

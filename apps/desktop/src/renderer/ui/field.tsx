@@ -116,11 +116,11 @@ export function TextArea({
           rows={rows}
           className={cx(
             inputClass,
-            "resize-y py-2",
+            "resize-y py-2 text-ui",
             grows && "field-sizing-content min-h-[calc(var(--rows)*1lh+1rem)]",
             // Drawn larger by hand, it is.
             grows && "[&:not([style*=height])]:max-h-[40vh]",
-            mono && "font-mono text-ui",
+            mono && "font-mono",
           )}
           style={{ "--rows": rows } as CSSProperties}
           {...rest}

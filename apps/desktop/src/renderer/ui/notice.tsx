@@ -44,7 +44,7 @@ export function NoticeBox({ tone = "neutral", role, children, action, className 
       )}
     >
       {/* Where it would have no room beside the action, that goes below. */}
-      <div className="flex min-w-0 grow basis-32 gap-2">
+      <div className="flex min-w-0 grow basis-48 gap-2">
         {Icon && <Icon className="mt-0.5 size-4 shrink-0" />}
         <p className="wrap-anywhere min-w-0 flex-1">{children}</p>
       </div>

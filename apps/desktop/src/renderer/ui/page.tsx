@@ -51,7 +51,8 @@ export function Page({
       >
         <header className="mb-1 flex flex-col gap-1">
           <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
-            <div className="flex min-w-0 grow items-center gap-3">
+            {/* A long title wraps, as long as that leaves it enough room beside the actions. */}
+            <div className="flex min-w-0 grow basis-[calc-size(max-content,min(size,18rem))] items-center gap-3">
               {leading}
               <Heading
                 ref={heading}

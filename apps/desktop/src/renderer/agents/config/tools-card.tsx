@@ -79,6 +79,7 @@ export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
       {inUse.isEdited && (
         <Notice tone="warn" role="status">
           Tools updated — restart the agent to apply changes.
+          <span className="block">To restart it, choose Disable, then Enable.</span>
         </Notice>
       )}
     </>

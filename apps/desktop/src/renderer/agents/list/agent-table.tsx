@@ -100,7 +100,7 @@ const AgentRow = memo(function AgentRow({
           title={agent.name}
           aria-describedby={`${id}-status ${trouble ? `${id}-trouble ` : ""}${id}-model`}
           onClick={() => navigate({ to: "/agents/$id", params: { id: agent.id } })}
-          className="block max-w-full truncate font-medium text-ink outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus-visible:after:ring-2"
+          className="wrap-anywhere line-clamp-2 text-left font-medium text-ink outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus-visible:after:ring-2"
         >
           {agent.name}
         </button>

@@ -30,7 +30,7 @@ function FindAgent({ id }: { id: string }) {
   const isShown = useIsShown();
   // When the agent leaves the list its page stays: something may be typed there.
   const [last, setLast] = useState<AgentRecord>();
-  if (!isFirstLoad && listed && listed !== last) setLast(listed);
+  if (listed && listed !== last) setLast(listed);
   const agent = listed ?? (isSameHq() ? last : undefined);
 
   useEffect(() => {
@@ -54,9 +54,7 @@ function FindAgent({ id }: { id: string }) {
     await leaving;
   };
 
-  if (agent && !isFirstLoad) {
-    return <AgentPage agent={agent} isGone={!listed && !isRemoving} onRemove={remove} />;
-  }
+  if (agent) return <AgentPage agent={agent} isGone={!listed && !isRemoving} onRemove={remove} />;
   if (isFirstLoad || loading) {
     return (
       <div className="m-auto">

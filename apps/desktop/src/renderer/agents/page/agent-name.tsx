@@ -51,10 +51,10 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
               setBefore(agent.name);
               setTyped(agent.name);
             }}
-            className="group flex min-w-0 items-center gap-2 rounded-small text-left"
+            className="flex min-w-0 items-center gap-2 rounded-small text-left"
           >
             <bdi>{agent.name}</bdi>
-            <Pencil className="size-3.5 shrink-0 text-ink-faint opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
+            <Pencil className="size-3.5 shrink-0 text-ink-faint" />
           </button>
         </Tooltip>
       ) : (

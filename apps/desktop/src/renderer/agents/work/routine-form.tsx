@@ -162,15 +162,15 @@ export function RoutineForm(props: RoutineFormProps) {
           />
         </Choice>
         <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
-        <div className="flex gap-2">
+        <div className="flex justify-end gap-2">
+          <Button disabled={isSaving} onClick={cancel}>
+            Cancel
+          </Button>
           {!isGone && (
             <Button type="submit" look="primary" busy={isSaving}>
               {isSaving ? "Saving…" : routine ? "Save routine" : "Create routine"}
             </Button>
           )}
-          <Button look="quiet" disabled={isSaving} onClick={cancel}>
-            Cancel
-          </Button>
         </div>
       </fieldset>
     </form>

@@ -72,12 +72,7 @@ test("what could not be read is not taken for nothing", async () => {
 
 test.each([
   [{ enrolled: false }, "Set up remote access in Settings > General.", 2, []],
-  [
-    { signedIn: false },
-    "Your phones stay paired. Sign in to change remote access.",
-    1,
-    ["Show QR code"],
-  ],
+  [{ signedIn: false }, "Sign in to change remote access.", 1, ["Show QR code"]],
 ])("with %o it says what is missing", async (changes, text, times, buttons) => {
   await open({ controlPlaneStatus: status(changes) });
   expect(screen.getAllByText(text)).toHaveLength(times);

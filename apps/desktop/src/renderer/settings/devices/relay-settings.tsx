@@ -1,9 +1,11 @@
+import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { TitledCard } from "../../ui/card.tsx";
+import { linkClass } from "../../ui/link-button.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SetUpRemoteAccess } from "./set-up-remote-access.tsx";
 
@@ -32,7 +34,16 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
       {!status && failure === null && <Reading>Checking this HQ…</Reading>}
       {status?.enrolled === false && <SetUpRemoteAccess />}
       {status?.enrolled && !status.signedIn && (
-        <p>Your phones stay paired. {isAway ? ACCOUNT_AWAY : "Sign in to change remote access."}</p>
+        <p>
+          Your phones stay paired.{" "}
+          {isAway ? (
+            ACCOUNT_AWAY
+          ) : (
+            <Link to="/account" className={linkClass}>
+              Sign in to change remote access.
+            </Link>
+          )}
+        </p>
       )}
       {status?.enrolled && status.signedIn && (
         <>

@@ -89,16 +89,15 @@ test("a typed name outlasts the late label and a refusal; a blank one gives way"
   expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
 });
 
-test("a name that can't be saved gives way to the HQ's own", async () => {
+test("a name that can't be saved can't be typed", async () => {
   installFakeBridge({
     controlPlaneStatus: account({ enrolled: false }),
     hqLabel: async () => "Attic",
   });
   await show(<HqCard />);
   const field = screen.getByLabelText<HTMLInputElement>("Name of this HQ");
-  fireEvent.change(field, { target: { value: "Studio" } });
-  fireEvent.blur(field);
   expect(field.value).toBe("Attic");
+  expect(field.disabled).toBe(true);
 });
 
 test("what the account says of this HQ is read for whoever signs in while it is shown", async () => {

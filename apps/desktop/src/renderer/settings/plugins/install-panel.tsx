@@ -11,6 +11,7 @@ import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextField } from "../../ui/field.tsx";
+import { InSight } from "../../ui/in-sight.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
 export function InstallPanel() {
@@ -42,40 +43,47 @@ export function InstallPanel() {
 
   const field = { compact: true, spellCheck: false, readOnly: isInstalling };
   return (
-    <TitledCard level={3} title="Install plugin">
-      <form className="flex flex-col gap-3" onSubmit={submit}>
-        <TextField
-          {...field}
-          ref={sourceField}
-          label="Source"
-          placeholder="git:owner/repo, https://example.com/plugin.tar.gz or /path/to/folder"
-          value={source}
-          onChange={(event) => draft.write({ source: event.currentTarget.value, name })}
-        />
-        <TextField
-          {...field}
-          label="Name (optional)"
-          placeholder="Auto-detected from manifest if omitted"
-          value={name}
-          onChange={(event) => draft.write({ source, name: event.currentTarget.value })}
-        />
-        <FailureNotice>{error}</FailureNotice>
-        {note && (
-          <Notice tone="warn" role="status">
-            {note}
-          </Notice>
-        )}
-        <Button
-          type="submit"
-          look="primary"
-          className="self-start"
-          busy={isInstalling}
-          disabled={source.trim() === ""}
-        >
-          {!isInstalling && <Download aria-hidden="true" />}
-          {isInstalling ? "Installing..." : "Install"}
-        </Button>
-      </form>
-    </TitledCard>
+    <>
+      <TitledCard level={3} title="Install plugin">
+        <form className="flex flex-col gap-3" onSubmit={submit}>
+          <TextField
+            {...field}
+            ref={sourceField}
+            label="Source"
+            placeholder="git:owner/repo, https://example.com/plugin.tar.gz or /path/to/folder"
+            value={source}
+            onChange={(event) => draft.write({ source: event.currentTarget.value, name })}
+          />
+          <TextField
+            {...field}
+            label="Name (optional)"
+            placeholder="Auto-detected from manifest if omitted"
+            value={name}
+            onChange={(event) => draft.write({ source, name: event.currentTarget.value })}
+          />
+          {note && (
+            <Notice tone="warn" role="status">
+              {note}
+            </Notice>
+          )}
+          <Button
+            type="submit"
+            look="primary"
+            className="self-start"
+            busy={isInstalling}
+            disabled={source.trim() === ""}
+          >
+            {!isInstalling && <Download aria-hidden="true" />}
+            {isInstalling ? "Installing..." : "Install"}
+          </Button>
+        </form>
+      </TitledCard>
+      {/* The page has gone on to the new plugin, and the warning is about that one. */}
+      {error && (
+        <InSight>
+          <FailureNotice>{error}</FailureNotice>
+        </InSight>
+      )}
+    </>
   );
 }

@@ -1,10 +1,11 @@
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useRead } from "../../../asking/use-read.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { useHqName } from "../../../hq-state/hq-name.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
+import { bringIntoView } from "../../../ui/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { FailureNotice } from "../../../ui/failure-notice.tsx";
@@ -44,6 +45,9 @@ export function HqCard() {
   // The set-up's part of the card goes with its end. A new HQ is named next.
   const nameField = useRef<HTMLInputElement>(null);
   useFocusAfter(settingUp, nameField);
+  useEffect(() => {
+    if (!settingUp) bringIntoView(nameField.current);
+  }, [settingUp]);
 
   return (
     <TitledCard

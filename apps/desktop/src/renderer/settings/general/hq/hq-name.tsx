@@ -47,14 +47,13 @@ export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
           label="Name of this HQ"
           labelHidden
           className="min-w-0 basis-72"
-          value={draft.value}
-          disabled={busy}
+          value={canRename === false ? saved : draft.value}
+          disabled={busy || canRename === false}
           onChange={(event) => {
             draft.write(event.target.value);
             setWasSaved(false);
           }}
-          // Kept, a name that can't be saved would pass for the HQ's own.
-          onBlur={onLeave(() => (name === "" || canRename === false) && draft.letGo())}
+          onBlur={onLeave(() => name === "" && draft.letGo())}
         />
         <Button type="submit" disabled={!canSave} busy={busy}>
           Save

@@ -76,10 +76,9 @@ function ChannelPage({ name }: { name: string }) {
     <Page
       level={2}
       title={
-        // Contained, a long name wraps in its own place and pushes nothing to another line.
-        <span className="block min-w-40 contain-inline-size">
+        <>
           {name} <span className="block font-normal text-ink-muted text-small">{app} Bot</span>
-        </span>
+        </>
       }
       leading={
         <>
