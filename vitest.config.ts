@@ -39,7 +39,12 @@ const patience = {
 };
 
 /** Short to write and long to run. */
-const LONG = /(-screens|any-hq|failures|going-on|own-hq|slow-account|unsent|what-stays)\.flow\.ts$/;
+const LONG = new RegExp(
+  [
+    String.raw`(-screens|any-hq|failures|going-on|own-hq|slow-account|unsent|what-stays)\.flow\.ts$`,
+    String.raw`(creation|gateway-supervisor|legacy|lifecycle|routines|vps-deployer)\.test\.ts$`,
+  ].join("|"),
+);
 
 /** Otherwise the largest files begin, until a computer knows their times. */
 class LongestFirst extends BaseSequencer {
