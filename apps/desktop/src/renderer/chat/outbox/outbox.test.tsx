@@ -503,12 +503,15 @@ test("a message that waits for paused follow-ups doesn't come back", async () =>
 test("a steer that may have arrived goes out again only when the user says so", async () => {
   const chatEnqueueInput = vi.fn<Enqueue>(() => Promise.reject(lost));
   await openBusyChat("user", { chatEnqueueInput });
-  await say("Order ten");
+  await say("Order ten", "And a bag");
   chatEnqueueInput.mockImplementation(() => Promise.reject(refusal("validation_failed")));
   await after(20_000);
   const commands = chatEnqueueInput.mock.calls.map(([, { commandId }]) => commandId);
   expect([commands.length, new Set(commands).size]).toEqual([2, 1]);
   expect(unsent()?.textContent).toContain("may have arrived");
+  // The chat shows it. What was written behind it has never left, and says so.
+  fireEvent.click(screen.getAllByRole("button", { name: "Discard message" })[0] as HTMLElement);
+  expect(unsent()?.textContent).toMatch(/^And a bagThis message was not sent/);
 });
 
 test("a chat whose link is lost is opened when the HQ wants that, also for a message", async () => {

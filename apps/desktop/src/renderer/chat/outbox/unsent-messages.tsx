@@ -11,7 +11,7 @@ import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
 import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
-import { changeOutgoing, isBack, type OutgoingMessage } from "./outbox.ts";
+import { changeOutgoing, isBack, type OutgoingMessage, WAITED } from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
@@ -80,9 +80,12 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
   );
 }
 
-/** A reason that the message above has too is said once, and so is what can be done about it. */
+/**
+ * A reason that the message above has too is said once, and so is what can be done about it. That goes
+ * for what came back with it as well.
+ */
 const isFirst = ({ reason }: HeldMessage, index: number, held: readonly HeldMessage[]): boolean =>
-  reason !== held[index - 1]?.reason;
+  index === 0 || (reason !== held[index - 1]?.reason && reason !== WAITED);
 
 function withSameReason(held: readonly HeldMessage[], first: number): readonly HeldMessage[] {
   const end = held.findIndex((message, index) => index > first && isFirst(message, index, held));
