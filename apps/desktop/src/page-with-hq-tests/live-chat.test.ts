@@ -41,7 +41,7 @@ it("sends once when the conversation is renamed before the HQ acknowledges", asy
   live.hq.setTrial({ commands: [{ type: "message", delayMs: 300 }] });
   const before = live.reads();
   const sent = live.get().sendMessage(live.chat, "Hello");
-  await live.hq.client.patchConversation(live.chat.id, 1, { title: "Greetings" });
+  await live.hq.client.patchConversation(live.chat, 1, { title: "Greetings" });
   await live.until(() => live.reads() > before);
   expect(live.shown()).toEqual(["> Hello"]);
   await sent;
@@ -88,7 +88,7 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
   phone.send({
     type: "resume_follow_ups",
     id: crypto.randomUUID(),
-    conversationId: live.chat.id,
+    conversationId: live.chat,
     expectedQueueRevision: live.projection()?.queueRevision ?? 0,
   });
   await live.get().resumeFollowUps(live.chat);
@@ -160,7 +160,7 @@ it("goes on with the words of a sub-agent whose card is opened while it speaks",
   await live.until(() => live.get().isSubagentSubscribed(id));
 
   const reply = () => {
-    const projection = live.get().projections[`gateway:${id}`];
+    const projection = live.get().projections[id];
     return projection && newestSegment(projection);
   };
   const told = () => JSON.stringify(reply()?.events).length;

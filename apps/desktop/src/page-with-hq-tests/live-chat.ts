@@ -9,7 +9,6 @@ import { registerHqChannels } from "../main/ipc/hq-channels.ts";
 import { createPageCalls } from "../main/ipc/testing/page-calls.ts";
 import { listenToChat } from "../renderer/chat-state/chat-listeners.ts";
 import { createChatStore } from "../renderer/chat-state/chat-store/store.ts";
-import { conversationKey, refFor } from "../renderer/chat-state/conversation-keys.ts";
 import { withErrors } from "../renderer/lib/bridge.ts";
 import type { BridgeApi } from "../shared/bridge-api.ts";
 import { bridge } from "../shared/bridge-contract.ts";
@@ -83,8 +82,8 @@ export async function startLiveChat() {
   retainMainChatSurface();
   const [agent] = await api.agentsList();
   const conversation = await createConversation(agent?.id ?? "");
-  const chat = refFor(conversation);
-  const projection = () => store.getState().projections[conversationKey(chat)];
+  const chat = conversation.id;
+  const projection = () => store.getState().projections[chat];
 
   return {
     hq,

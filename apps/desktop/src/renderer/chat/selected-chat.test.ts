@@ -16,9 +16,9 @@ function chat(row: Partial<ConversationSummary>, current = row, state = {}): Sel
   return selectedChat({
     ...initialChatState,
     gatewayOnline: true,
-    selectedConversationRef: c1,
+    selectedKey: c1,
     conversations: [summary(row)],
-    projections: { "gateway:c1": projectionFromBootstrap(bootstrap({ messages }, current)) },
+    projections: { c1: projectionFromBootstrap(bootstrap({ messages }, current)) },
     ...state,
   });
 }
@@ -42,12 +42,12 @@ test("a reply is remote when a user began it elsewhere", () => {
   const isRemote = (message: object) => {
     const messages = [{ ...user, ...message }, reply];
     const projection = projectionFromBootstrap(bootstrap({ messages }, running));
-    return chat(running, running, { projections: { "gateway:c1": projection } })?.isRemote;
+    return chat(running, running, { projections: { c1: projection } })?.isRemote;
   };
   expect(isRemote({})).toBe(true);
   expect(isRemote({ origin: "routine" })).toBe(false);
   expect(isRemote({ deliveryKind: "steer" })).toBe(false);
-  useChatStore.setState({ localTurnIds: { "gateway:c1": "run" } });
+  useChatStore.setState({ localTurnIds: { c1: "run" } });
   expect(isRemote({})).toBe(false);
 });
 
@@ -59,7 +59,7 @@ test("a run stays the window's own when the application starts anew", async () =
     await openDrafts(Promise.resolve({ hq: "one", drafts }));
   };
   await start();
-  useChatStore.setState({ localTurnIds: { "gateway:c1": "mine" } });
+  useChatStore.setState({ localTurnIds: { c1: "mine" } });
   vi.resetModules();
   await start();
   const { isOwnRun } = await import("./own-runs.ts");

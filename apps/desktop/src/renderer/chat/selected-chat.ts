@@ -1,9 +1,5 @@
 import { useShallow } from "zustand/react/shallow";
-import type {
-  ConversationRef,
-  ConversationStatus,
-  ConversationSummary,
-} from "../../shared/conversations.ts";
+import type { ConversationStatus, ConversationSummary } from "../../shared/conversations.ts";
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
@@ -13,7 +9,7 @@ import {
   isReachable,
   isWritable,
 } from "../chat-state/chat-store/writable.ts";
-import { type ConversationKey, conversationKey } from "../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { currentAgentName, useAgentsStore } from "../hq-state/agents-store.ts";
@@ -21,7 +17,6 @@ import { isOwnRun } from "./own-runs.ts";
 
 /** The conversation on show, and what the user may do with it right now. */
 export interface SelectedChat {
-  readonly ref: ConversationRef;
   readonly key: ConversationKey;
   /** None while the list doesn't have it. */
   readonly row: ConversationSummary | undefined;
@@ -42,17 +37,15 @@ export interface SelectedChat {
 }
 
 export function selectedChat(state: ChatState): SelectedChat | null {
-  const { selectedConversationRef: ref, projections, gatewayOnline } = state;
-  if (!ref) return null;
-  const key = conversationKey(ref);
-  const row = rowOf(state, ref);
+  const { selectedKey: key, projections, gatewayOnline } = state;
+  if (!key) return null;
+  const row = rowOf(state, key);
   const projection = projections[key];
-  const current = summaryOf(state, ref);
+  const current = summaryOf(state, key);
   const { status, activeTurnId = null } = current ?? {};
   // The frames tell first how a run stands; the row knows whether it can be reached at all.
   const chat = row && status && { ...row, status, activeTurnId };
   return {
-    ref,
     key,
     row,
     agentId: current?.agentId ?? "",

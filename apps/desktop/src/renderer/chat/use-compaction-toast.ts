@@ -2,7 +2,6 @@ import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
-import { keyOrNull } from "../chat-state/conversation-keys.ts";
 import { newestSegment } from "../chat-state/projection/segments.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
@@ -28,8 +27,8 @@ export function useCompactionToast(): void {
   }, [now]);
 }
 
-function compactionsOnShow({ selectedConversationRef, projections }: ChatState) {
-  const key = keyOrNull(selectedConversationRef);
+function compactionsOnShow({ selectedKey, projections }: ChatState) {
+  const key = selectedKey;
   const projection = key === null ? undefined : projections[key];
   const reply = projection && newestSegment(projection);
   const compactions = compactionsIn(reply?.events ?? []);

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { refOf } from "../conversation-keys.ts";
 import {
   accepted,
   bootstrap,
@@ -13,10 +14,10 @@ import {
 } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "gateway:c1";
-const c2 = { id: "c2", origin: "gateway" } as const;
+const KEY = "c1";
+const c2 = "c2";
 const lost = (more = {}) => ({
-  conversation: c1,
+  conversation: refOf(c1),
   kind: "server" as const,
   message: "Connection to this conversation lost. Reconnecting…",
   retryable: true,
@@ -33,28 +34,28 @@ describe("holding a conversation open", () => {
     await closeConversation(c1, "main-chat");
     await closeConversation(c1, "main-chat");
     expect(chat.calls).toEqual([
-      ["chatGetInitialState", c1],
-      ["chatSubscribeConversation", c1, 0],
+      ["chatGetInitialState", refOf(c1)],
+      ["chatSubscribeConversation", refOf(c1), 0],
     ]);
     await closeConversation(c1, "office");
-    expect(chat.calls.at(-1)).toEqual(["chatUnsubscribeConversation", c1]);
+    expect(chat.calls.at(-1)).toEqual(["chatUnsubscribeConversation", refOf(c1)]);
     expect(chat.get().projections[KEY]).toBeDefined();
   });
 
   it("keeps the chats that were closed last, the selected one and one with a message on its way", async () => {
     const chat = chatHarness({ chatSend: () => new Promise(() => {}) });
-    const others = Array.from({ length: 30 }, (_, at) => ({ ...c2, id: `other-${at}` }));
-    chat.hq.conversations = [summary(), summary(c2), ...others.map(summary)];
+    const others = Array.from({ length: 30 }, (_, at) => `other-${at}`);
+    chat.hq.conversations = [c1, c2, ...others].map((id) => summary({ id }));
     await chat.openChat();
     void chat.get().sendMessage(c1, "Hello");
     await chat.get().selectConversation(c2);
     chat.get().retainMainChatSurface()();
-    for (const ref of others) {
-      await chat.get().openConversation(ref, "office");
-      await chat.get().closeConversation(ref, "office");
+    for (const key of others) {
+      await chat.get().openConversation(key, "office");
+      await chat.get().closeConversation(key, "office");
     }
-    const kept = ["c1", "c2", ...others.slice(-18).map(({ id }) => id)];
-    expect(Object.keys(chat.get().projections)).toEqual(kept.map((id) => `gateway:${id}`));
+    const kept = ["c1", "c2", ...others.slice(-18)];
+    expect(Object.keys(chat.get().projections)).toEqual(kept);
   });
 
   it("doesn't subscribe to an archived chat, nor to one that was closed meanwhile", async () => {
@@ -66,7 +67,7 @@ describe("holding a conversation open", () => {
     const opened = chat.get().openConversation(c2, "main-chat");
     await chat.get().closeConversation(c2, "main-chat");
     await opened;
-    expect(chat.get().projections["gateway:c2"]).toBeUndefined();
+    expect(chat.get().projections.c2).toBeUndefined();
     expect(chat.callsOf("chatSubscribeConversation")).toEqual([]);
   });
 
@@ -93,11 +94,11 @@ describe("holding a conversation open", () => {
   it("stops a reply that a reload has brought back before the list of chats", async () => {
     const chat = chatHarness({ chatListConversations: () => Promise.reject(new Error("Busy")) });
     chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1" })];
-    chat.store.setState({ selectedConversationRef: c1 });
+    chat.store.setState({ selectedKey: c1 });
     chat.get().retainMainChatSurface();
     await settle();
     chat.get().cancelMessage(c1);
-    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", refOf(c1), "r1", "id-1"]]);
   });
 
   it("keeps why an opening failed until one succeeds", async () => {
@@ -128,7 +129,7 @@ describe("a gap in the stream", () => {
     expect(chat.callsOf("chatGetInitialState")).toHaveLength(reads + 1);
     expect(chat.callsOf("chatSubscribeConversation").at(-1)).toEqual([
       "chatSubscribeConversation",
-      c1,
+      refOf(c1),
       6,
     ]);
 
@@ -146,7 +147,9 @@ describe("a gap in the stream", () => {
       reads.push(Promise.withResolvers());
       return reads.at(-1)?.promise ?? Promise.reject();
     };
-    const invalidated = chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const invalidated = chat
+      .get()
+      .invalidateConversation({ type: "changed", conversation: refOf(c1) });
     await settle();
     const started = chat.get().applyFrame(accepted("r1", 1));
     reads[0]?.resolve(bootstrap());
@@ -211,7 +214,8 @@ it.each(["is open", "is being opened"])(
     const reads = [1, 2].map(() => Promise.withResolvers<ConversationBootstrap>());
     let read = 0;
     chat.bridge.chatGetInitialState = () => reads[read++]?.promise ?? Promise.reject();
-    const tell = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const tell = () =>
+      chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     const news = how === "is open" ? [tell(), tell()] : [chat.openChat()];
     await settle();
     news.push(tell(), tell());
@@ -269,7 +273,7 @@ it("reads an open chat once for each reply, and for all that has no frame", asyn
   const before = chat.calls.length;
   const news = async (changes: object) => {
     chat.hq.conversations = [summary(changes)];
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     return chat.calls.slice(before).map(([method]) => method);
   };
   const running = { status: "running", activeTurnId: turnId, revision: 2 };
@@ -410,7 +414,8 @@ describe("older messages", () => {
     await expect(chat.get().loadOlderMessages(c1)).resolves.toBe("loaded");
     expect(ids(chat)).toHaveLength(4);
 
-    const changed = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const changed = () =>
+      chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     const loseLink = async () => {
       chat.get().handleConnectionIssue(lost());
       await chat.advance(1000);
@@ -436,7 +441,7 @@ describe("older messages", () => {
     [
       "superseded",
       (chat: ReturnType<typeof chatHarness>) =>
-        chat.get().invalidateConversation({ type: "changed", conversation: c1 }),
+        chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) }),
     ],
     [
       "stale",

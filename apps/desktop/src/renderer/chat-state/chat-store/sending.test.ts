@@ -1,9 +1,10 @@
 import { expect, it } from "vitest";
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
+import { refOf } from "../conversation-keys.ts";
 import { accepted, bootstrap, c1, done, event, storedRun, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "gateway:c1";
+const KEY = "c1";
 
 /** The texts of the user's bubbles and the replies, from top to bottom. */
 function shown({ get }: ReturnType<typeof chatHarness>): string[] {
@@ -57,7 +58,7 @@ it("counts a message as sent when the conversation was read again before its ans
   const sent = chat.get().sendMessage(c1, "Hello");
 
   chat.hq.conversations = [summary({ title: "Greetings", revision: 2 })];
-  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
   expect(chat.callsOf("chatGetInitialState")).toHaveLength(2);
   expect(shown(chat)).toEqual(["Hello"]);
 
@@ -74,7 +75,7 @@ it.each(["before its answer", "before it is sent again"])(
     await chat.openChat();
     const readAgain = () => {
       chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });
-      return chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      return chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     };
     if (when === "before it is sent again") await readAgain();
     const sent = chat.get().sendMessage(c1, "Hello", undefined, "id-1");
@@ -147,7 +148,7 @@ it("leaves nothing working when a run has ended before its answer came to a chat
   const sent = chat.get().sendMessage(c1, "Hello");
   await chat.get().closeConversation(c1, "main-chat");
   chat.hq.conversations = [summary({ revision: 3, lastSeq: 3 })];
-  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
   answer.resolve(accepted("id-1", 1));
   await sent;
   await settle();

@@ -1,5 +1,6 @@
-import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { hqOffline } from "../../../shared/hq-away.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatState } from "./state.ts";
 import { isIdle, rowOf, summaryOf } from "./summaries.ts";
@@ -26,17 +27,17 @@ export const isDeletable = (chat: ConversationSummary, online: boolean): boolean
   online && !chat.offline && chat.status !== "deleted" && isIdle(chat);
 
 /** The conversation, if it takes changes now; otherwise this throws the sentence that says why not. */
-export function assertWritable(state: ChatState, ref: ConversationRef): ProjectedConversation {
-  const summary = summaryOf(state, ref);
+export function assertWritable(state: ChatState, key: ConversationKey): ProjectedConversation {
+  const summary = summaryOf(state, key);
   if (!summary) throw new Error("Conversation not found");
   // The list needn't hold an old conversation that is open.
-  const chat = { ...rowOf(state, ref), status: summary.status };
+  const chat = { ...rowOf(state, key), status: summary.status };
   if (!state.gatewayOnline || chat.offline) throw hqOffline();
   if (!isWritable(chat, state.gatewayOnline)) throw new Error(READ_ONLY);
   return summary;
 }
 
 /** Some changes also wait for the end of its run. */
-export function assertMutable(state: ChatState, ref: ConversationRef): void {
-  if (!isIdle(assertWritable(state, ref))) throw new Error(READ_ONLY);
+export function assertMutable(state: ChatState, key: ConversationKey): void {
+  if (!isIdle(assertWritable(state, key))) throw new Error(READ_ONLY);
 }

@@ -44,8 +44,8 @@ function SelectionFailure() {
 }
 
 function ConnectionBanners({ chat }: BannersProps) {
-  const issue = useChatStore(({ connectionIssue, selectedConversationRef }) =>
-    connectionIssue && concerns(connectionIssue, selectedConversationRef) ? connectionIssue : null,
+  const issue = useChatStore(({ connectionIssue, selectedKey }) =>
+    connectionIssue && concerns(connectionIssue, selectedKey) ? connectionIssue : null,
   );
   const isGone = useChatStore(isOffline);
   const isUnlisted = useChatStore((state) => state.conversationAuthority === "unresolved");
@@ -63,7 +63,7 @@ function ConnectionBanners({ chat }: BannersProps) {
           issue.hasGivenUp && (
             <Button
               size="small"
-              onClick={() => useChatStore.getState().retryReconnect(issue.conversation)}
+              onClick={() => useChatStore.getState().retryReconnect(issue.conversation.id)}
             >
               Try again
             </Button>

@@ -1,10 +1,6 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { comingKey } from "../../chat-state/coming-chat.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  draftOwner,
-} from "../../chat-state/conversation-keys.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { holdsWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
@@ -14,7 +10,7 @@ import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } fro
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 
 /** The message box also shows while no conversation is selected. */
-export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
+export const NO_CONVERSATION: ConversationKey = "no-conversation";
 
 /** The keys under which a draft is kept. */
 interface Place {
@@ -67,7 +63,7 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
  */
 useChatStore.subscribe(({ lastMade }, before) => {
   if (!lastMade || lastMade === before.lastMade) return;
-  const key = conversationKey(lastMade.chat);
+  const key = lastMade.chat.id;
   moveOutgoing(lastMade.key, key);
   const [draft, own] = [draftFor(lastMade.key), draftFor(key)];
   if (isEmpty(draft) && !isEmpty(own)) return;

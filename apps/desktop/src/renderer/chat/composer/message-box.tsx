@@ -32,7 +32,7 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
     return (
       <>
         <UnsentMessages conversationKey={chat.key} />
-        <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />
+        <ArchivedChatBar key={chat.key} conversation={chat.key} canRestore={chat.canRestore} />
       </>
     );
   }

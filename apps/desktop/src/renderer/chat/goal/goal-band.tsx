@@ -31,7 +31,7 @@ interface GoalBandProps {
 
 /** One goal of one chat. It is made anew for any other, so that no open edit can hit that one. */
 export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
-  const { id } = chat.ref;
+  const { key: id } = chat;
   const agentName = useAgentName(chat);
   const record = useGoalStore(({ snapshots }) => {
     const read = snapshots[id]?.goal;

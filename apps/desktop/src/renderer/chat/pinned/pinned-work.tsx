@@ -22,9 +22,9 @@ const useDismissedTodos = createHqStore<Readonly<Record<string, string>>>(() => 
 
 /** What the agent works on, above the composer. An unfinished goal speaks for all of it. */
 export function PinnedWork({ chat }: { chat: SelectedChat }) {
-  const { ref, key } = chat;
-  const goal = useChatStore(useShallow((state) => summaryOf(state, ref)?.goal));
-  const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[ref.id]));
+  const { key } = chat;
+  const goal = useChatStore(useShallow((state) => summaryOf(state, key)?.goal));
+  const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[key]));
   const swarm = useSwarm(chat);
   const list = useChatStore(({ projections }) => {
     const projection = projections[key];

@@ -39,7 +39,7 @@ interface QueueProps {
   chat: SelectedChat;
 }
 
-function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
+function Queue({ items, isPaused, chat: { key } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
   const [failure, say] = useRefusal("The Follow Ups could not be changed");
 
@@ -50,7 +50,7 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   };
   const resume = () => {
     report(null);
-    run(() => useChatStore.getState().resumeFollowUps(ref).catch(report));
+    run(() => useChatStore.getState().resumeFollowUps(key).catch(report));
   };
 
   return (
@@ -79,7 +79,7 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
               key={item.inputId}
               item={item}
               position={`position ${index + 1} of ${items.length}`}
-              conversation={ref}
+              conversation={key}
               report={report}
             />
           ))}

@@ -67,7 +67,7 @@ export function SidePanels({ chat }: { chat: SelectedChat }) {
 
   return (
     <div ref={column} className={panelColumnClass(showsBrowser)}>
-      {showsBrowser && <BrowserViewPanel conversationRef={chat.ref} onClose={closeBrowser} />}
+      {showsBrowser && <BrowserViewPanel chat={chat.key} onClose={closeBrowser} />}
       {swarm && offersSwarm && <SwarmPanel onClose={closeSwarm} />}
       {threadId !== null && (
         <ThreadPanel key={threadId} threadId={threadId} onClose={closeThread} />

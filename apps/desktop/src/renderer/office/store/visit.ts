@@ -1,6 +1,5 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { newestSegment } from "../../chat-state/projection/segments.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
@@ -47,9 +46,8 @@ export interface Visit {
 
 /** What fails here is told by the chat store; the office shows what the stores hold. */
 const liveApi: LiveApi = {
-  open: (id) => quietly(useChatStore.getState().openConversation(hqConversation(id), OFFICE_OWNER)),
-  close: (id) =>
-    quietly(useChatStore.getState().closeConversation(hqConversation(id), OFFICE_OWNER)),
+  open: (id) => quietly(useChatStore.getState().openConversation(id, OFFICE_OWNER)),
+  close: (id) => quietly(useChatStore.getState().closeConversation(id, OFFICE_OWNER)),
 };
 
 const quietly = (call: Promise<void>): void => void call.catch(() => {});
