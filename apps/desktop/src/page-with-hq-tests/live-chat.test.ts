@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { messageTo } from "../../../hq/src/testing/test-hq.ts";
-import { newestSegment } from "../renderer/chat-state/projection/segments.ts";
+import { queuedFollowUps } from "../renderer/chat-state/projection/order.ts";
+import { newestReply } from "../renderer/chat-state/projection/replies.ts";
 import { type LiveChat, startLiveChat } from "./live-chat.ts";
 
 let live: LiveChat;
@@ -80,7 +81,7 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
   await live.get().enqueueInput(live.chat, { behavior: "followUp", text: "next" });
   live.get().cancelMessage(live.chat);
   await live.until(() => live.projection()?.queuePaused);
-  expect(live.projection()?.queueOrder).toHaveLength(1);
+  expect(queuedFollowUps(live.projection()?.inputs.values() ?? [])).toHaveLength(1);
   await expect(live.get().sendMessage(live.chat, "more")).rejects.toThrow("Response cancelled.");
 
   // Another device does the same at that moment.
@@ -161,9 +162,9 @@ it("goes on with the words of a sub-agent whose card is opened while it speaks",
 
   const reply = () => {
     const projection = live.get().projections[id];
-    return projection && newestSegment(projection);
+    return projection && newestReply(projection);
   };
-  const told = () => JSON.stringify(reply()?.events).length;
+  const told = () => JSON.stringify(reply()?.content.events).length;
   const before = told();
   await live.until(() => told() > before);
   expect(reply()?.status).toBe("streaming");

@@ -97,13 +97,11 @@ export async function startLiveChat() {
     /** What the transcript shows, from top to bottom. */
     shown: () =>
       (projection()?.timeline ?? []).map((entry) => {
-        if (entry.kind === "assistant_segment") {
-          const events = projection()?.liveSegments.get(entry.assistantMessageId)?.events ?? [];
-          return `< ${events.map(({ text }) => text ?? "").join("")}`;
-        }
         if (entry.kind === "input") return `> ${projection()?.inputs.get(entry.inputId)?.text}`;
         const content = projection()?.messages.get(entry.messageId)?.content;
-        return content?.type === "user" ? `> ${content.text}` : "";
+        return content?.type === "assistant"
+          ? `< ${content.events.map(({ text }) => text ?? "").join("")}`
+          : `> ${content?.text}`;
       }),
     until: (condition: () => unknown) =>
       vi.waitUntil(condition, { interval: 5, timeout: 8000 }).then(() => {}),

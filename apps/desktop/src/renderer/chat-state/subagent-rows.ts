@@ -1,6 +1,6 @@
 import type { ChatState } from "./chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "./conversation-keys.ts";
-import { newestSegment } from "./projection/segments.ts";
+import { newestReply } from "./projection/replies.ts";
 
 /** Where the text to one of the selected conversation's sub-agents is kept. */
 export const subagentDraft = (selected: ConversationKey | null, subagentId: string) =>
@@ -12,7 +12,7 @@ export function openQuestionOf(
   subagentId: string,
 ): string | undefined {
   const projection = projections[subagentId];
-  const reply = projection && newestSegment(projection);
-  const question = reply?.events.findLast(({ type }) => type === "question")?.question;
+  const reply = projection && newestReply(projection);
+  const question = reply?.content.events.findLast(({ type }) => type === "question")?.question;
   return typeof question === "string" && question !== "" ? question : undefined;
 }

@@ -14,7 +14,6 @@ import {
 } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "c1";
 const c2 = "c2";
 const lost = (more = {}) => ({
   conversation: refOf(c1),
@@ -39,7 +38,7 @@ describe("holding a conversation open", () => {
     ]);
     await closeConversation(c1, "office");
     expect(chat.calls.at(-1)).toEqual(["chatUnsubscribeConversation", refOf(c1)]);
-    expect(chat.get().projections[KEY]).toBeDefined();
+    expect(chat.get().projections[c1]).toBeDefined();
   });
 
   it("keeps the chats that were closed last, the selected one and one with a message on its way", async () => {
@@ -62,7 +61,7 @@ describe("holding a conversation open", () => {
     const chat = chatHarness();
     chat.hq.conversations = [summary({ status: "archived" })];
     await chat.get().openConversation(c1, "main-chat");
-    expect(chat.get().projections[KEY]).toBeDefined();
+    expect(chat.get().projections[c1]).toBeDefined();
 
     const opened = chat.get().openConversation(c2, "main-chat");
     await chat.get().closeConversation(c2, "main-chat");
@@ -105,7 +104,7 @@ describe("holding a conversation open", () => {
     const chat = chatHarness({ chatGetInitialState: () => Promise.reject(new Error("No route")) });
     await expect(chat.get().openConversation(c1, "main-chat")).rejects.toThrow("No route");
     const said = new Set<string | undefined>();
-    chat.store.subscribe(({ openErrorByConversation }) => said.add(openErrorByConversation[KEY]));
+    chat.store.subscribe(({ openErrorByConversation }) => said.add(openErrorByConversation[c1]));
     await chat.advance(3000);
     expect(chat.callsOf("chatGetInitialState")).toHaveLength(3);
     expect([...said]).toEqual(["No route"]);
@@ -133,10 +132,10 @@ describe("a gap in the stream", () => {
       6,
     ]);
 
-    const projection = chat.get().projections[KEY];
+    const projection = chat.get().projections[c1];
     void chat.get().applyFrame(event("r1", 5));
     await chat.draw();
-    expect(chat.get().projections[KEY]).toBe(projection);
+    expect(chat.get().projections[c1]).toBe(projection);
   });
 
   it("shows another device's message though its reply streams on while it is read", async () => {
@@ -161,13 +160,15 @@ describe("a gap in the stream", () => {
     reads[1]?.resolve(bootstrap({ messages: [user, streaming as typeof reply], throughSeq: 1 }));
     await Promise.all([started, invalidated]);
 
-    const projection = chat.get().projections[KEY];
+    const projection = chat.get().projections[c1];
     expect(reads).toHaveLength(2);
     expect(projection?.timeline).toMatchObject([
       { messageId: "r1-user" },
-      { assistantMessageId: "r1-reply" },
+      { messageId: "r1-reply" },
     ]);
-    expect(projection?.liveSegments.get("r1-reply")?.events).toEqual([word("On "), word("and on")]);
+    expect(projection?.messages.get("r1-reply")?.content).toMatchObject({
+      events: [word("On "), word("and on")],
+    });
     expect(projection?.lastAppliedSeq).toBe(3);
   });
 
@@ -180,7 +181,7 @@ describe("a gap in the stream", () => {
     await expect(chat.get().applyFrame(accepted("r1", 1))).rejects.toThrow("unavailable");
     chat.bridge.chatGetInitialState = chatGetInitialState;
     await chat.advance(1000);
-    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
+    expect(chat.get().projections[c1]?.messages.has("r1-user")).toBe(true);
   });
 
   it("loses no word when the conversation is read twice at once", async () => {
@@ -202,7 +203,7 @@ describe("a gap in the stream", () => {
     await chat.draw();
     read.resolve(chat.hq.bootstrap);
     await Promise.all(news);
-    expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+    expect(chat.get().projections[c1]?.lastAppliedSeq).toBe(2);
   });
 });
 
@@ -226,7 +227,7 @@ it.each(["is open", "is being opened"])(
     }
     await Promise.all(news);
     expect(read).toBe(2);
-    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
+    expect(chat.get().projections[c1]?.messages.has("r1-user")).toBe(true);
   },
 );
 
@@ -258,9 +259,9 @@ it("applies words ten times a second, not at every frame, while no chat is on sh
   await chat.get().applyFrame(accepted("r1", 1));
   void chat.get().applyFrame(event("r1", 2, word("On")));
   await chat.draw();
-  expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(1);
+  expect(chat.get().projections[c1]?.lastAppliedSeq).toBe(1);
   await chat.advance(100);
-  expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+  expect(chat.get().projections[c1]?.lastAppliedSeq).toBe(2);
 });
 
 it("reads an open chat once for each reply, and for all that has no frame", async () => {
@@ -268,7 +269,7 @@ it("reads an open chat once for each reply, and for all that has no frame", asyn
   await chat.openChat();
   await chat.get().sendMessage(c1, "Hello");
   const turnId = String(chat.callsOf("chatSend")[0]?.[2]);
-  const { activeTurnId } = chat.get().projections[KEY]?.conversation ?? {};
+  const { activeTurnId } = chat.get().projections[c1]?.conversation ?? {};
   expect(activeTurnId).toBe(turnId);
   const before = chat.calls.length;
   const news = async (changes: object) => {
@@ -324,7 +325,7 @@ describe("a lost link", () => {
     expect(chat.get().conversationError).toBe(lost().message);
     await chat.advance(0);
     expect(chat.get().connectionIssue).toBeNull();
-    expect(KEY in chat.get().subscribedConversations).toBe(true);
+    expect(c1 in chat.get().subscribedConversations).toBe(true);
   });
 
   it("is tried again in a chat that was given up and has been opened since", async () => {
@@ -377,7 +378,7 @@ describe("a lost link", () => {
 
     Object.assign(chat.bridge, { chatGetInitialState, chatListConversations });
     await chat.advance(30_000);
-    expect(KEY in chat.get().subscribedConversations).toBe(true);
+    expect(c1 in chat.get().subscribedConversations).toBe(true);
   });
 
   it("is of no account once the chat turns out to be archived", async () => {
@@ -405,7 +406,7 @@ describe("older messages", () => {
     return chat;
   };
   const ids = (chat: ReturnType<typeof chatHarness>) => [
-    ...(chat.get().projections[KEY]?.messages.keys() ?? []),
+    ...(chat.get().projections[c1]?.messages.keys() ?? []),
   ];
 
   it("are kept when the conversation is read again, unless others are missing between", async () => {
@@ -419,12 +420,12 @@ describe("older messages", () => {
     const loseLink = async () => {
       chat.get().handleConnectionIssue(lost());
       await chat.advance(1000);
-      expect(KEY in chat.get().subscribedConversations).toBe(true);
+      expect(c1 in chat.get().subscribedConversations).toBe(true);
     };
     for (const readAgain of [changed, loseLink]) {
       await readAgain();
       expect(ids(chat)).toHaveLength(4);
-      expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
+      expect(chat.get().projections[c1]?.nextCursor).toBeNull();
     }
     for (const [readAgain, run] of [
       [changed, "r9"],
@@ -433,7 +434,7 @@ describe("older messages", () => {
       chat.hq.bootstrap = bootstrap({ messages: storedRun(run, 90), nextCursor: "gap" });
       await readAgain();
       expect(ids(chat)).toEqual([`${run}-user`, `${run}-reply`]);
-      expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
+      expect(chat.get().projections[c1]?.nextCursor).toBe("gap");
     }
   });
 

@@ -174,7 +174,7 @@ export function reading(context: ChatContext) {
 function withoutArrived(
   intents: Readonly<Record<string, SendIntent>> | undefined,
   previous: ConversationProjection | undefined,
-  { conversation, messages, identityBridges }: ConversationProjection,
+  { conversation, messages, firstMessageIds }: ConversationProjection,
 ): typeof intents {
   const sent = Object.entries(intents ?? {});
   // Only a frame tells which run a message to a sub-agent began. Where it was missed, the text has to do.
@@ -187,7 +187,7 @@ function withoutArrived(
     const place = told.indexOf(text);
     // One for one: the same words may have been sent twice.
     if (place >= 0) told.splice(place, 1);
-    return place < 0 && !identityBridges.userMessageIdByRunId.has(turnId);
+    return place < 0 && !firstMessageIds.has(turnId);
   });
   return left.length < sent.length ? Object.fromEntries(left) : intents;
 }

@@ -5,7 +5,6 @@ import { refOf } from "../conversation-keys.ts";
 import { c1, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "c1";
 const c2 = "c2";
 const cached = summary({ offline: true, readOnly: true });
 const lost = { conversation: refOf(c1), kind: "server", message: "Lost", retryable: true } as const;
@@ -77,7 +76,7 @@ it.each([
     await settle();
     expect(chat.get().conversations).toEqual(found);
     expect(chat.get().localTurnIds).toEqual({});
-    expect(chat.get().subscribedConversations).toHaveProperty([isLeft ? "c2" : KEY]);
+    expect(chat.get().subscribedConversations).toHaveProperty([isLeft ? "c2" : c1]);
   },
 );
 
@@ -109,7 +108,7 @@ describe("going back to a chat that can't be read", () => {
     expect(chat.get().connectionIssue).toMatchObject({ conversation: refOf(c1), retryable: true });
     await chat.advance(1000);
     expect(chat.get().connectionIssue).toBeNull();
-    expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+    expect(chat.get().subscribedConversations).toHaveProperty([c1]);
   });
 
   it("says why not when that can't help, also after the list was read again", async () => {
@@ -128,7 +127,7 @@ it("tells that the open chat isn't live while it can't be read after the HQ was 
   Object.assign(chat.bridge, chat.sound);
   await chat.advance(1000);
   expect(chat.get().connectionIssue).toBeNull();
-  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+  expect(chat.get().subscribedConversations).toHaveProperty([c1]);
 });
 
 it("has no link to renew for a chat that was archived while it was open", async () => {
@@ -142,7 +141,7 @@ it("has no link to renew for a chat that was archived while it was open", async 
   Object.assign(chat.bridge, chat.sound);
   chat.hq.conversations = [summary({ revision: 3 })];
   await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
-  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+  expect(chat.get().subscribedConversations).toHaveProperty([c1]);
 });
 
 it("ends a chat's issue with the chat, and lets no other chat's issue hide it before", async () => {
@@ -151,7 +150,7 @@ it("ends a chat's issue with the chat, and lets no other chat's issue hide it be
   chat.get().handleConnectionIssue(lost);
   chat.get().handleConnectionIssue({ ...lost, conversation: refOf(c2) });
   expect(chat.get().connectionIssue).toBe(lost);
-  chat.get().closeTab(KEY);
+  chat.get().closeTab(c1);
   expect(chat.get()).toMatchObject({ connectionIssue: null, conversationError: null });
 });
 
@@ -163,7 +162,7 @@ it.each<[string, Partial<ConversationSummary>]>([
   chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1", revision: 2 })];
   await chat.openChat();
   await expect(chat.get().deleteConversation(c1)).rejects.toThrow("Stop the reply first.");
-  chat.get().closeTab(KEY);
+  chat.get().closeTab(c1);
   chat.hq.conversations = [summary({ ...now, revision: 3 })];
   await chat.get().loadConversations();
   await chat.get().deleteConversation(c1);

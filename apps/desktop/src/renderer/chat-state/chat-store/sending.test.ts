@@ -4,19 +4,14 @@ import { refOf } from "../conversation-keys.ts";
 import { accepted, bootstrap, c1, done, event, storedRun, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "c1";
-
 /** The texts of the user's bubbles and the replies, from top to bottom. */
 function shown({ get }: ReturnType<typeof chatHarness>): string[] {
-  const projection = get().projections[KEY];
+  const projection = get().projections[c1];
   return (projection?.timeline ?? []).map((entry) => {
-    if (entry.kind === "assistant_segment") {
-      const events = projection?.liveSegments.get(entry.assistantMessageId)?.events ?? [];
-      return `reply ${events.map(({ text }) => text).join("")}`.trim();
-    }
     const id = entry.kind === "message" ? entry.messageId : entry.inputId;
     const content = projection?.messages.get(id)?.content;
-    return content?.type === "user" ? content.text : id;
+    if (content?.type !== "assistant") return content?.text ?? id;
+    return `reply ${content.events.map(({ text }) => text).join("")}`.trim();
   });
 }
 
@@ -30,14 +25,14 @@ it("shows a message at once and streams its reply under it", async () => {
   await chat.openChat();
   const sent = chat.get().sendMessage(c1, "Hello");
   expect(shown(chat)).toEqual(["Hello"]);
-  expect(chat.get().localTurnIds).toHaveProperty([KEY]);
+  expect(chat.get().localTurnIds).toHaveProperty([c1]);
 
   // The frame on the stream and the answer to the send are the same; either may be first.
   await chat.get().applyFrame(accepted("id-1", 1));
   answer.resolve(accepted("id-1", 1));
   await sent;
   expect(shown(chat)).toEqual(["Hello", "reply"]);
-  expect(chat.get().localTurnIds).toHaveProperty([KEY]);
+  expect(chat.get().localTurnIds).toHaveProperty([c1]);
   expect(chat.get().conversations[0]?.status).toBe("running");
 
   void chat.get().applyFrame(event("id-1", 2, { type: "text_delta", text: "Hi " }));
@@ -48,7 +43,7 @@ it("shows a message at once and streams its reply under it", async () => {
 
   await chat.get().applyFrame(done("id-1", 4));
   expect(chat.get().localTurnIds).toEqual({});
-  expect(chat.get().ordinarySendIntentsByConversation[KEY]).toEqual({});
+  expect(chat.get().ordinarySendIntentsByConversation[c1]).toEqual({});
   expect(chat.tracked.map(([name]) => name)).toEqual(["message_sent", "turn_finished"]);
 });
 
@@ -109,7 +104,7 @@ it.each([
   const state = chat.get();
   expect(shown(chat)).toEqual([]);
   expect(state.localTurnIds).toEqual({});
-  expect("id-1" in (state.ordinarySendIntentsByConversation[KEY] ?? {})).toBe(expected.intentStays);
+  expect("id-1" in (state.ordinarySendIntentsByConversation[c1] ?? {})).toBe(expected.intentStays);
   expect(state.gatewayOnline).toBe(expected.online);
 
   if (!expected.intentStays) return;
@@ -133,7 +128,7 @@ it("counts a message as sent when its conversation was closed before its answer"
   await chat.get().closeConversation(c1, "main-chat");
   answer.resolve(accepted("id-1", 1));
   await sent;
-  expect(chat.get().localTurnIds).toHaveProperty([KEY]);
+  expect(chat.get().localTurnIds).toHaveProperty([c1]);
   expect(shown(chat)).toEqual(["Hello"]);
 
   chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });

@@ -50,7 +50,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
     async sendMessage(key, text, images, givenTurnId, questionAnswers, retryOf) {
       const projection = get().projections[key];
       // Sent again, it turns out to have arrived.
-      if (givenTurnId && projection?.identityBridges.userMessageIdByRunId.has(givenTurnId)) return;
+      if (givenTurnId && projection?.firstMessageIds.has(givenTurnId)) return;
       // Whether a message that waits in the outbox may go, and what became of it, the HQ knows best.
       if (!givenTurnId) assertMutable(get(), key);
       if (!projection) throw new Error("Conversation projection is unavailable");

@@ -4,7 +4,7 @@ import { reuse } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
-import { newestSegment } from "../projection/segments.ts";
+import { newestReply } from "../projection/replies.ts";
 import { holdsUnsent } from "../unsent.ts";
 import type { ChatState, KnownChat, SendIntent } from "./state.ts";
 
@@ -164,7 +164,7 @@ export const takesNewConversations = ({
 /** Why nothing can be sent while the follow-ups are held back. */
 export function queuePauseNotice(projection: ConversationProjection | undefined): string | null {
   if (!projection?.queuePaused) return null;
-  return newestSegment(projection)?.status === "cancelled"
+  return newestReply(projection)?.status === "cancelled"
     ? "Response cancelled. Your Follow Ups wait. Resume or remove them before sending."
     : "Follow Ups paused. Resume or remove them before sending.";
 }

@@ -4,6 +4,7 @@ import { withoutMember } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import { seenChatKey } from "../coming-chat.ts";
 import { type ConversationKey, refOf } from "../conversation-keys.ts";
+import { isReply } from "../projection/replies.ts";
 import { isNews, isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
@@ -22,10 +23,7 @@ export function unread({ chat, get, set, after }: ChatContext) {
       const { messages } = await chat.chatGetInitialState(refOf(key));
       if (seenChatKey(get()) === key) return;
       const hasNews = messages.some(
-        ({ updatedAt, status, content }) =>
-          updatedAt > since &&
-          content.type === "assistant" &&
-          isNews({ status, events: content.events }),
+        (message) => message.updatedAt > since && isReply(message) && isNews(message),
       );
       if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
     } catch (error) {

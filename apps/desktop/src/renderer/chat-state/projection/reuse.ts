@@ -12,10 +12,8 @@ export function reuseUnchanged(
   return {
     ...next,
     messages: reuseEntries(previous.messages, next.messages),
-    liveSegments: reuseEntries(previous.liveSegments, next.liveSegments),
     inputs: reuseEntries(previous.inputs, next.inputs),
     timeline: reuseList(previous.timeline, next.timeline),
-    queueOrder: reuseList(previous.queueOrder, next.queueOrder),
   };
 }
 

@@ -200,7 +200,7 @@ function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = f
 function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
   const chat = useChatStore.getState().projections[key];
   const run = chat?.conversation.activeTurnId ?? "";
-  return chat?.messages.get(chat.identityBridges.userMessageIdByRunId.get(run) ?? "");
+  return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
 }
 
 const activeTurnOf = (key: ConversationKey): string | null =>
@@ -210,9 +210,8 @@ function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean
   const chat = useChatStore.getState().projections[key];
   if (!command || !chat) return false;
   const { inputId: id } = command;
-  const { inputs, conversation, identityBridges } = chat;
-  const isRun = conversation.activeTurnId === id || identityBridges.userMessageIdByRunId.has(id);
-  return isRun || inputs.has(id);
+  const { inputs, conversation, firstMessageIds } = chat;
+  return conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id);
 }
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {

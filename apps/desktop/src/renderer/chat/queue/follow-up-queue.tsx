@@ -4,6 +4,7 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { queuedFollowUps } from "../../chat-state/projection/order.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
@@ -90,4 +91,4 @@ function Queue({ items, isPaused, chat: { key } }: QueueProps) {
 }
 
 const followUps = (projection: ConversationProjection | undefined): readonly PendingInput[] =>
-  projection?.queueOrder.flatMap((id) => projection.inputs.get(id) ?? []) ?? [];
+  queuedFollowUps(projection?.inputs.values() ?? []);

@@ -3,6 +3,7 @@ import { createRef, useEffect } from "react";
 import { create } from "zustand";
 import { onHqReturn } from "../../asking/hq-return.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { isReply } from "../../chat-state/projection/replies.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { usedBrowserTool } from "../../chat-state/tool-step.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -82,7 +83,9 @@ export function BrowserToggle({ chat: { key } }: { chat: SelectedChat }) {
   const isOffered = useChatStore(
     ({ browserSessions, projections }) =>
       browserSessions[key]?.open ||
-      projections[key]?.liveSegments.values().some(({ events }) => usedBrowserTool(events)),
+      projections[key]?.messages
+        .values()
+        .some((message) => isReply(message) && usedBrowserTool(message.content.events)),
   );
   if (!isOffered) return null;
   return (

@@ -1,6 +1,6 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { newestSegment } from "../../chat-state/projection/segments.ts";
+import { newestReply } from "../../chat-state/projection/replies.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
@@ -125,7 +125,7 @@ export function beginVisit(
     for (const { id, activeTurnId } of conversations) {
       if (!held.has(id) || told.has(id)) continue;
       const projection = projectionOf(id);
-      const runId = projection && newestSegment(projection)?.runId;
+      const runId = projection && newestReply(projection)?.runId;
       told.set(id, runId === activeTurnId ? undefined : runId);
     }
   }

@@ -1,5 +1,6 @@
 import { memo, useContext, useMemo } from "react";
-import { messagesInOrder, type ShownMessage } from "../../chat-state/projection/messages.ts";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
+import { messagesInOrder } from "../../chat-state/projection/messages.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { Reading } from "../../ui/read-state.tsx";
@@ -34,7 +35,7 @@ export function SubagentTranscript({ subagentId }: { subagentId: string }) {
   );
 }
 
-const Row = memo(function Row({ row: { content, status, origin } }: { row: ShownMessage }) {
+const Row = memo(function Row({ row: { content, status, origin } }: { row: ConversationMessage }) {
   if (content.type === "assistant") return <Reply events={content.events} status={status} />;
   const isOrder = origin === "parent" || origin === "notification";
   return (
