@@ -40,7 +40,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   const pending = useGoalStore((state) => state.pending[id]);
   const error = useGoalStore(({ errors }) => errors[id]);
   const showsDetails = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
-  const isMissing = useGoalStore(({ missing }) => id in missing);
+  const isMissing = useGoalStore(({ snapshots }) => snapshots[id] === null);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
   const sayIfLeft = useToastIfLeft();
   const act = async (operation: GoalOperation) => {
