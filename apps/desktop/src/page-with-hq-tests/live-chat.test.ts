@@ -78,7 +78,14 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
   live.hq.setTrial({ scenarios: { wait: [{ waitMs: 400_000 }], next: [{ say: "Done." }] } });
   await live.get().sendMessage(live.chat, "wait");
   await live.until(() => live.projection()?.conversation.activeTurnId);
-  await live.get().enqueueInput(live.chat, { behavior: "followUp", text: "next" });
+  await live.get().enqueueInput(live.chat, {
+    behavior: "followUp",
+    commandId: crypto.randomUUID(),
+    inputId: crypto.randomUUID(),
+    activeTurnId: live.projection()?.conversation.activeTurnId ?? null,
+    text: "next",
+    images: [],
+  });
   live.get().cancelMessage(live.chat);
   await live.until(() => live.projection()?.queuePaused);
   expect(queuedFollowUps(live.projection()?.inputs.values() ?? [])).toHaveLength(1);

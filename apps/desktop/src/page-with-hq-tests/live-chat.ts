@@ -63,7 +63,6 @@ export async function startLiveChat() {
   const api = withErrors(() => bridgeOfPage);
   const store = createChatStore({
     chat: api,
-    subagentApi: () => api,
     now: Date.now,
     after(delayMs, run) {
       const timer = setTimeout(run, delayMs);

@@ -145,7 +145,7 @@ const STATUS_AFTER: Partial<Record<GoalOperation["type"], GoalStatus>> = {
 };
 
 /** Somebody else may have done the same at that moment. */
-const isAsAsked = (operation: GoalOperation, snapshot: GoalSnapshot | undefined): boolean =>
+const isAsAsked = (operation: GoalOperation, snapshot: GoalSnapshot | null | undefined): boolean =>
   "objective" in operation
     ? snapshot?.goal?.objective === operation.objective
     : (snapshot?.goal?.status ?? "cancelled") === STATUS_AFTER[operation.type];

@@ -429,7 +429,6 @@ test("a change of the effort is told for a moment", async () => {
   expect(screen.getByRole("button", { name: "Effort: High" })).toBeTruthy();
   await after(3_500);
   expect(screen.queryByText("Effort set to High")).toBeNull();
-  expect(useChatStore.getState().conversationError).toBeNull();
 });
 
 test("a model that is being saved can be taken back in another chat of its agent", async () => {

@@ -139,7 +139,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
   }
 
   return {
-    async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
+    async createConversation(agentId) {
+      const reservation = get().reserveMainChatSelection();
       const unused = unusedChat(agentId);
       if (unused && unused.id === get().selectedKey) {
         // It is on show already: what is being written there goes on, and may leave at once.

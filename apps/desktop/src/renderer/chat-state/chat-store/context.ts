@@ -10,11 +10,13 @@ import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ChatState, ChatStore } from "./state.ts";
 
-export type ChatApi = Pick<BridgeApi, Extract<keyof BridgeApi, `chat${string}`>>;
+export type ChatApi = Pick<
+  BridgeApi,
+  Extract<keyof BridgeApi, `chat${string}` | `subagent${string}`>
+>;
 
 export interface ChatDependencies {
   readonly chat: ChatApi;
-  readonly subagentApi: () => Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume">;
   readonly now: () => number;
   /** Runs something once after a while; the answer calls it off. */
   readonly after: (delayMs: number, run: () => void) => () => void;

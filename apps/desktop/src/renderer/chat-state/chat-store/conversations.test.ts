@@ -405,7 +405,6 @@ describe("an HQ that can't be reached", () => {
     await expect(chat.get().loadConversations()).rejects.toThrow();
     expect(chat.get()).toMatchObject({
       gatewayOnline: false,
-      conversationError: "HQ: gateway_offline",
       conversations: [{ offline: true, readOnly: true }],
     });
     await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow("read-only");
@@ -417,7 +416,7 @@ describe("an HQ that can't be reached", () => {
     }
     chat.bridge.chatListConversations = list;
     await chat.advance(30_000);
-    expect(chat.get()).toMatchObject({ gatewayOnline: true, conversationError: null });
+    expect(chat.get()).toMatchObject({ gatewayOnline: true, listFailure: null });
     expect(chat.nextWait()).toBeNull();
   });
 
@@ -963,23 +962,23 @@ describe("refused stops and answers", () => {
   });
 });
 
-it("steers only a running reply, and says how a message may be delivered", async () => {
+it("queues a message where no reply runs, and says how it may be delivered", async () => {
   const chat = chatHarness({
     chatEnqueueInput: () =>
       Promise.reject(apiError("delivery_choice_required", { details: { suggested: "steer" } })),
   });
   chat.hq.bootstrap = bootstrap();
   await chat.openChat();
-  const { enqueueInput } = chat.get();
-  await expect(enqueueInput(c1, { behavior: "steer", text: "x" })).rejects.toThrow(
-    "response ended",
-  );
-  await expect(enqueueInput(c1, { behavior: "auto", text: "x" })).rejects.toThrow();
+  const enqueue = (activeTurnId: string | null) => {
+    const command = { behavior: "auto", commandId: "x", inputId: "x", activeTurnId } as const;
+    return chat.get().enqueueInput(c1, { ...command, text: "x", images: [] });
+  };
+  await expect(enqueue(null)).rejects.toThrow();
   await chat
     .get()
     .applyFrame(accepted("r1", 1))
     .catch(() => {});
-  await expect(enqueueInput(c1, { behavior: "auto", text: "x" })).rejects.toMatchObject({
+  await expect(enqueue("r1")).rejects.toMatchObject({
     apiError: { details: { suggested: "steer" } },
   });
   expect(chat.callsOf("chatEnqueueInput").map(([, , request]) => request)).toMatchObject([

@@ -44,7 +44,8 @@ export function lists(context: ChatContext) {
           ...listingOf(page),
           ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
           ...(!leadsOn && page.gatewayOnline && { agentCursors: {} }),
-          ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
+          listFailure: null,
+          ...(!hasLastingIssue(state, page) && { connectionIssue: null }),
           // What could not be opened while the HQ was away can be opened now.
           ...(isBack && { selectionFailure: null }),
         }),

@@ -322,7 +322,7 @@ describe("a lost link", () => {
 
     chat.bridge.chatGetInitialState = async () => bootstrap();
     chat.get().retryReconnect(c1);
-    expect(chat.get().conversationError).toBe(lost().message);
+    expect(chat.get().connectionIssue?.message).toBe(lost().message);
     await chat.advance(0);
     expect(chat.get().connectionIssue).toBeNull();
     expect(c1 in chat.get().subscribedConversations).toBe(true);

@@ -151,7 +151,7 @@ it("ends a chat's issue with the chat, and lets no other chat's issue hide it be
   chat.get().handleConnectionIssue({ ...lost, conversation: refOf(c2) });
   expect(chat.get().connectionIssue).toBe(lost);
   chat.get().closeTab(c1);
-  expect(chat.get()).toMatchObject({ connectionIssue: null, conversationError: null });
+  expect(chat.get().connectionIssue).toBeNull();
 });
 
 it.each<[string, Partial<ConversationSummary>]>([

@@ -34,12 +34,9 @@ export function reopening(context: ChatContext) {
 
   /** The issue of a chat that is held out of sight never takes the place of one that is on show. */
   function show(issue: ConnectionIssue): void {
-    const { connectionIssue, selectedKey: selected } = get();
-    if (concerns(issue, selected)) {
-      set({ connectionIssue: issue, conversationError: issue.message });
-    } else if (!connectionIssue || !concerns(connectionIssue, selected)) {
-      set({ connectionIssue: issue });
-    }
+    const { connectionIssue: shown, selectedKey } = get();
+    const isSeen = shown !== null && concerns(shown, selectedKey);
+    if (concerns(issue, selectedKey) || !isSeen) set({ connectionIssue: issue });
   }
 
   function wait(key: ConversationKey, reopen: Reopen, delayMs: number): void {
@@ -157,10 +154,7 @@ export function reopening(context: ChatContext) {
       hasGivenUp: (key) => gaveUp.has(key),
 
       clearConnectionIssueFor(key) {
-        const { connectionIssue } = get();
-        if (connectionIssue?.conversation.id === key) {
-          set({ connectionIssue: null, conversationError: null });
-        }
+        if (get().connectionIssue?.conversation.id === key) set({ connectionIssue: null });
       },
 
       async resumeOpenConversations() {

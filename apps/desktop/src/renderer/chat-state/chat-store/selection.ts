@@ -67,7 +67,6 @@ export function selection(context: ChatContext) {
         comingChat: null,
         openTabKeys: withTab(state.openTabKeys, key),
         unreadConversations: withoutMember(state.unreadConversations, key),
-        conversationError: null,
         selectionFailure: null,
       }));
       await Promise.all([

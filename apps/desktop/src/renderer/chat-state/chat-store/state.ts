@@ -3,7 +3,6 @@ import type {
   BrowserSessionFrame,
   MobileImage,
   MobileSequencedFrame,
-  PendingInput,
   QuestionCardAnswers,
   SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
@@ -40,8 +39,8 @@ export interface ChatState extends ConversationRecords {
   readonly heardUntil: string | null;
   /** Grows with every first page of the list. */
   readonly conversationListGeneration: number;
-  /** The one-line notice while no chat is on show: offline, reconnecting. */
-  readonly conversationError: string | null;
+  /** Why the first list of chats didn't come, until one does. */
+  readonly listFailure: string | null;
   /** Why the chat that the user asked for isn't the one on show: it is gone, or none was made. */
   readonly selectionFailure: string | null;
   /** The chat that went for good last, and whether the user has deleted it here. */
@@ -180,10 +179,7 @@ export interface ChatActions {
   openTab(key: ConversationKey): void;
   closeTab(key: ConversationKey): void;
 
-  createConversation(
-    agentId: string,
-    reservation?: MainChatReservation,
-  ): Promise<ConversationSummary>;
+  createConversation(agentId: string): Promise<ConversationSummary>;
   /** Makes the chat that the key stands for, and shows it where that is on show. */
   makeConversation(comingKey: ConversationKey): Promise<ConversationSummary>;
   renameConversation(key: ConversationKey, title: string): Promise<void>;
@@ -202,14 +198,14 @@ export interface ChatActions {
     questionAnswers?: QuestionCardAnswers,
     retryOf?: string,
   ): Promise<void>;
-  enqueueInput(key: ConversationKey, input: NewInput): Promise<PendingInput>;
+  enqueueInput(key: ConversationKey, input: NewInput): Promise<void>;
   editFollowUp(
     key: ConversationKey,
     inputId: string,
     expectedRevision: number,
     text: string,
     images?: readonly MobileImage[],
-  ): Promise<PendingInput>;
+  ): Promise<void>;
   removeFollowUp(key: ConversationKey, inputId: string, expectedRevision: number): Promise<void>;
   resumeFollowUps(key: ConversationKey): Promise<void>;
   cancelMessage(key: ConversationKey): void;
@@ -244,14 +240,14 @@ export interface ChatActions {
   dismissSubagentNotice(subagentId: string): void;
 }
 
+/** With its ids: the outbox may have to send the very same command again. */
 export interface NewInput {
   readonly behavior: DeliveryBehavior;
-  /** These are given by the outbox, which may have to send the very same command again. */
-  readonly inputId?: string;
-  readonly commandId?: string;
-  readonly activeTurnId?: string | null;
+  readonly inputId: string;
+  readonly commandId: string;
+  readonly activeTurnId: string | null;
   readonly text: string;
-  readonly images?: readonly MobileImage[];
+  readonly images: readonly MobileImage[];
 }
 
 export type ChatStore = ChatState & ChatActions;
@@ -284,7 +280,7 @@ export const initialChatState: ChatState = {
   unreadConversations: new Set(),
   heardUntil: null,
   conversationListGeneration: 0,
-  conversationError: null,
+  listFailure: null,
   selectionFailure: null,
   lastRemoval: null,
   connectionIssue: null,

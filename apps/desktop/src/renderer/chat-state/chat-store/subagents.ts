@@ -40,7 +40,7 @@ const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${su
  * shows it live.
  */
 export function subagents(context: ChatContext) {
-  const { subagentApi, get, set, after, now, randomId, inner } = context;
+  const { chat, get, set, after, now, randomId, inner } = context;
   /** How many cards and panels show a sub-agent live. */
   const holders = new Map<string, number>();
   const latest = createLatest();
@@ -105,7 +105,7 @@ export function subagents(context: ChatContext) {
       const isSelected = () => get().selectedKey === selected;
       const ended = (error: string | null) => reuse(get().subagentsRead, { error });
       try {
-        const list = await subagentApi().subagentsList(selected);
+        const list = await chat.subagentsList(selected);
         if (!isSelected() || !reading.isNews()) return;
         setList(reuseList(get().subagents, list), { subagentsRead: ended(null) });
       } catch (error) {
@@ -142,12 +142,12 @@ export function subagents(context: ChatContext) {
     async stopSubagent(id) {
       const { selectedKey: selected } = get();
       const isStopped = async () => {
-        const list = await subagentApi().subagentsList(selected ?? "");
+        const list = await chat.subagentsList(selected ?? "");
         const entry = list.find((one) => one.id === id);
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
       change(id, { notice: null });
-      const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+      const stopping = settle(() => chat.subagentStop(id), isStopped);
       const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, failureOn(id));
       change(id, { notice });
       if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);
@@ -170,7 +170,7 @@ export function subagents(context: ChatContext) {
         context.change(key, (state) => withMessageShown(state, key, intent));
       }
 
-      const resuming = settle(() => subagentApi().subagentResume(id, message, requestId));
+      const resuming = settle(() => chat.subagentResume(id, message, requestId));
       const notice = await resuming.then(refusalOf, failureOn(id));
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);

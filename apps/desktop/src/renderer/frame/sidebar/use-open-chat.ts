@@ -25,7 +25,7 @@ export function useOpenChat() {
     start(agentId: string): void {
       const store = useChatStore.getState();
       if (store.mainChatSurfaceActive) {
-        store.createConversation(agentId, store.reserveMainChatSelection()).catch(() => {});
+        store.createConversation(agentId).catch(() => {});
         stay();
       } else {
         router.navigate({ to: "/chat", search: { agentId } });
