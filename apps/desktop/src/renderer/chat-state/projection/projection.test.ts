@@ -317,3 +317,9 @@ it("keeps the identity of what a re-read finds unchanged", () => {
   expect(next.messages.get("r1-reply")).toBe(previous.messages.get("r1-reply"));
   expect(next.messages.get("r2-reply")?.status).toBe("failed");
 });
+
+it("draws a reply that the HQ has stored since no second time", () => {
+  const told = play(empty, accepted("r1", 1), event("r1", 2, word("reply to r1")), done("r1", 3));
+  const read = projectionFromBootstrap(bootstrap({ messages: storedRun("r1", 1), throughSeq: 3 }));
+  expect(eventsOf(reuseUnchanged(told, read), "r1-reply")).toBe(eventsOf(told, "r1-reply"));
+});
