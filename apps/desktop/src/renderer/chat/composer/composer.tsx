@@ -105,7 +105,7 @@ export function ChatComposer({
         images={draft.images}
         name="Attachment"
         disabled={!isEditable}
-        onRemove={(id) => removeImage(draftStore, id)}
+        onRemove={(image) => removeImage(draftStore, image)}
       />
       <UnsentMessages conversationKey={conversationKey} draft={draftStore} />
       <ComposerProblems

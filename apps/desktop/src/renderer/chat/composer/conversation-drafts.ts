@@ -7,7 +7,6 @@ import { draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts
 import { onRemoval } from "../on-removal.ts";
 import { moveOutgoing, outgoing, removeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } from "./draft.ts";
-import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "no-conversation";
@@ -28,8 +27,7 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   if (known) return known;
   // An older version kept a record where something might have left.
   const text = readDraft(place.message, { text: "" }).text || readDraft(place.message, "");
-  const pictures = readDraft<readonly MobileImage[]>(place.pictures, []);
-  const draft = createDraft(text, pictures.map(attachmentFromMobileImage));
+  const draft = createDraft(text, readDraft<readonly MobileImage[]>(place.pictures, []));
   draft.subscribe((now, before) => keep(draft, now, before));
   assign(draft, place);
   return draft;
@@ -52,7 +50,7 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
   if (!place || drafts.get(place.message) !== draft) return;
   // First, so that a message that is over leaves with them in one go.
   if (images !== before?.images) {
-    keepDraft(place.pictures, images.length > 0 ? images.map(mobileImage) : undefined);
+    keepDraft(place.pictures, images.length > 0 ? images : undefined);
   }
   if (text !== before?.text) keepDraft(place.message, text || undefined);
 }

@@ -3,6 +3,7 @@
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import {
   type CommandIssue,
   type ConversationBootstrap,
@@ -34,7 +35,6 @@ import {
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { draftFor } from "../composer/conversation-drafts.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
 import { resumeOutbox } from "./carrier.ts";
 import { outgoing, useOutbox } from "./outbox.ts";
 
@@ -216,10 +216,10 @@ test("the next page goes on with what had not arrived, and with the same command
   screen.getByText("you", { selector: "p" });
 });
 
-const picture = attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" });
+const picture: MobileImage = { mediaType: "image/png", data: "AAAA" };
 
 test("a message with a picture that can't be read comes back with its others and what is behind it", async () => {
-  const reading = Promise.withResolvers<typeof picture>();
+  const reading = Promise.withResolvers<MobileImage>();
   const chat = await openChat();
   act(() => draftFor("c1").setState({ reading: [reading.promise], images: [picture] }));
   await say("Look at these", "What is wrong there?");

@@ -6,7 +6,6 @@ import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DELIVERIES } from "../composer/delivery-chooser.tsx";
 import { type DraftStore, joined, rewrite } from "../composer/draft.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
@@ -94,8 +93,7 @@ function withSameReason(held: readonly HeldMessage[], first: number): readonly H
 
 function edit(key: ConversationKey, message: HeldMessage, draft: DraftStore): void {
   takeBack(key, message.id);
-  const images = message.images.map(attachmentFromMobileImage);
-  rewrite(draft, joined({ text: message.text, images }, draft.getState()));
+  rewrite(draft, joined(message, draft.getState()));
   messageBox.current?.focus();
 }
 
@@ -107,7 +105,7 @@ function MessageText({ message: { text, images } }: { message: OutgoingMessage }
           {text}
         </p>
       )}
-      <Thumbnails images={images.map(attachmentFromMobileImage)} name="Unsent attachment" />
+      <Thumbnails images={images} name="Unsent attachment" />
     </>
   );
 }

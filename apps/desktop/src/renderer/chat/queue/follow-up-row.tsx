@@ -1,5 +1,5 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { useHqReturn } from "../../asking/hq-return.ts";
@@ -12,7 +12,6 @@ import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
@@ -124,8 +123,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   );
 }
 
-function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingInput }) {
-  const attachments = useMemo(() => images?.map(attachmentFromMobileImage) ?? [], [images]);
+function FollowUpContent({ item: { text, images = [], routedBy } }: { item: PendingInput }) {
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-1.5 py-0.5">
       {routedBy === "auto" && (
@@ -139,7 +137,7 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
           {text}
         </p>
       )}
-      <Thumbnails images={attachments} name="Follow Up attachment" />
+      <Thumbnails images={images} name="Follow Up attachment" />
     </div>
   );
 }
