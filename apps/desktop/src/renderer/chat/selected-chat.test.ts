@@ -23,18 +23,17 @@ function chat(row: Partial<ConversationSummary>, current = row, state = {}): Sel
   });
 }
 
-test.each<[string, SelectedChat | null, [editable: boolean, locked: boolean, answer: boolean]]>([
-  ["idle", chat({}), [true, false, true]],
-  ["replying", chat(running), [true, true, true]],
-  ["replying, which its row doesn't know yet", chat({}, running), [true, true, true]],
-  ["idle again, which its row doesn't know yet", chat(running, {}), [true, false, true]],
-  ["archived", chat({ status: "archived" }), [false, true, true]],
-  ["only in the cache", chat({ offline: true }, {}), [false, true, false]],
-  ["read-only", chat({ readOnly: true }, {}), [false, true, false]],
-  ["on an HQ that is gone", chat({}, {}, { gatewayOnline: false }), [false, true, false]],
-  ["missing in the list", chat({}, {}, { conversations: [] }), [false, true, false]],
+test.each<[string, SelectedChat | null, [editable: boolean, locked: boolean]]>([
+  ["idle", chat({}), [true, false]],
+  ["replying", chat(running), [true, true]],
+  ["replying, which its row doesn't know yet", chat({}, running), [true, true]],
+  ["idle again, which its row doesn't know yet", chat(running, {}), [true, false]],
+  ["archived", chat({ status: "archived" }), [false, true]],
+  ["only in the cache", chat({ offline: true }, {}), [false, true]],
+  ["on an HQ that is gone", chat({}, {}, { gatewayOnline: false }), [false, true]],
+  ["missing in the list", chat({}, {}, { conversations: [] }), [false, true]],
 ])("a chat that is %s", (_, selected, flags) => {
-  expect([selected?.isEditable, selected?.isLocked, selected?.canAnswer]).toEqual(flags);
+  expect([selected?.isEditable, selected?.isLocked]).toEqual(flags);
 });
 
 test("a reply is remote when a user began it elsewhere", () => {

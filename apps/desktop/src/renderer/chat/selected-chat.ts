@@ -3,12 +3,7 @@ import type { ConversationStatus, ConversationSummary } from "../../shared/conve
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
-import {
-  isDeletable,
-  isLocked,
-  isReachable,
-  isWritable,
-} from "../chat-state/chat-store/writable.ts";
+import { isDeletable, isLocked, isWritable } from "../chat-state/chat-store/writable.ts";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -26,12 +21,11 @@ export interface SelectedChat {
   readonly canRestore: boolean;
   /** Its messages are here; without them nothing can be added to a running reply. */
   readonly isOpen: boolean;
-  /** Messages can be written, also while a reply runs. */
+  /** Messages can be written, also while a reply runs, and its questions answered. */
   readonly isEditable: boolean;
-  /** Renaming and answering questions have to wait. */
+  /** Renaming and answering a question card have to wait. */
   readonly isLocked: boolean;
   readonly isDeletable: boolean;
-  readonly canAnswer: boolean;
   /** Somebody started the running reply on another device. */
   readonly isRemote: boolean;
 }
@@ -56,7 +50,6 @@ export function selectedChat(state: ChatState): SelectedChat | null {
     isEditable: chat !== undefined && isWritable(chat, gatewayOnline),
     isLocked: !chat || isLocked(chat, gatewayOnline),
     isDeletable: chat !== undefined && isDeletable(chat, gatewayOnline),
-    canAnswer: row !== undefined && isReachable(row, gatewayOnline),
     isRemote:
       activeTurnId !== null && !isOwnRun(activeTurnId) && isUserRun(projection, activeTurnId),
   };

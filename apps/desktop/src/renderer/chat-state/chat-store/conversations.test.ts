@@ -405,7 +405,7 @@ describe("an HQ that can't be reached", () => {
     await expect(chat.get().loadConversations()).rejects.toThrow();
     expect(chat.get()).toMatchObject({
       gatewayOnline: false,
-      conversations: [{ offline: true, readOnly: true }],
+      conversations: [{ offline: true }],
     });
     await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow("read-only");
     await expect(chat.get().createConversation("a1")).rejects.toThrow("HQ offline");
@@ -423,7 +423,7 @@ describe("an HQ that can't be reached", () => {
   it("takes no open chat from the user because the kept list doesn't reach it", async () => {
     const chat = chatHarness();
     await chat.openChat();
-    const kept = row("c2", { offline: true, readOnly: true });
+    const kept = row("c2", { offline: true });
     chat.bridge.chatListConversations = async () => ({ ...listOf([kept]), gatewayOnline: false });
     await chat.get().loadConversations();
     expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);

@@ -72,4 +72,4 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
 }
 
 export const asOffline = (row: ConversationSummary): ConversationSummary =>
-  row.offline && row.readOnly ? row : { ...row, offline: true, readOnly: true };
+  row.offline ? row : { ...row, offline: true };

@@ -2,7 +2,7 @@ import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, LegacyCommand } from "./state.ts";
 import { rowOf, summaryOf } from "./summaries.ts";
-import { isReachable, READ_ONLY } from "./writable.ts";
+import { isWritable, READ_ONLY } from "./writable.ts";
 
 /** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
 export function oneWay({ chat, get, change, randomId, track, inner }: ChatContext) {
@@ -35,7 +35,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
 
     answerQuestion(key, questionId, answer) {
       const row = rowOf(get(), key);
-      if (!row || !isReachable(row, get().gatewayOnline)) throw new Error(READ_ONLY);
+      if (!row || !isWritable(row, get().gatewayOnline)) throw new Error(READ_ONLY);
       const runId = activeTurnOf(key) ?? get().localTurnIds[key];
       if (runId === undefined) throw new Error("Conversation does not have an active turn");
       // Why the last try failed is no news any more.

@@ -367,7 +367,7 @@ describe("a lost link", () => {
     const { chatGetInitialState, chatListConversations } = chat.bridge;
     chat.bridge.chatGetInitialState = () => Promise.reject(apiError("gateway_offline"));
     chat.bridge.chatListConversations = async () => ({
-      ...listOf([summary({ offline: true, readOnly: true })]),
+      ...listOf([summary({ offline: true })]),
       gatewayOnline: false,
     });
     chat.get().handleConnectionIssue(lost());

@@ -6,7 +6,7 @@ import { c1, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 const c2 = "c2";
-const cached = summary({ offline: true, readOnly: true });
+const cached = summary({ offline: true });
 const lost = { conversation: refOf(c1), kind: "server", message: "Lost", retryable: true } as const;
 
 async function openChats() {
@@ -36,7 +36,7 @@ describe("one answer from the cache", () => {
       const subscriptions = chat.callsOf("chatSubscribeConversation").length;
       await chat.advance(1000);
       expect(chat.get().gatewayOnline).toBe(true);
-      expect(chat.get().conversations.some(({ readOnly }) => readOnly)).toBe(false);
+      expect(chat.get().conversations.some(({ offline }) => offline)).toBe(false);
       expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscriptions + 1);
       expect(chat.nextWait()).toBeNull();
     },
@@ -156,7 +156,7 @@ it("ends a chat's issue with the chat, and lets no other chat's issue hide it be
 
 it.each<[string, Partial<ConversationSummary>]>([
   ["whose run has died since it was open", { status: "interrupted" }],
-  ["that is archived", { status: "archived", readOnly: true }],
+  ["that is archived", { status: "archived" }],
 ])("deletes a chat %s", async (_, now) => {
   const chat = chatHarness({ chatDeleteConversation: async () => {} });
   chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1", revision: 2 })];

@@ -114,11 +114,7 @@ export function singleChats({ chat, get, set, inner }: ChatContext) {
         const current = conflict?.details?.current;
         if (conflict?.code !== "revision_conflict" || !isRecord(current)) return null;
         const row = rowOf(get(), key);
-        // The HQ knows nothing of the fields that tell where the page has the row from.
-        if (row) {
-          const { offline, readOnly } = row;
-          inner.reconcile({ ...row, ...current, offline, readOnly });
-        }
+        if (row) inner.reconcile({ ...row, ...current });
         return typeof current.revision === "number" ? current.revision : null;
       },
     } satisfies Partial<InnerOperations>,

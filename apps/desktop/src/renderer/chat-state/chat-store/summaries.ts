@@ -151,7 +151,6 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   summary.lastMessagePreview === null &&
   !summary.pendingCount &&
   !summary.offline &&
-  !summary.readOnly &&
   !holdsUnsent(summary.id);
 
 /** Whether there is an HQ that would take a new conversation right now. */

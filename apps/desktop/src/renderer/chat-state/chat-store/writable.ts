@@ -7,16 +7,11 @@ import { isIdle, rowOf, summaryOf } from "./summaries.ts";
 
 export const READ_ONLY = "This conversation is read-only";
 
-type Reach = Partial<Pick<ConversationSummary, "offline" | "readOnly">>;
-
 /** The HQ can be asked, and its own row of the conversation is at hand. */
-export const isReachable = ({ offline, readOnly }: Reach, online: boolean): boolean =>
-  online && !offline && !readOnly;
-
 export const isWritable = (
-  chat: Reach & Pick<ConversationSummary, "status">,
+  { offline, status }: Pick<ConversationSummary, "status"> & { readonly offline?: boolean },
   online: boolean,
-): boolean => isReachable(chat, online) && chat.status !== "archived" && chat.status !== "deleted";
+): boolean => online && !offline && status !== "archived" && status !== "deleted";
 
 /** A conversation that can't be renamed right now. */
 export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>

@@ -37,7 +37,6 @@ export const summary = (changes: Partial<ConversationSummary> = {}): Conversatio
   pendingScheduling: "running",
   queueRevision: 0,
   offline: false,
-  readOnly: false,
   ...changes,
 });
 

@@ -61,8 +61,7 @@ const fieldKey = (conversation: ConversationKey): string => draftFor(conversatio
 
 function placeholderFor(chat: SelectedChat | null, isAway: boolean): string {
   if (!chat) return "Select a conversation first";
-  const isClosed = chat.row?.readOnly || chat.status === "archived";
   // What is written while the HQ is away goes out once it is back.
-  if (isClosed && !isAway) return "This conversation is read-only";
+  if (chat.status === "archived" && !isAway) return "This conversation is read-only";
   return WRITE;
 }

@@ -25,7 +25,7 @@ interface OpenTranscriptProps {
 }
 
 export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptProps) {
-  const { key, canAnswer, activeTurnId } = chat;
+  const { key, isEditable, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const follower = useFollowEnd(scroller, content, projection);
@@ -102,7 +102,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                     projection={withoutHeld}
                     scrollContainerRef={scroller}
                     questionCards={questionCards}
-                    onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
+                    onAnswerQuestion={isEditable && activeTurnId ? answer : undefined}
                     answerAttempts={answerAttempts}
                     recovery={recovery}
                     onStopStep={canStopStep ? stopStep : undefined}
