@@ -15,7 +15,7 @@ const isWorking = () => Object.keys(live.get().localTurnIds).length > 0;
 
 it("sends a message, streams its reply, and shows the same when all is read again", async () => {
   live.hq.setTrial({ scenarios: { "2 + 2?": [{ say: "It is four." }] } });
-  const sent = live.get().sendMessage(live.chat, "2 + 2?");
+  const sent = live.get().sendMessage(live.chat, { text: "2 + 2?" });
   expect(live.shown()).toEqual(["> 2 + 2?"]);
   await sent;
   await live.until(() => !isWorking() && isIdle());
@@ -32,7 +32,7 @@ it("reads the conversation again when a frame is missing, and loses no word", as
     scenarios: { go: [{ say: "One two three four five six seven eight nine ten." }] },
     frames: { skip: [4] },
   });
-  await live.get().sendMessage(live.chat, "go");
+  await live.get().sendMessage(live.chat, { text: "go" });
   await live.until(() => !isWorking() && isIdle());
   await live.until(() => live.shown()[1]?.endsWith("ten."));
   expect(live.shown()).toEqual(["> go", "< One two three four five six seven eight nine ten."]);
@@ -41,7 +41,7 @@ it("reads the conversation again when a frame is missing, and loses no word", as
 it("sends once when the conversation is renamed before the HQ acknowledges", async () => {
   live.hq.setTrial({ commands: [{ type: "message", delayMs: 300 }] });
   const before = live.reads();
-  const sent = live.get().sendMessage(live.chat, "Hello");
+  const sent = live.get().sendMessage(live.chat, { text: "Hello" });
   await live.hq.client.patchConversation(live.chat, 1, { title: "Greetings" });
   await live.until(() => live.reads() > before);
   expect(live.shown()).toEqual(["> Hello"]);
@@ -69,14 +69,14 @@ it("finds an agent's chats though another's fill the list", async () => {
 it("takes a refused message back", async () => {
   const refuse = { code: "conversation_busy", error: "Busy.", retryable: true } as const;
   live.hq.setTrial({ commands: [{ type: "message", refuse }] });
-  await expect(live.get().sendMessage(live.chat, "Hello")).rejects.toThrow("Busy.");
+  await expect(live.get().sendMessage(live.chat, { text: "Hello" })).rejects.toThrow("Busy.");
   expect(live.shown()).toEqual([]);
   expect(isWorking()).toBe(false);
 });
 
 it("holds follow-ups back after a stop until they are resumed", async () => {
   live.hq.setTrial({ scenarios: { wait: [{ waitMs: 400_000 }], next: [{ say: "Done." }] } });
-  await live.get().sendMessage(live.chat, "wait");
+  await live.get().sendMessage(live.chat, { text: "wait" });
   await live.until(() => live.projection()?.conversation.activeTurnId);
   await live.get().enqueueInput(live.chat, {
     behavior: "followUp",
@@ -89,7 +89,9 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
   live.get().cancelMessage(live.chat);
   await live.until(() => live.projection()?.queuePaused);
   expect(queuedFollowUps(live.projection()?.inputs.values() ?? [])).toHaveLength(1);
-  await expect(live.get().sendMessage(live.chat, "more")).rejects.toThrow("Response cancelled.");
+  await expect(live.get().sendMessage(live.chat, { text: "more" })).rejects.toThrow(
+    "Response cancelled.",
+  );
 
   // Another device does the same at that moment.
   const phone = await live.hq.follow(live.conversation);
@@ -140,10 +142,10 @@ it("goes on with a chat of which the HQ no longer has what was missed", async ()
     frames: { closeAfter: { seq: 4, code: 1011 } },
     commands: [{ type: "subscribe_conversation", refuse, times: 1 }],
   });
-  await live.get().sendMessage(live.chat, "go");
+  await live.get().sendMessage(live.chat, { text: "go" });
   await live.until(() => !isWorking() && isIdle());
   await live.until(() => live.shown()[1]?.endsWith("ten."));
-  await live.get().sendMessage(live.chat, "Hello");
+  await live.get().sendMessage(live.chat, { text: "Hello" });
   await live.until(() => !isWorking() && isIdle());
   expect(live.shown()).toHaveLength(4);
 });
@@ -160,7 +162,7 @@ it("goes on with the words of a sub-agent whose card is opened while it speaks",
   const steps = [{ say: "word ".repeat(60), wordsPerSecond: 30 }];
   const scout = { type: "general", name: "Scout", description: "Look.", report: "Seen.", steps };
   live.hq.setTrial({ speed: 1, scenarios: { go: [{ subagents: [scout] }] } });
-  await live.get().sendMessage(live.chat, "go");
+  await live.get().sendMessage(live.chat, { text: "go" });
   await live.until(() => live.get().subagents.length > 0);
   const { subscribeSubagent, subagents } = live.get();
   const id = subagents[0]?.id ?? "";

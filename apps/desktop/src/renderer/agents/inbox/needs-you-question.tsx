@@ -55,11 +55,9 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const isAvailable = found !== null;
   useEffect(() => onAvailable(isAvailable), [onAvailable, isAvailable]);
 
-  const send = (text: string, answers?: QuestionCardAnswers) =>
+  const send = (text: string, questionAnswers?: QuestionCardAnswers) =>
     run(async () => {
-      await useChatStore
-        .getState()
-        .sendMessage(conversationId, text, undefined, undefined, answers);
+      await useChatStore.getState().sendMessage(conversationId, { text, questionAnswers });
       useNeedsYouStore.getState().resolve(itemId);
     });
 

@@ -308,7 +308,7 @@ describe("the list", () => {
     const chat = chatHarness();
     await chat.openChat();
     chat.store.setState({ unreadConversations: new Set(["c1", "c2"]) });
-    await chat.get().sendMessage(c1, "Thanks");
+    await chat.get().sendMessage(c1, { text: "Thanks" });
     expect([...chat.get().unreadConversations]).toEqual(["c2"]);
   });
 
@@ -407,7 +407,7 @@ describe("an HQ that can't be reached", () => {
       gatewayOnline: false,
       conversations: [{ offline: true }],
     });
-    await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow("read-only");
+    await expect(chat.get().sendMessage(c1, { text: "Hello" })).rejects.toThrow("read-only");
     await expect(chat.get().createConversation("a1")).rejects.toThrow("HQ offline");
 
     for (const seconds of [1, 2, 4, 8, 16, 30, 30]) {
@@ -451,7 +451,7 @@ describe("changes of a conversation", () => {
       const chat = chatHarness({ chatCreateConversation: async () => row("new") });
       await chat.openChat();
       chat.bridge.chatGetConversation = () => new Promise(() => {});
-      const sent = chat.get().sendMessage(c1, "Hello");
+      const sent = chat.get().sendMessage(c1, { text: "Hello" });
       if (state === "just answered") {
         await sent;
         await chat.get().applyFrame(done("id-1", 2));

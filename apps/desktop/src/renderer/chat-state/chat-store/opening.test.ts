@@ -46,7 +46,7 @@ describe("holding a conversation open", () => {
     const others = Array.from({ length: 30 }, (_, at) => `other-${at}`);
     chat.hq.conversations = [c1, c2, ...others].map((id) => summary({ id }));
     await chat.openChat();
-    void chat.get().sendMessage(c1, "Hello");
+    void chat.get().sendMessage(c1, { text: "Hello" });
     await chat.get().selectConversation(c2);
     chat.get().retainMainChatSurface()();
     for (const key of others) {
@@ -267,7 +267,7 @@ it("applies words ten times a second, not at every frame, while no chat is on sh
 it("reads an open chat once for each reply, and for all that has no frame", async () => {
   const chat = chatHarness();
   await chat.openChat();
-  await chat.get().sendMessage(c1, "Hello");
+  await chat.get().sendMessage(c1, { text: "Hello" });
   const turnId = String(chat.callsOf("chatSend")[0]?.[2]);
   const { activeTurnId } = chat.get().projections[c1]?.conversation ?? {};
   expect(activeTurnId).toBe(turnId);

@@ -52,7 +52,7 @@ it.each([
   "takes a chat as it is on an HQ that came back without its last changes (%j)",
   async ({ isNoticed, isLeft }) => {
     const chat = await openChats();
-    await chat.get().sendMessage(c1, "Hello");
+    await chat.get().sendMessage(c1, { text: "Hello" });
     const running = summary({ status: "running", activeTurnId: "id-1", revision: 9 });
     chat.hq.conversations = [running, summary({ id: "c2" })];
     await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });

@@ -23,7 +23,7 @@ function sendingChat() {
 it("shows a message at once and streams its reply under it", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
+  const sent = chat.get().sendMessage(c1, { text: "Hello" });
   expect(shown(chat)).toEqual(["Hello"]);
   expect(chat.get().localTurnIds).toHaveProperty([c1]);
 
@@ -50,7 +50,7 @@ it("shows a message at once and streams its reply under it", async () => {
 it("counts a message as sent when the conversation was read again before its answer", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
+  const sent = chat.get().sendMessage(c1, { text: "Hello" });
 
   chat.hq.conversations = [summary({ title: "Greetings", revision: 2 })];
   await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
@@ -73,7 +73,7 @@ it.each(["before its answer", "before it is sent again"])(
       return chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     };
     if (when === "before it is sent again") await readAgain();
-    const sent = chat.get().sendMessage(c1, "Hello", undefined, "id-1");
+    const sent = chat.get().sendMessage(c1, { text: "Hello" }, "id-1");
     if (when === "before its answer") await readAgain();
     answer.resolve(accepted("id-1", 1));
     await sent;
@@ -87,7 +87,7 @@ it("sends nothing again that has arrived, and doesn't fail while its reply runs"
   chat.hq.conversations = [summary({ status: "running", activeTurnId: "id-1" })];
   chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 2 });
   await chat.openChat();
-  await chat.get().sendMessage(c1, "Hello", undefined, "id-1");
+  await chat.get().sendMessage(c1, { text: "Hello" }, "id-1");
   expect(chat.callsOf("chatSend")).toEqual([]);
 });
 
@@ -98,7 +98,7 @@ it.each([
 ])("takes a %s message back and leaves nothing working", async (_, error, expected) => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
+  const sent = chat.get().sendMessage(c1, { text: "Hello" });
   answer.reject(error);
   await expect(sent).rejects.toBe(error);
   const state = chat.get();
@@ -115,7 +115,7 @@ it.each([
 it("ends a refused goal command without an error", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "/goal");
+  const sent = chat.get().sendMessage(c1, { text: "/goal" });
   answer.reject(apiError("validation_failed", { details: { goalCommand: true } }));
   await sent;
   expect(shown(chat)).toEqual([]);
@@ -124,7 +124,7 @@ it("ends a refused goal command without an error", async () => {
 it("counts a message as sent when its conversation was closed before its answer", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
+  const sent = chat.get().sendMessage(c1, { text: "Hello" });
   await chat.get().closeConversation(c1, "main-chat");
   answer.resolve(accepted("id-1", 1));
   await sent;
@@ -140,7 +140,7 @@ it("counts a message as sent when its conversation was closed before its answer"
 it("leaves nothing working when a run has ended before its answer came to a chat that was left", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
+  const sent = chat.get().sendMessage(c1, { text: "Hello" });
   await chat.get().closeConversation(c1, "main-chat");
   chat.hq.conversations = [summary({ revision: 3, lastSeq: 3 })];
   await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
@@ -153,7 +153,7 @@ it("leaves nothing working when a run has ended before its answer came to a chat
 it("sends the same words anew once the first ones have arrived, however long ago", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Skipped your questions.");
+  const sent = chat.get().sendMessage(c1, { text: "Skipped your questions." });
   answer.reject(new Error("Socket closed"));
   await expect(sent).rejects.toThrow("Socket closed");
   const reopen = async (run: string) => {
@@ -165,7 +165,7 @@ it("sends the same words anew once the first ones have arrived, however long ago
   await reopen("much later");
   void chat
     .get()
-    .sendMessage(c1, "Skipped your questions.")
+    .sendMessage(c1, { text: "Skipped your questions." })
     .catch(() => {});
   expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
 });
@@ -173,20 +173,20 @@ it("sends the same words anew once the first ones have arrived, however long ago
 it("sends the same words anew after a chat was left, and has long gone on, before they were taken", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Go on");
+  const sent = chat.get().sendMessage(c1, { text: "Go on" });
   await chat.get().closeConversation(c1, "main-chat");
   answer.resolve(accepted("id-1", 1));
   await sent;
   chat.hq.bootstrap = bootstrap({ messages: storedRun("much later", 99), throughSeq: 300 });
   await chat.get().openConversation(c1, "main-chat");
-  void chat.get().sendMessage(c1, "Go on");
+  void chat.get().sendMessage(c1, { text: "Go on" });
   expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
 });
 
 it("resolves a send that the HQ took although the re-read that it calls for fails", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
+  const sent = chat.get().sendMessage(c1, { text: "Hello" });
   chat.bridge.chatGetInitialState = () => Promise.reject(new Error("Lost"));
   answer.resolve(accepted("id-1", 7));
   await sent;
@@ -197,7 +197,7 @@ it("sends into an open conversation that is too old for the list", async () => {
   chat.hq.conversations = [];
   await chat.get().loadConversations();
   await chat.get().openConversation(c1, "needs-you:1");
-  const sent = chat.get().sendMessage(c1, "A table");
+  const sent = chat.get().sendMessage(c1, { text: "A table" });
   answer.resolve(accepted("id-1", 1));
   await sent;
   expect(chat.get().conversations).toEqual([]);
@@ -223,7 +223,7 @@ it.each([
   chat.hq.conversations = [summary(conversation)];
   chat.hq.bootstrap = bootstrap(queue);
   await chat.openChat();
-  await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow(message);
+  await expect(chat.get().sendMessage(c1, { text: "Hello" })).rejects.toThrow(message);
   await settle();
   expect(chat.callsOf("chatSend")).toEqual([]);
   expect(shown(chat)).toEqual([]);

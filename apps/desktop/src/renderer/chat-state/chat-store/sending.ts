@@ -47,7 +47,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
   }
 
   return {
-    async sendMessage(key, text, images, givenTurnId, questionAnswers, retryOf) {
+    async sendMessage(key, message, givenTurnId) {
       const projection = get().projections[key];
       // Sent again, it turns out to have arrived.
       if (givenTurnId && projection?.firstMessageIds.has(givenTurnId)) return;
@@ -57,12 +57,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const notice = queuePauseNotice(projection);
       if (notice) throw new Error(notice);
 
-      const message = {
-        text,
-        ...(images?.length && { images }),
-        ...(questionAnswers && { questionAnswers }),
-        ...(retryOf && { retryOf }),
-      };
+      const { text, images, questionAnswers, retryOf } = message;
       const intents = get().ordinarySendIntentsByConversation[key];
       const turnId = givenTurnId ?? lostTurnOf(message, intents) ?? randomId();
       const intent = { ...message, turnId, submittedAt: new Date(now()).toISOString() };

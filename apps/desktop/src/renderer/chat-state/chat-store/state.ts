@@ -117,8 +117,9 @@ export interface BrowserSessionState {
 
 export interface SentMessage {
   readonly text: string;
-  readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionCardAnswers;
+  readonly images?: readonly MobileImage[] | undefined;
+  readonly questionAnswers?: QuestionCardAnswers | undefined;
+  /** The failed run that it is to take the place of. */
   readonly retryOf?: string;
 }
 
@@ -189,15 +190,8 @@ export interface ChatActions {
   archiveConversation(key: ConversationKey, source: ArchiveSource): Promise<ChatRefusal | null>;
   restoreConversation(key: ConversationKey, source: RestoreSource): Promise<ChatRefusal | null>;
 
-  sendMessage(
-    key: ConversationKey,
-    text: string,
-    images?: readonly MobileImage[],
-    /** Given by the outbox, which looks for the message later. */
-    turnId?: string,
-    questionAnswers?: QuestionCardAnswers,
-    retryOf?: string,
-  ): Promise<void>;
+  /** The outbox gives a turn id, by which it looks for the message later. */
+  sendMessage(key: ConversationKey, message: SentMessage, turnId?: string): Promise<void>;
   enqueueInput(key: ConversationKey, input: NewInput): Promise<void>;
   editFollowUp(
     key: ConversationKey,

@@ -29,11 +29,11 @@ export function useQuestionCards(
   );
 
   const send = useCallback(
-    async (text: string, answers?: QuestionCardAnswers) => {
+    async (text: string, questionAnswers?: QuestionCardAnswers) => {
       const draft = draftFor(key);
       draft.setState({ failure: null });
       try {
-        await useChatStore.getState().sendMessage(key, text, undefined, undefined, answers);
+        await useChatStore.getState().sendMessage(key, { text, questionAnswers });
       } catch (failure) {
         // The card itself tells what has become of the answers.
         if (failureKind(failure) === "superseded") return;

@@ -154,7 +154,7 @@ async function send(
     const isRepeat = command === earlier;
     changeOutgoing(id, { command, question: undefined });
     try {
-      if (behavior === "send") return await sendMessage(key, text, images, inputId);
+      if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
       return void followSteer(key, inputId);
     } catch (failure) {

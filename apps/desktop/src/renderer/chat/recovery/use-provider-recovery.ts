@@ -43,12 +43,10 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
   const key = chat?.key;
   const controls = useMemo((): RecoveryControls => {
     async function retry(to: ConversationKey, message: RetryableMessage): Promise<void> {
-      const { runId, text, images, questionAnswers } = message;
+      const { retryOf: runId } = message;
       setRetries((known) => withoutKey(known, runId));
       try {
-        await useChatStore
-          .getState()
-          .sendMessage(to, text, images, undefined, questionAnswers, runId);
+        await useChatStore.getState().sendMessage(to, message);
       } catch (error) {
         const isRefused = isUnsafeRetryRefusal(error);
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
@@ -65,7 +63,7 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
         keyCheck: checks.get(runId),
         retryRefused: retries[runId] === "refused",
         retryFailed: retries[runId] === "failed",
-        onRetry: key && retryable?.runId === runId ? () => retry(key, retryable) : undefined,
+        onRetry: key && retryable?.retryOf === runId ? () => retry(key, retryable) : undefined,
       }),
       onNavigateToConnections: (failed) =>
         failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
