@@ -62,6 +62,8 @@ async function writeChats(app: RunningApp): Promise<void> {
     await newChat(app);
     await send(app, name);
     await endOfReply(app);
+    // The HQ names it after that.
+    await app.page.getByRole("tab", { name }).waitFor();
   }
 }
 

@@ -88,9 +88,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
 
   playTrial(home.data, { http: [{ route: "*", drop: true }] });
   await expect.poll(() => api.gatewayGetStatus()).toBe("unhealthy");
-  expect((await api.chatListConversations()).items).toMatchObject([
-    { id: chat.id, offline: true, readOnly: true },
-  ]);
+  expect((await api.chatListConversations()).items).toMatchObject([{ id: chat.id, offline: true }]);
   const rename = () =>
     api.chatRenameConversation({ id: chat.id, origin: chat.origin }, chat.revision, "Plans");
   await expect(rename()).rejects.toMatchObject({ apiError: { code: "gateway_offline" } });

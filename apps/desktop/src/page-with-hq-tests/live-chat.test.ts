@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { messageTo } from "../../../hq/src/testing/test-hq.ts";
-import { newestSegment } from "../renderer/chat-state/projection/segments.ts";
+import { queuedFollowUps } from "../renderer/chat-state/projection/order.ts";
+import { newestReply } from "../renderer/chat-state/projection/replies.ts";
 import { type LiveChat, startLiveChat } from "./live-chat.ts";
 
 let live: LiveChat;
@@ -14,7 +15,7 @@ const isWorking = () => Object.keys(live.get().localTurnIds).length > 0;
 
 it("sends a message, streams its reply, and shows the same when all is read again", async () => {
   live.hq.setTrial({ scenarios: { "2 + 2?": [{ say: "It is four." }] } });
-  const sent = live.get().sendMessage(live.chat, "2 + 2?");
+  const sent = live.get().sendMessage(live.chat, { text: "2 + 2?" });
   expect(live.shown()).toEqual(["> 2 + 2?"]);
   await sent;
   await live.until(() => !isWorking() && isIdle());
@@ -31,7 +32,7 @@ it("reads the conversation again when a frame is missing, and loses no word", as
     scenarios: { go: [{ say: "One two three four five six seven eight nine ten." }] },
     frames: { skip: [4] },
   });
-  await live.get().sendMessage(live.chat, "go");
+  await live.get().sendMessage(live.chat, { text: "go" });
   await live.until(() => !isWorking() && isIdle());
   await live.until(() => live.shown()[1]?.endsWith("ten."));
   expect(live.shown()).toEqual(["> go", "< One two three four five six seven eight nine ten."]);
@@ -40,8 +41,8 @@ it("reads the conversation again when a frame is missing, and loses no word", as
 it("sends once when the conversation is renamed before the HQ acknowledges", async () => {
   live.hq.setTrial({ commands: [{ type: "message", delayMs: 300 }] });
   const before = live.reads();
-  const sent = live.get().sendMessage(live.chat, "Hello");
-  await live.hq.client.patchConversation(live.chat.id, 1, { title: "Greetings" });
+  const sent = live.get().sendMessage(live.chat, { text: "Hello" });
+  await live.hq.client.patchConversation(live.chat, 1, { title: "Greetings" });
   await live.until(() => live.reads() > before);
   expect(live.shown()).toEqual(["> Hello"]);
   await sent;
@@ -68,27 +69,36 @@ it("finds an agent's chats though another's fill the list", async () => {
 it("takes a refused message back", async () => {
   const refuse = { code: "conversation_busy", error: "Busy.", retryable: true } as const;
   live.hq.setTrial({ commands: [{ type: "message", refuse }] });
-  await expect(live.get().sendMessage(live.chat, "Hello")).rejects.toThrow("Busy.");
+  await expect(live.get().sendMessage(live.chat, { text: "Hello" })).rejects.toThrow("Busy.");
   expect(live.shown()).toEqual([]);
   expect(isWorking()).toBe(false);
 });
 
 it("holds follow-ups back after a stop until they are resumed", async () => {
   live.hq.setTrial({ scenarios: { wait: [{ waitMs: 400_000 }], next: [{ say: "Done." }] } });
-  await live.get().sendMessage(live.chat, "wait");
+  await live.get().sendMessage(live.chat, { text: "wait" });
   await live.until(() => live.projection()?.conversation.activeTurnId);
-  await live.get().enqueueInput(live.chat, { behavior: "followUp", text: "next" });
+  await live.get().enqueueInput(live.chat, {
+    behavior: "followUp",
+    commandId: crypto.randomUUID(),
+    inputId: crypto.randomUUID(),
+    activeTurnId: live.projection()?.conversation.activeTurnId ?? null,
+    text: "next",
+    images: [],
+  });
   live.get().cancelMessage(live.chat);
   await live.until(() => live.projection()?.queuePaused);
-  expect(live.projection()?.queueOrder).toHaveLength(1);
-  await expect(live.get().sendMessage(live.chat, "more")).rejects.toThrow("Response cancelled.");
+  expect(queuedFollowUps(live.projection()?.inputs.values() ?? [])).toHaveLength(1);
+  await expect(live.get().sendMessage(live.chat, { text: "more" })).rejects.toThrow(
+    "Response cancelled.",
+  );
 
   // Another device does the same at that moment.
   const phone = await live.hq.follow(live.conversation);
   phone.send({
     type: "resume_follow_ups",
     id: crypto.randomUUID(),
-    conversationId: live.chat.id,
+    conversationId: live.chat,
     expectedQueueRevision: live.projection()?.queueRevision ?? 0,
   });
   await live.get().resumeFollowUps(live.chat);
@@ -132,10 +142,10 @@ it("goes on with a chat of which the HQ no longer has what was missed", async ()
     frames: { closeAfter: { seq: 4, code: 1011 } },
     commands: [{ type: "subscribe_conversation", refuse, times: 1 }],
   });
-  await live.get().sendMessage(live.chat, "go");
+  await live.get().sendMessage(live.chat, { text: "go" });
   await live.until(() => !isWorking() && isIdle());
   await live.until(() => live.shown()[1]?.endsWith("ten."));
-  await live.get().sendMessage(live.chat, "Hello");
+  await live.get().sendMessage(live.chat, { text: "Hello" });
   await live.until(() => !isWorking() && isIdle());
   expect(live.shown()).toHaveLength(4);
 });
@@ -152,7 +162,7 @@ it("goes on with the words of a sub-agent whose card is opened while it speaks",
   const steps = [{ say: "word ".repeat(60), wordsPerSecond: 30 }];
   const scout = { type: "general", name: "Scout", description: "Look.", report: "Seen.", steps };
   live.hq.setTrial({ speed: 1, scenarios: { go: [{ subagents: [scout] }] } });
-  await live.get().sendMessage(live.chat, "go");
+  await live.get().sendMessage(live.chat, { text: "go" });
   await live.until(() => live.get().subagents.length > 0);
   const { subscribeSubagent, subagents } = live.get();
   const id = subagents[0]?.id ?? "";
@@ -160,10 +170,10 @@ it("goes on with the words of a sub-agent whose card is opened while it speaks",
   await live.until(() => live.get().isSubagentSubscribed(id));
 
   const reply = () => {
-    const projection = live.get().projections[`gateway:${id}`];
-    return projection && newestSegment(projection);
+    const projection = live.get().projections[id];
+    return projection && newestReply(projection);
   };
-  const told = () => JSON.stringify(reply()?.events).length;
+  const told = () => JSON.stringify(reply()?.content.events).length;
   const before = told();
   await live.until(() => told() > before);
   expect(reply()?.status).toBe("streaming");

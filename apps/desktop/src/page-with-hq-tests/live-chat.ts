@@ -9,7 +9,6 @@ import { registerHqChannels } from "../main/ipc/hq-channels.ts";
 import { createPageCalls } from "../main/ipc/testing/page-calls.ts";
 import { listenToChat } from "../renderer/chat-state/chat-listeners.ts";
 import { createChatStore } from "../renderer/chat-state/chat-store/store.ts";
-import { conversationKey, refFor } from "../renderer/chat-state/conversation-keys.ts";
 import { withErrors } from "../renderer/lib/bridge.ts";
 import type { BridgeApi } from "../shared/bridge-api.ts";
 import { bridge } from "../shared/bridge-contract.ts";
@@ -66,7 +65,6 @@ export async function startLiveChat() {
   const api = withErrors(() => bridgeOfPage);
   const store = createChatStore({
     chat: api,
-    subagentApi: () => api,
     now: Date.now,
     after(delayMs, run) {
       const timer = setTimeout(run, delayMs);
@@ -85,8 +83,8 @@ export async function startLiveChat() {
   retainMainChatSurface();
   const [agent] = await api.agentsList();
   const conversation = await createConversation(agent?.id ?? "");
-  const chat = refFor(conversation);
-  const projection = () => store.getState().projections[conversationKey(chat)];
+  const chat = conversation.id;
+  const projection = () => store.getState().projections[chat];
 
   return {
     hq,
@@ -100,13 +98,11 @@ export async function startLiveChat() {
     /** What the transcript shows, from top to bottom. */
     shown: () =>
       (projection()?.timeline ?? []).map((entry) => {
-        if (entry.kind === "assistant_segment") {
-          const events = projection()?.liveSegments.get(entry.assistantMessageId)?.events ?? [];
-          return `< ${events.map(({ text }) => text ?? "").join("")}`;
-        }
         if (entry.kind === "input") return `> ${projection()?.inputs.get(entry.inputId)?.text}`;
         const content = projection()?.messages.get(entry.messageId)?.content;
-        return content?.type === "user" ? `> ${content.text}` : "";
+        return content?.type === "assistant"
+          ? `< ${content.events.map(({ text }) => text ?? "").join("")}`
+          : `> ${content?.text}`;
       }),
     until: (condition: () => unknown) =>
       vi.waitUntil(condition, { interval: 5, timeout: 8000 }).then(() => {}),

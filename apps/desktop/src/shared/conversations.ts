@@ -104,11 +104,11 @@ export const conversationPage = record({
 /** Without a title the conversation keeps its placeholder. */
 export const conversationTitle = record({ title: orElse(text, "") });
 
-/** The row as pages see it: the main process adds where it comes from and whether it can change. */
+/** The row as pages see it: the main process adds where it comes from. */
 export interface ConversationSummary extends HqConversationSummary {
   readonly origin: "gateway";
+  /** It was read from the cache. */
   readonly offline: boolean;
-  readonly readOnly: boolean;
 }
 
 export interface ConversationListResult {

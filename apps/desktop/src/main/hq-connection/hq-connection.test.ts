@@ -258,7 +258,7 @@ describe("the HQ's state", () => {
     await connection.runtime.goOffline();
     const { items, gatewayOnline } = await connection.conversations.list({ limit: 50 });
     expect(gatewayOnline).toBe(false);
-    expect(items).toMatchObject([{ id: conversation.id, offline: true, readOnly: true }]);
+    expect(items).toMatchObject([{ id: conversation.id, offline: true }]);
     await expect(connection.chat.subscribe(conversation, 0)).rejects.toThrow(
       "HQ offline — cached conversations are read-only",
     );

@@ -79,7 +79,7 @@ it("answer why a chat can't be archived, and refuse to change an archived one", 
   await ask("chat:cancel", chat, "turn", "token");
   await page.until(() => page.on<{ type: string }>("chat:frame").at(-1)?.type === "done");
   expect(await ask("chat:archiveConversation", chat)).toMatchObject({
-    value: { ok: true, conversation: { status: "archived", readOnly: true } },
+    value: { ok: true, conversation: { status: "archived" } },
   });
   expect(await ask("chat:subscribeConversation", chat, 0)).toEqual({
     failure: {

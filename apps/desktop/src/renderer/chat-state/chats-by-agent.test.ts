@@ -17,7 +17,7 @@ test("each agent's own chats, the latest change first", () => {
     chat("c6", { lastSeq: 0 }),
     chat("c7", { lastSeq: 0 }),
   ];
-  const chats = chatsByAgent(conversations, "gateway:c7");
+  const chats = chatsByAgent(conversations, "c7");
   expect(ids(chats.get("a1"))).toEqual(["c7", "c3", "c1"]);
   expect(ids(chats.get("a2"))).toEqual(["c2"]);
 });
@@ -25,7 +25,7 @@ test("each agent's own chats, the latest change first", () => {
 test("what the user is busy with is in sight, however old it is", () => {
   const chats = ["c1", "c2", "c3", "c4", "c5", "c6", "c7"].map((id) => chat(id));
   expect(ids(recentChats(chats, [null]))).toEqual(["c1", "c2", "c3", "c4", "c5"]);
-  expect(ids(recentChats(chats, ["gateway:c7"]))).toEqual(["c1", "c2", "c3", "c4", "c5", "c7"]);
+  expect(ids(recentChats(chats, ["c7"]))).toEqual(["c1", "c2", "c3", "c4", "c5", "c7"]);
 });
 
 test("when a chat was archived", () => {

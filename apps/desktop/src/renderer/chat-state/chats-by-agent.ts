@@ -3,7 +3,7 @@ import type { ConversationSummary } from "../../shared/conversations.ts";
 import { localDay } from "../words/times.ts";
 import { withoutMarks } from "../words/without-marks.ts";
 import { isIdle, isUnusedConversation } from "./chat-store/summaries.ts";
-import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
+import type { ConversationKey } from "./conversation-keys.ts";
 import { holdsUnsent } from "./unsent.ts";
 
 type Chats = readonly ConversationSummary[];
@@ -17,7 +17,7 @@ export function chatsByAgent(
     (chat) =>
       (chat.kind ?? "user") === "user" &&
       chat.status !== "deleted" &&
-      (!isUnusedConversation(chat) || conversationKey(chat) === selectedKey),
+      (!isUnusedConversation(chat) || chat.id === selectedKey),
   );
   const latestFirst = listed.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt));
   return Map.groupBy(latestFirst, ({ agentId }) => agentId);
@@ -32,7 +32,7 @@ export function splitArchived(chats: Chats): { active: Chats; archived: Chats } 
 
 /** Not as long as it holds something unsent. */
 export const isPutAway = (chat: ConversationSummary): boolean =>
-  chat.status === "archived" && !holdsUnsent(conversationKey(chat));
+  chat.status === "archived" && !holdsUnsent(chat.id);
 
 export const isRunning = (chat: ConversationSummary): boolean => !isIdle(chat);
 
@@ -54,10 +54,7 @@ const RECENT_CHATS = 5;
 
 /** The latest few; those further down that the user is busy with follow them. */
 export const recentChats = (chats: Chats, busyWith: readonly (ConversationKey | null)[]): Chats =>
-  chats.filter((chat, index) => {
-    const key = conversationKey(chat);
-    return index < RECENT_CHATS || busyWith.includes(key) || holdsUnsent(key);
-  });
+  chats.filter(({ id }, index) => index < RECENT_CHATS || busyWith.includes(id) || holdsUnsent(id));
 
 export const hasMoreThanRecent = (chats: Chats): boolean => chats.length > RECENT_CHATS;
 

@@ -1,7 +1,7 @@
 import type { ChatState } from "./chat-store/state.ts";
-import { type ConversationKey, keyOrNull } from "./conversation-keys.ts";
+import type { ConversationKey } from "./conversation-keys.ts";
 
-const COMING = "gateway:next-with-";
+const COMING = "next-with-";
 
 /** Stands for a chat that the HQ hasn't made yet. It names the request: two beginnings are two chats. */
 export const comingKey = (agentId: string, requestId: string): ConversationKey =>
@@ -22,7 +22,7 @@ export const comingChatKey = ({
 
 /** The last chat stays selected until the HQ has made the next one, but it isn't on show any more. */
 export const shownChatKey = (state: ChatState): ConversationKey | null =>
-  comingChatKey(state) === null ? keyOrNull(state.selectedConversationRef) : null;
+  comingChatKey(state) === null ? state.selectedKey : null;
 
 /** Only before the user's eyes a chat is read: not while they are at the office or in the settings. */
 export const seenChatKey = (state: ChatState): ConversationKey | null =>

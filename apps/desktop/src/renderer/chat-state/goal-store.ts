@@ -12,9 +12,8 @@ import { goalErrorSentence } from "./goal-words.ts";
 type PerConversation<T> = Readonly<Record<string, T>>;
 
 export interface GoalStore {
-  readonly snapshots: PerConversation<GoalSnapshot>;
-  /** The HQ answered that the conversation has no goal. */
-  readonly missing: PerConversation<true>;
+  /** Null where the HQ knows no goals. */
+  readonly snapshots: PerConversation<GoalSnapshot | null>;
   readonly errors: PerConversation<string | null>;
   readonly pending: PerConversation<GoalOperation["type"] | undefined>;
   /** Whose details are open. */
@@ -37,34 +36,26 @@ export const createGoalStore = () =>
     const setError = (id: string, error: string | null) =>
       set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
 
-    const apply = (id: string, snapshot: GoalSnapshot) =>
-      set(({ snapshots, missing, errors }) => {
+    const apply = (id: string, snapshot: GoalSnapshot | null) =>
+      set(({ snapshots, errors }) => {
         const held = snapshots[id];
-        if (held && held.cursor > snapshot.cursor) return {};
+        if (held && snapshot && held.cursor > snapshot.cursor) return {};
         return {
           snapshots: { ...snapshots, [id]: snapshot },
-          missing: withoutKey(missing, id),
           // What was refused of one goal says nothing of the next.
-          ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
+          ...(held?.goal?.id !== snapshot?.goal?.id && { errors: { ...errors, [id]: null } }),
         };
       });
-
-    const markMissing = (id: string) =>
-      set(({ snapshots, missing }) => ({
-        snapshots: withoutKey(snapshots, id),
-        missing: { ...missing, [id]: true },
-      }));
 
     // What a command was refused for stays until the next command.
     const reads = createKeyedReads({
       read: (id) => api().goalGet(id),
-      take: (id, snapshot) => (snapshot ? apply(id, snapshot) : markMissing(id)),
+      take: apply,
       setError,
     });
 
     return {
       snapshots: {},
-      missing: {},
       errors: {},
       pending: {},
       expanded: {},
@@ -129,11 +120,11 @@ export const createGoalStore = () =>
         else reads.repeatRunning((key) => key === id);
       },
       refreshAll() {
-        const held = Object.entries(get().snapshots);
+        const held = Object.entries(get().snapshots).flatMap(([id, one]) =>
+          one ? [[id, { ...one, cursor: 0 }] as const] : [],
+        );
         // An HQ that came back without its last changes counts on from where it stands.
-        set({
-          snapshots: Object.fromEntries(held.map(([id, one]) => [id, { ...one, cursor: 0 }])),
-        });
+        set(({ snapshots }) => ({ snapshots: { ...snapshots, ...Object.fromEntries(held) } }));
         for (const id of [...held.map(([id]) => id), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
@@ -154,7 +145,7 @@ const STATUS_AFTER: Partial<Record<GoalOperation["type"], GoalStatus>> = {
 };
 
 /** Somebody else may have done the same at that moment. */
-const isAsAsked = (operation: GoalOperation, snapshot: GoalSnapshot | undefined): boolean =>
+const isAsAsked = (operation: GoalOperation, snapshot: GoalSnapshot | null | undefined): boolean =>
   "objective" in operation
     ? snapshot?.goal?.objective === operation.objective
     : (snapshot?.goal?.status ?? "cancelled") === STATUS_AFTER[operation.type];

@@ -4,12 +4,7 @@ import { withoutMember } from "../lib/without.ts";
 import type { KnownChat } from "./chat-store/state.ts";
 import { newestChange } from "./chat-store/unread.ts";
 import { seenChatKey } from "./coming-chat.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  conversationRefFromKey,
-  keyOrNull,
-} from "./conversation-keys.ts";
+import type { ConversationKey } from "./conversation-keys.ts";
 import { chatsWithWords } from "./unsent.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
@@ -24,23 +19,26 @@ const NOTHING_LEFT = {
 
 const leftKey = () => draftKey("hq", "chats");
 
+/** An older version wrote before its id where a chat comes from. */
+const idOf = (key: ConversationKey): ConversationKey => key.replace(/^gateway:/, "");
+
 /** After a start, a reload or a change of HQ, before the chats are drawn. */
 export function bringBackChats(): void {
   const { tabs, chats, selected, unread, heardUntil } = readDraft(leftKey(), NOTHING_LEFT);
   useChatStore.setState({
-    openTabKeys: tabs,
+    openTabKeys: tabs.map(idOf),
     leftChats: chats,
-    selectedConversationRef: selected ? conversationRefFromKey(selected) : null,
-    unreadConversations: new Set(unread.filter((key) => key !== selected)),
+    selectedKey: idOf(selected) || null,
+    unreadConversations: new Set(unread.filter((key) => key !== selected).map(idOf)),
     heardUntil: heardUntil || null,
   });
 }
 
 useChatStore.subscribe((state, before) => {
-  const { openTabKeys, selectedConversationRef, unreadConversations, conversations } = state;
+  const { openTabKeys, selectedKey, unreadConversations, conversations } = state;
   const isSame =
     openTabKeys === before.openTabKeys &&
-    selectedConversationRef === before.selectedConversationRef &&
+    selectedKey === before.selectedKey &&
     unreadConversations === before.unreadConversations &&
     conversations === before.conversations;
   // An HQ whose chats haven't been read yet has nothing to keep.
@@ -49,9 +47,9 @@ useChatStore.subscribe((state, before) => {
   const left: typeof NOTHING_LEFT = {
     tabs: openTabKeys,
     chats: conversations
-      .filter((chat) => open.has(conversationKey(chat)))
-      .map(({ id, origin, agentId, agentName }) => ({ id, origin, agentId, agentName })),
-    selected: keyOrNull(selectedConversationRef) ?? "",
+      .filter((chat) => open.has(chat.id))
+      .map(({ id, agentId, agentName }) => ({ id, agentId, agentName })),
+    selected: selectedKey ?? "",
     unread: [...unreadConversations],
     heardUntil: newestChange(conversations, state.heardUntil),
   };

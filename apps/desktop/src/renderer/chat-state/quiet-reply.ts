@@ -1,15 +1,13 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
-import type { MessageStatus } from "../../shared/conversations.ts";
 import { textOf } from "../../shared/records.ts";
+import type { Reply } from "./projection/replies.ts";
 
 /** What a routine answers that reports only news and has none. */
 export const isQuietReply = (text: string): boolean => /^no update\.?$/i.test(text.trim());
 
 /** A reply with something in it, or one that failed. */
-export const isNews = (reply: {
-  readonly status: MessageStatus;
-  readonly events: readonly MobileAgentEvent[];
-}): boolean => reply.status === "failed" || !isQuietReply(lastWord(reply.events));
+export const isNews = ({ status, content }: Reply): boolean =>
+  status === "failed" || !isQuietReply(lastWord(content.events));
 
 /** What an agent says in the end, without what it said between its steps if the HQ tells them apart. */
 export function lastWord(events: readonly MobileAgentEvent[]): string {

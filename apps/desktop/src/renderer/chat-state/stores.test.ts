@@ -123,7 +123,7 @@ describe("goals", () => {
     expect(getState().errors.c1).toBe("HQ not running");
     installFakeBridge({ goalGet: async () => null });
     await getState().load("c1");
-    expect(getState()).toMatchObject({ errors: { c1: null }, missing: { c1: true } });
+    expect(getState()).toMatchObject({ errors: { c1: null }, snapshots: { c1: null } });
     await getState().command("c1", { type: "pause" });
     expect(getState().errors.c1).toBe("Goals are not available on this HQ.");
   });

@@ -1,7 +1,6 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { refusalFor } from "./chat-errors.ts";
-import { refFor } from "./conversation-keys.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
 /** Offers the way back. Why that fails is said in its place: the chat's row is folded away, or gone. */
@@ -9,9 +8,7 @@ export function tellArchived(chat: ConversationSummary): void {
   const { show } = useUndoToastStore.getState();
   show(`Archived "${chat.title}".`, async () => {
     const { restoreConversation } = useChatStore.getState();
-    const refusal = await restoreConversation(refFor(chat), "undo").catch((error) =>
-      refusalFor(error),
-    );
+    const refusal = await restoreConversation(chat.id, "undo").catch((error) => refusalFor(error));
     if (refusal) show(refusal.sentence);
   });
 }

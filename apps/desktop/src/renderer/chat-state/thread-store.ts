@@ -11,9 +11,8 @@ import { withoutKey } from "../lib/without.ts";
 type PerThread<T> = Readonly<Record<string, T>>;
 
 export interface ThreadStore {
-  readonly details: PerThread<ThreadDetail>;
-  /** The HQ doesn't have the thread, or has no threads at all. */
-  readonly missing: PerThread<true>;
+  /** Null where the HQ doesn't have the thread, or has no threads at all. */
+  readonly details: PerThread<ThreadDetail | null>;
   readonly errors: PerThread<string | null>;
   readonly pending: PerThread<ThreadAction | undefined>;
   readonly panelThreadId: string | null;
@@ -39,18 +38,12 @@ export const createThreadStore = () =>
     // What an action failed for stays until the next action.
     const reads = createKeyedReads({
       read: (id) => api().threadGet(id),
-      take: (id, detail) =>
-        set(({ details, missing }) =>
-          detail
-            ? { details: { ...details, [id]: detail }, missing: withoutKey(missing, id) }
-            : { details: withoutKey(details, id), missing: { ...missing, [id]: true } },
-        ),
+      take: (id, detail) => set(({ details }) => ({ details: { ...details, [id]: detail } })),
       setError,
     });
 
     return {
       details: {},
-      missing: {},
       errors: {},
       pending: {},
       panelThreadId: null,
@@ -103,18 +96,17 @@ export const createThreadStore = () =>
       },
 
       refreshAll() {
-        for (const id of [...Object.keys(get().details), ...reads.failed]) void reads.refresh(id);
+        const { details } = get();
+        const held = Object.keys(details).filter((id) => details[id]);
+        for (const id of [...held, ...reads.failed]) void reads.refresh(id);
       },
       refreshForConversation(conversationId) {
         const { details } = get();
         // Whom the others concern isn't known yet.
-        reads.repeatRunning((id) => !(id in details));
-        for (const [id, { thread }] of Object.entries(details)) {
-          if (
-            thread.participants.some((participant) => participant.conversationId === conversationId)
-          ) {
-            void reads.refresh(id);
-          }
+        reads.repeatRunning((id) => !details[id]);
+        for (const [id, detail] of Object.entries(details)) {
+          const chats = detail?.thread.participants.map((one) => one.conversationId);
+          if (chats?.includes(conversationId)) void reads.refresh(id);
         }
       },
     };

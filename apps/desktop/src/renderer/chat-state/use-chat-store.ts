@@ -8,7 +8,6 @@ import { useThreadStore } from "./thread-store.ts";
 /** The page's one chat store. */
 export const useChatStore = createChatStore({
   chat: api(),
-  subagentApi: api,
   now: Date.now,
   after(delayMs, run) {
     const timer = setTimeout(run, delayMs);

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
@@ -6,7 +7,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { type ConversationSummary, EVERY_CONVERSATION } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { refFor } from "../chat-state/conversation-keys.ts";
+import { refOf } from "../chat-state/conversation-keys.ts";
 import {
   bootstrap,
   delivered,
@@ -337,7 +338,7 @@ test.each([
   await openChat({ chatDeleteConversation: tell });
   await show(dates);
   messageBox().focus();
-  await act(() => (isOwn ? useChatStore.getState().deleteConversation(conversation) : tell()));
+  await act(() => (isOwn ? useChatStore.getState().deleteConversation(conversation.id) : tell()));
   await after(20);
   expect(selectedTab()).toBe("Plans");
   expect(document.activeElement === messageBox()).toBe(isOwn);
@@ -428,7 +429,6 @@ test("a change of the effort is told for a moment", async () => {
   expect(screen.getByRole("button", { name: "Effort: High" })).toBeTruthy();
   await after(3_500);
   expect(screen.queryByText("Effort set to High")).toBeNull();
-  expect(useChatStore.getState().conversationError).toBeNull();
 });
 
 test("a model that is being saved can be taken back in another chat of its agent", async () => {
@@ -570,7 +570,7 @@ test("in a chat that was left open one can write before the chats load, and read
   expect(messageBox().disabled).toBe(false);
   // News of the open chat alone brings no list.
   const { invalidateConversation } = useChatStore.getState();
-  await act(() => invalidateConversation({ type: "changed", conversation: refFor(plans) }));
+  await act(() => invalidateConversation({ type: "changed", conversation: refOf(plans.id) }));
   expect(selectedTab()).toBe("Plans");
   screen.getByText("Your chats did not load. Disk full.");
 });

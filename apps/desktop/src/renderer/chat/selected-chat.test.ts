@@ -16,25 +16,24 @@ function chat(row: Partial<ConversationSummary>, current = row, state = {}): Sel
   return selectedChat({
     ...initialChatState,
     gatewayOnline: true,
-    selectedConversationRef: c1,
+    selectedKey: c1,
     conversations: [summary(row)],
-    projections: { "gateway:c1": projectionFromBootstrap(bootstrap({ messages }, current)) },
+    projections: { c1: projectionFromBootstrap(bootstrap({ messages }, current)) },
     ...state,
   });
 }
 
-test.each<[string, SelectedChat | null, [editable: boolean, locked: boolean, answer: boolean]]>([
-  ["idle", chat({}), [true, false, true]],
-  ["replying", chat(running), [true, true, true]],
-  ["replying, which its row doesn't know yet", chat({}, running), [true, true, true]],
-  ["idle again, which its row doesn't know yet", chat(running, {}), [true, false, true]],
-  ["archived", chat({ status: "archived" }), [false, true, true]],
-  ["only in the cache", chat({ offline: true }, {}), [false, true, false]],
-  ["read-only", chat({ readOnly: true }, {}), [false, true, false]],
-  ["on an HQ that is gone", chat({}, {}, { gatewayOnline: false }), [false, true, false]],
-  ["missing in the list", chat({}, {}, { conversations: [] }), [false, true, false]],
+test.each<[string, SelectedChat | null, [editable: boolean, locked: boolean]]>([
+  ["idle", chat({}), [true, false]],
+  ["replying", chat(running), [true, true]],
+  ["replying, which its row doesn't know yet", chat({}, running), [true, true]],
+  ["idle again, which its row doesn't know yet", chat(running, {}), [true, false]],
+  ["archived", chat({ status: "archived" }), [false, true]],
+  ["only in the cache", chat({ offline: true }, {}), [false, true]],
+  ["on an HQ that is gone", chat({}, {}, { gatewayOnline: false }), [false, true]],
+  ["missing in the list", chat({}, {}, { conversations: [] }), [false, true]],
 ])("a chat that is %s", (_, selected, flags) => {
-  expect([selected?.isEditable, selected?.isLocked, selected?.canAnswer]).toEqual(flags);
+  expect([selected?.isEditable, selected?.isLocked]).toEqual(flags);
 });
 
 test("a reply is remote when a user began it elsewhere", () => {
@@ -42,12 +41,12 @@ test("a reply is remote when a user began it elsewhere", () => {
   const isRemote = (message: object) => {
     const messages = [{ ...user, ...message }, reply];
     const projection = projectionFromBootstrap(bootstrap({ messages }, running));
-    return chat(running, running, { projections: { "gateway:c1": projection } })?.isRemote;
+    return chat(running, running, { projections: { c1: projection } })?.isRemote;
   };
   expect(isRemote({})).toBe(true);
   expect(isRemote({ origin: "routine" })).toBe(false);
   expect(isRemote({ deliveryKind: "steer" })).toBe(false);
-  useChatStore.setState({ localTurnIds: { "gateway:c1": "run" } });
+  useChatStore.setState({ localTurnIds: { c1: "run" } });
   expect(isRemote({})).toBe(false);
 });
 
@@ -59,7 +58,7 @@ test("a run stays the window's own when the application starts anew", async () =
     await openDrafts(Promise.resolve({ hq: "one", drafts }));
   };
   await start();
-  useChatStore.setState({ localTurnIds: { "gateway:c1": "mine" } });
+  useChatStore.setState({ localTurnIds: { c1: "mine" } });
   vi.resetModules();
   await start();
   const { isOwnRun } = await import("./own-runs.ts");

@@ -1,19 +1,10 @@
 import { useShallow } from "zustand/react/shallow";
-import type {
-  ConversationRef,
-  ConversationStatus,
-  ConversationSummary,
-} from "../../shared/conversations.ts";
+import type { ConversationStatus, ConversationSummary } from "../../shared/conversations.ts";
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
-import {
-  isDeletable,
-  isLocked,
-  isReachable,
-  isWritable,
-} from "../chat-state/chat-store/writable.ts";
-import { type ConversationKey, conversationKey } from "../chat-state/conversation-keys.ts";
+import { isDeletable, isLocked, isWritable } from "../chat-state/chat-store/writable.ts";
+import type { ConversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { currentAgentName, useAgentsStore } from "../hq-state/agents-store.ts";
@@ -21,7 +12,6 @@ import { isOwnRun } from "./own-runs.ts";
 
 /** The conversation on show, and what the user may do with it right now. */
 export interface SelectedChat {
-  readonly ref: ConversationRef;
   readonly key: ConversationKey;
   /** None while the list doesn't have it. */
   readonly row: ConversationSummary | undefined;
@@ -31,28 +21,25 @@ export interface SelectedChat {
   readonly canRestore: boolean;
   /** Its messages are here; without them nothing can be added to a running reply. */
   readonly isOpen: boolean;
-  /** Messages can be written, also while a reply runs. */
+  /** Messages can be written, also while a reply runs, and its questions answered. */
   readonly isEditable: boolean;
-  /** Renaming and answering questions have to wait. */
+  /** Renaming and answering a question card have to wait. */
   readonly isLocked: boolean;
   readonly isDeletable: boolean;
-  readonly canAnswer: boolean;
   /** Somebody started the running reply on another device. */
   readonly isRemote: boolean;
 }
 
 export function selectedChat(state: ChatState): SelectedChat | null {
-  const { selectedConversationRef: ref, projections, gatewayOnline } = state;
-  if (!ref) return null;
-  const key = conversationKey(ref);
-  const row = rowOf(state, ref);
+  const { selectedKey: key, projections, gatewayOnline } = state;
+  if (!key) return null;
+  const row = rowOf(state, key);
   const projection = projections[key];
-  const current = summaryOf(state, ref);
+  const current = summaryOf(state, key);
   const { status, activeTurnId = null } = current ?? {};
   // The frames tell first how a run stands; the row knows whether it can be reached at all.
   const chat = row && status && { ...row, status, activeTurnId };
   return {
-    ref,
     key,
     row,
     agentId: current?.agentId ?? "",
@@ -63,7 +50,6 @@ export function selectedChat(state: ChatState): SelectedChat | null {
     isEditable: chat !== undefined && isWritable(chat, gatewayOnline),
     isLocked: !chat || isLocked(chat, gatewayOnline),
     isDeletable: chat !== undefined && isDeletable(chat, gatewayOnline),
-    canAnswer: row !== undefined && isReachable(row, gatewayOnline),
     isRemote:
       activeTurnId !== null && !isOwnRun(activeTurnId) && isUserRun(projection, activeTurnId),
   };

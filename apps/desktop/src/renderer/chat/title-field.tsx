@@ -2,7 +2,6 @@ import { type KeyboardEvent, useRef, useState } from "react";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { useIsShown } from "../asking/use-is-shown.ts";
 import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts";
-import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isComposing } from "../hands/is-composing.ts";
 import { cx } from "../ui/cx.ts";
@@ -50,7 +49,7 @@ export function TitleField({
     if (last?.title === title && !isExplicit) return;
     setLast({ title, isSaving: true });
     try {
-      await useChatStore.getState().renameConversation(refFor(chat), title);
+      await useChatStore.getState().renameConversation(chat.id, title);
     } catch (failure) {
       if (isRevisionConflict(failure) && isShown()) return setLast({ title, isSaving: false });
       onFailure(renameFailure(title, failure));

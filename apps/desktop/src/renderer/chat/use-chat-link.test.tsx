@@ -60,10 +60,10 @@ async function openPage(address: string, meanwhile?: (history: RouterHistory) =>
     </StrictMode>,
   );
   await after(100);
-  const { selectedConversationRef, selectionFailure } = useChatStore.getState();
+  const { selectedKey, selectionFailure } = useChatStore.getState();
   return {
     created: create.mock.calls.length,
-    shown: selectedConversationRef?.id ?? selectionFailure,
+    shown: selectedKey ?? selectionFailure,
     address: history.location.href,
     history,
   };
@@ -119,9 +119,9 @@ test("a memory that is condensed while the user looks on is told, not that of an
   expect(toast()).toBe(false);
 
   const { selectConversation } = useChatStore.getState();
-  selectConversation({ id: "c2", origin: "gateway" });
+  selectConversation("c2");
   await after(20);
-  selectConversation({ id: "c1", origin: "gateway" });
+  selectConversation("c1");
   await after(20);
   expect(toast()).toBe(false);
 });

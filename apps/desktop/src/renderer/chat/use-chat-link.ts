@@ -1,6 +1,5 @@
 import { useRouter, useSearch } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useRef } from "react";
-import { conversationKey, hqConversation } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 
 /**
@@ -12,14 +11,13 @@ export function useChatLink(): void {
   const router = useRouter();
 
   const open = useEffectEvent(() => {
-    const { selectedConversationRef, unreadConversations, selectConversation, createConversation } =
+    const { selectedKey, unreadConversations, selectConversation, createConversation } =
       useChatStore.getState();
     if (conversationId) {
-      const chat = hqConversation(conversationId);
       // After a reload it was brought back already, and if it is gone, its tab goes by itself.
-      const isBack = conversationId === selectedConversationRef?.id;
-      if (isBack && !unreadConversations.has(conversationKey(chat))) return;
-      selectConversation(chat).catch((failure) =>
+      const isBack = conversationId === selectedKey;
+      if (isBack && !unreadConversations.has(conversationId)) return;
+      selectConversation(conversationId).catch((failure) =>
         console.error("[Chat] Failed to open conversation from search:", failure),
       );
     } else if (agentId) {
@@ -38,7 +36,7 @@ export function useChatLink(): void {
     };
   }, []);
 
-  const selected = useChatStore((state) => state.selectedConversationRef);
+  const selected = useChatStore((state) => state.selectedKey);
   const wasSelected = useRef(false);
   useEffect(() => {
     if (!selected && !wasSelected.current) return;
@@ -47,8 +45,8 @@ export function useChatLink(): void {
     const { pathname, search } = router.latestLocation;
     if (pathname !== "/chat") return;
     // To go where one is would draw a screen that failed once more, which then comes here again.
-    if (search.agentId === "" && search.conversationId === selected?.id) return;
-    const chat = selected && { conversationId: selected.id, origin: selected.origin };
+    if (search.agentId === "" && search.conversationId === selected) return;
+    const chat = selected && { conversationId: selected, origin: "gateway" as const };
     router.navigate({ to: "/chat", search: { agentId: "", ...chat }, replace: true });
   }, [selected, router]);
 }

@@ -2,8 +2,7 @@ import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
-import { keyOrNull } from "../chat-state/conversation-keys.ts";
-import { newestSegment } from "../chat-state/projection/segments.ts";
+import { newestReply } from "../chat-state/projection/replies.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
 import { showToast } from "./toasts.tsx";
@@ -28,15 +27,15 @@ export function useCompactionToast(): void {
   }, [now]);
 }
 
-function compactionsOnShow({ selectedConversationRef, projections }: ChatState) {
-  const key = keyOrNull(selectedConversationRef);
+function compactionsOnShow({ selectedKey, projections }: ChatState) {
+  const key = selectedKey;
   const projection = key === null ? undefined : projections[key];
-  const reply = projection && newestSegment(projection);
-  const compactions = compactionsIn(reply?.events ?? []);
+  const reply = projection && newestReply(projection);
+  const compactions = compactionsIn(reply?.content.events ?? []);
   return {
     key,
     isOpen: projection !== undefined,
-    replyId: reply?.assistantMessageId,
+    replyId: reply?.id,
     compactions: compactions.length,
     isOverflow: compactions.at(-1)?.overflow === true,
   };

@@ -18,7 +18,7 @@ import {
 import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { forgetOnReturn } from "../asking/hq-return.ts";
 import { failureKind, ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
-import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
+import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { api } from "../lib/bridge.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
@@ -59,7 +59,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    const { id } = await confirm(page, useAgentsStore.getState().createAgent(agent));
+    const { id } = await useAgentsStore.getState().createAgent(agent);
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
@@ -67,6 +67,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     const isUncertain = failure instanceof OutcomeUnknownError;
     const refusal = isUncertain ? { error: UNCERTAIN } : refusalOf(failure);
     operation.end({ phase: isUncertain ? "uncertain" : "draft", ...refusal }, failure);
+    if (isUncertain) goOnOnceKnown(page, failure.outcome as Promise<{ id: string }>);
     if (isSeen) return;
     const { show } = useUndoToastStore.getState();
     const isKnown = !isUncertain && !isAnswerLost(failure);
@@ -74,25 +75,13 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
   }
 }
 
-/** Where it isn't known in time whether there is a new agent, the page goes on as soon as it is. */
-async function confirm<Agent extends { id: string }>(
-  page: CreationPage,
-  created: Promise<Agent>,
-): Promise<Agent> {
-  try {
-    return await inTime(created, PATIENCE_MS, new OutcomeUnknownError(created));
-  } catch (failure) {
-    if (failure instanceof OutcomeUnknownError) goOnOnceKnown(page, created);
-    throw failure;
-  }
-}
-
+/** Where it wasn't known in time whether there is a new agent, the page goes on as soon as it is. */
 async function goOnOnceKnown(page: CreationPage, created: Promise<{ id: string }>): Promise<void> {
   const { draft } = getState();
   // The user may have begun a new draft.
   const isAwaited = () => getState().phase === "uncertain" && getState().draft === draft;
   try {
-    const { id } = await untilKnown(created, () => {});
+    const { id } = await created;
     if (!isAwaited()) return;
     setState({ createdId: id, phase: "chat-error", error: null });
     if (page.isShown()) await retryChat(page);

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
@@ -6,6 +7,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { MobileSequencedFrame } from "../../shared/chat-frames.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import type { AutonomyStatus, NeedsYouItem } from "../../shared/work.ts";
+import { refOf } from "../chat-state/conversation-keys.ts";
 import {
   accepted,
   bootstrap,
@@ -113,10 +115,10 @@ function hide(hidden: boolean): void {
 
 test("it holds the eight latest runs, and on leaving only what others hold stays open", async () => {
   const { goTo } = await openOffice(9);
-  expect(held()).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => `gateway:c${n}`));
-  await act(() => useChatStore.getState().openConversation({ ...c1, id: "c2" }, "needs-you:n"));
+  expect(held()).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => `c${n}`));
+  await act(() => useChatStore.getState().openConversation("c2", "needs-you:n"));
   await goTo("/agents");
-  expect(held()).toEqual(["gateway:c2"]);
+  expect(held()).toEqual(["c2"]);
 });
 
 test("a run's end is shown until it is looked at, and its chat is let go after ten seconds", async () => {
@@ -141,21 +143,21 @@ test("a run's end is shown until it is looked at, and its chat is let go after t
   }
   expect(names()).toEqual(["Agent 1, Finished"]);
   await after(8600);
-  expect(held()).toEqual(["gateway:c1"]);
+  expect(held()).toEqual(["c1"]);
   await after(1500);
   expect(held()).toEqual([]);
 
   await goTo("/agents");
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Finished"]);
-  act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  act(() => useChatStore.setState({ selectedKey: c1 }));
   await after(200);
   expect(names()).toEqual(["Agent 1, Idle"]);
 });
 
 test("the end of the selected chat's run is forgotten too, once the user was back in it", async () => {
   await openOffice(1);
-  act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  act(() => useChatStore.setState({ selectedKey: c1 }));
   await play(accepted("r1", 1), done("r1", 2));
   expect(names()).toEqual(["Agent 1, Finished"]);
   act(() => useChatStore.getState().retainMainChatSurface()());
@@ -181,7 +183,7 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   const change = async (day: number, status: ConversationSummary["status"] = "idle") => {
     row = { ...onDay(day), status };
     await act(() =>
-      useChatStore.getState().invalidateConversation({ type: "changed", conversation: c1 }),
+      useChatStore.getState().invalidateConversation({ type: "changed", conversation: refOf(c1) }),
     );
     await after(300);
   };
@@ -231,7 +233,7 @@ test("a chat that was selected tells of a run that ended after the user had left
     chatListConversations: async () => listOf([row]),
     chatGetInitialState: async () => bootstrap({ messages }, row),
   });
-  act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  act(() => useChatStore.setState({ selectedKey: c1 }));
   const leave = useChatStore.getState().retainMainChatSurface();
   await after(300);
   act(leave);
@@ -243,7 +245,7 @@ test("a chat that was selected tells of a run that ended after the user had left
   messages = [message, { ...reply, status: "failed" }];
   row = { ...row, revision: 9, lastSeq: 9, updatedAt: "2026-02-01T00:00:00Z" };
   await act(() => useChatStore.getState().loadConversations());
-  act(() => useChatStore.setState({ selectedConversationRef: { ...c1, id: "c2" } }));
+  act(() => useChatStore.setState({ selectedKey: "c2" }));
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Failed"]);
 });

@@ -2,8 +2,6 @@ import type { CatalogModel, RuntimeProvider } from "../../shared/models.ts";
 import { hasAiProviderCredential } from "../../shared/provider-credentials.ts";
 
 export interface ModelOption extends CatalogModel {
-  /** What the names of its provider's keys begin with. */
-  readonly secretKey: string;
   /** It can be used now, as far as anybody can tell. */
   readonly available: boolean;
   readonly keyless: boolean;
@@ -25,7 +23,6 @@ export function toModelOption(
     value,
     label,
     provider,
-    secretKey: `${provider}-api-key`,
     available: keys === null || isProviderReady({ id: provider, keyless }, keys),
     keyless,
   };

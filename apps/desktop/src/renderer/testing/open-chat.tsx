@@ -51,7 +51,7 @@ export async function openChat(answers: Partial<BridgeApi> = {}): Promise<ChatWi
 }
 
 export async function show({ id }: ConversationSummary): Promise<void> {
-  await act(() => useChatStore.getState().selectConversation({ id, origin: "gateway" }));
+  await act(() => useChatStore.getState().selectConversation(id));
   await after(20);
 }
 

@@ -1,5 +1,4 @@
 import { memo, type RefObject, useMemo, useState } from "react";
-import { conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { Boundary } from "../ui/part-boundary.tsx";
 import {
@@ -40,7 +39,7 @@ export function ConversationTimeline({
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
     [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
   );
-  const key = conversationKey(projection.conversation);
+  const key = projection.conversation.id;
   const place = useMemo(() => ({ conversationKey: key, depth: 0 }), [key]);
 
   return (

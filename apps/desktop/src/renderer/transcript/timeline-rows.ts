@@ -3,11 +3,11 @@ import type { ConversationMessage } from "../../shared/conversations.ts";
 import { isPendingSteer } from "../chat-state/delivery.ts";
 import {
   type ConversationProjection,
-  type LiveSegment,
   optimisticMessageId,
   type TimelineEntry,
 } from "../chat-state/projection/model.ts";
-import { newestSegment } from "../chat-state/projection/segments.ts";
+import { isReply, newestReply, type Reply } from "../chat-state/projection/replies.ts";
+import { entryId } from "../chat-state/projection/timeline.ts";
 import { isQuietReply, lastWord } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
@@ -24,7 +24,7 @@ export type TimelineRow = { readonly key: string } & (
       readonly kind: "reply";
       readonly runId: string;
       readonly events: readonly MobileAgentEvent[];
-      readonly status: LiveSegment["status"];
+      readonly status: Reply["status"];
     }
 );
 
@@ -51,50 +51,40 @@ const isQuiet = memoByIdentity((events: readonly MobileAgentEvent[]) =>
 
 /** The rows of a projection's timeline from one of its entries on. */
 export function timelineRows(projection: ConversationProjection, start = 0): TimelineRow[] {
-  const { timeline, messages, inputs, liveSegments } = projection;
-  const replies = timeline.map((entry) =>
-    entry.kind === "assistant_segment" ? liveSegments.get(entry.assistantMessageId) : undefined,
-  );
-  const events = mergeSubagentEventLists(replies.map((reply) => reply?.events ?? null));
+  const { timeline, messages, inputs } = projection;
+  const replies = timeline.map((entry) => {
+    const message = messages.get(entryId(entry));
+    return message && isReply(message) ? message : undefined;
+  });
+  const events = mergeSubagentEventLists(replies.map((reply) => reply?.content.events ?? null));
 
   /** A routine that has nothing to tell, not even a failure, is one line, without its reply. */
   const isQuietRun = (index: number): boolean => {
     const entry = timeline[index];
-    if (entry?.kind !== "message" || messages.get(entry.messageId)?.origin !== "routine") {
-      return false;
-    }
+    if (replies[index] || entry?.kind !== "message") return false;
+    if (messages.get(entry.messageId)?.origin !== "routine") return false;
     const reply = replies[index + 1];
     if (!reply || reply.status === "streaming" || reply.status === "failed") return false;
-    return isQuiet(reply.events);
+    return isQuiet(reply.content.events);
   };
 
   const rowOf = (entry: TimelineEntry, index: number): TimelineRow | null => {
-    switch (entry.kind) {
-      case "input": {
-        const input = inputs.get(entry.inputId);
-        if (!input) return null;
-        const step = isPendingSteer(input) ? runningStep(projection) : null;
-        return { key: `input:${entry.inputId}`, kind: "input", input, step };
-      }
-      case "message": {
-        const message = messages.get(entry.messageId);
-        if (!message) return null;
-        const isQuiet = isQuietRun(index);
-        return {
-          key: `message:${lastingId(projection, message)}`,
-          kind: "message",
-          message,
-          isQuiet,
-        };
-      }
-      case "assistant_segment": {
-        const reply = replies[index];
-        if (!reply || isQuietRun(index - 1)) return null;
-        const { runId, status } = reply;
-        const key = `segment:${entry.assistantMessageId}`;
-        return { key, kind: "reply", runId, events: events[index] ?? [], status };
-      }
+    if (entry.kind === "input") {
+      const input = inputs.get(entry.inputId);
+      if (!input) return null;
+      const step = isPendingSteer(input) ? runningStep(projection) : null;
+      return { key: `input:${entry.inputId}`, kind: "input", input, step };
     }
+    const reply = replies[index];
+    if (reply) {
+      if (isQuietRun(index - 1)) return null;
+      const { id, runId, status } = reply;
+      return { key: `reply:${id}`, kind: "reply", runId, events: events[index] ?? [], status };
+    }
+    const message = messages.get(entry.messageId);
+    if (!message) return null;
+    const key = `message:${lastingId(projection, message)}`;
+    return { key, kind: "message", message, isQuiet: isQuietRun(index) };
   };
 
   const rows = timeline.slice(start).flatMap((entry, offset) => rowOf(entry, start + offset) ?? []);
@@ -106,11 +96,11 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
  * what is selected in it, and its pictures would blink.
  */
 function lastingId(
-  { messages, identityBridges }: ConversationProjection,
+  { messages, firstMessageIds }: ConversationProjection,
   { id, runId }: ConversationMessage,
 ): string {
   const firstId = optimisticMessageId(runId);
-  const hasBegunRun = identityBridges.userMessageIdByRunId.get(runId) === id;
+  const hasBegunRun = firstMessageIds.get(runId) === id;
   return hasBegunRun && !messages.has(firstId) ? firstId : id;
 }
 
@@ -130,7 +120,9 @@ const threadOf = (row: TimelineRow): string | undefined =>
     : undefined;
 
 const runningStep = (projection: ConversationProjection): ToolStep | null =>
-  currentStep(newestSegment(projection, ({ status }) => status === "streaming")?.events ?? []);
+  currentStep(
+    newestReply(projection, ({ status }) => status === "streaming")?.content.events ?? [],
+  );
 
 function isSameRow(a: TimelineRow, b: TimelineRow): boolean {
   if (a.kind === "thread") return b.kind === "thread";

@@ -226,7 +226,7 @@ export async function requireWritableGatewayConversation(
   const conversation = await conversations.find(ref);
   if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
   if (conversation.offline) throw new ConversationRepositoryOfflineError();
-  if (conversation.readOnly) throw new ConversationReadOnlyError();
+  if (conversation.status === "archived") throw new ConversationReadOnlyError();
   return conversation;
 }
 

@@ -37,7 +37,7 @@ const connect = () =>
 beforeEach(async () => {
   hq = await startScriptedHq();
   page = createPage();
-  found = { ...row, origin: "gateway", offline: false, readOnly: false };
+  found = { ...row, origin: "gateway", offline: false };
   find = async () => found;
   const conversations = { ...createConversationController(), find: () => find() };
   chat = createChatService({ conversations, push: page.push, readLocation: () => undefined });
@@ -254,8 +254,8 @@ describe("a message", () => {
 
   it.each<[string, () => ConversationSummary | null]>([
     ["not found", () => null],
-    ["This conversation is read-only.", () => found && { ...found, readOnly: true }],
-    ["HQ offline", () => found && { ...found, offline: true, readOnly: true }],
+    ["This conversation is read-only.", () => found && { ...found, status: "archived" }],
+    ["HQ offline", () => found && { ...found, offline: true }],
   ])("is refused: %s", async (message, conversation) => {
     await subscribe();
     found = conversation();

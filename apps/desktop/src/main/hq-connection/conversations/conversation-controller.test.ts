@@ -93,7 +93,6 @@ describe("while the HQ can't be reached", () => {
       ...summary({ id: "a" }),
       origin: "gateway",
       offline: false,
-      readOnly: false,
     });
 
     if (failure === "gone") hq.close();
@@ -101,7 +100,7 @@ describe("while the HQ can't be reached", () => {
     const cached = await controller.list();
     expect(cached).toMatchObject({ authority: "gateway", gatewayOnline: false });
     expect(cached.items).toHaveLength(6);
-    expect(cached.items.every(({ offline, readOnly }) => offline && readOnly)).toBe(true);
+    expect(cached.items.every(({ offline }) => offline)).toBe(true);
     expect(await controller.find(ref("b"))).toMatchObject({ id: "b", offline: true });
     await expect(controller.find(ref("never listed"))).rejects.toThrow(OFFLINE);
     await expect(controller.bootstrap(ref("b"))).rejects.toThrow(OFFLINE);
@@ -131,7 +130,7 @@ describe("while the HQ can't be reached", () => {
       return lost;
     };
     const renamed = controller.patch(ref("a"), 1, { title: "New" });
-    await expect(renamed).resolves.toMatchObject({ id: "a", title: "New", readOnly: false });
+    await expect(renamed).resolves.toMatchObject({ id: "a", title: "New", offline: false });
     makes = (id) => {
       rows = rows.filter((row) => row.id !== id);
       return lost;
@@ -232,7 +231,7 @@ describe("conversations that were deleted elsewhere", () => {
     rows = [summary({ id: "a", status: "deleted" }), summary({ id: "c", status: "archived" })];
     expect(await controller.find(ref("a"))).toBeNull();
     expect(await controller.find(ref("b"))).toBeNull();
-    expect(await controller.find(ref("c"))).toMatchObject({ readOnly: true, offline: false });
+    expect(await controller.find(ref("c"))).toMatchObject({ status: "archived", offline: false });
     expect(deleted).toEqual(["a", "b"]);
   });
 });
@@ -248,7 +247,7 @@ it("knows nothing before there is an HQ, and only reads from one that isn't veri
   await expect(controller.find(ref("a"))).rejects.toThrow(OFFLINE);
 
   const unverified = setUp(false);
-  expect(await unverified.find(ref("a"))).toMatchObject({ offline: true, readOnly: true });
+  expect(await unverified.find(ref("a"))).toMatchObject({ offline: true });
   await expect(unverified.archive(ref("a"))).rejects.toThrow(OFFLINE);
 });
 

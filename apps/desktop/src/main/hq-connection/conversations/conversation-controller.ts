@@ -82,5 +82,4 @@ const view = (summary: HqConversationSummary, offline = false): ConversationSumm
   ...summary,
   origin: "gateway",
   offline,
-  readOnly: offline || summary.status === "archived" || summary.status === "deleted",
 });

@@ -14,7 +14,6 @@ const chat: ConversationSummary = {
   ...summary(),
   origin: "gateway",
   offline: false,
-  readOnly: false,
 };
 const ref: ConversationRef = { id: chat.id, origin: "gateway" };
 const ack: RelayedClientFrame = { type: "browser_view_ack", id: "v", seq: 1 };

@@ -2,8 +2,9 @@ import type { AccountIdentity } from "../../../shared/account.ts";
 import { SessionChangedError } from "./account-messages.ts";
 import type { AccountClerk, SdkUser } from "./account-sdk.ts";
 import type { AccountAttempt, Attempts } from "./attempts.ts";
-import { ensureOrganization, type Member } from "./ensure-organization.ts";
 import { withTimeLimit } from "./time-limit.ts";
+
+const DEFAULT_ORGANIZATION_NAME = "My crewlet";
 
 export interface Finisher {
   /** From a session to a user with an organisation; a second call joins the first. */
@@ -27,7 +28,6 @@ export function createFinisher(deps: FinisherDeps): Finisher {
   const { clerk, attempts } = deps;
   /** The attempt whose session is taken up here, once it has one. */
   let claimed: { readonly id: number; readonly run?: Promise<void> } | null = null;
-  /** A membership list lags behind, and a second try must not make a second organisation. */
   let created: { readonly userId: string; readonly orgId: string } | null = null;
   /** The service has made one, perhaps, without its answer arriving. */
   let isCreationUnanswered = false;
@@ -36,14 +36,26 @@ export function createFinisher(deps: FinisherDeps): Finisher {
     if (claimed?.id === id) claimed = null;
   };
 
-  const userWithCreatedOrganization = (): Member | null => {
-    const { user } = clerk();
-    if (!user || user.id !== created?.userId) return user ?? null;
-    const { orgId: id } = created;
-    const memberships = user.organizationMemberships;
-    if (memberships.some(({ organization }) => organization.id === id)) return user;
-    return { organizationMemberships: [{ organization: { id } }, ...memberships] };
-  };
+  /**
+   * The one that every later sign-in takes. The list lags behind the one that was made here, and a second
+   * try must not make another.
+   */
+  function organizationOf({ id }: SdkUser): string | undefined {
+    const listed = clerk().user?.organizationMemberships.map(({ organization }) => organization.id);
+    const isLate = created?.userId === id && !listed?.includes(created.orgId);
+    return isLate ? created?.orgId : listed?.[0];
+  }
+
+  async function createOrganization(owner: SdkUser): Promise<void> {
+    isCreationUnanswered = true;
+    // Its late answer still counts for the next try.
+    const creating = clerk().createOrganization({ name: DEFAULT_ORGANIZATION_NAME });
+    const noted = creating.then(({ id }) => {
+      isCreationUnanswered = false;
+      created = { userId: owner.id, orgId: id };
+    });
+    await withTimeLimit(noted);
+  }
 
   async function complete(attempt: AccountAttempt, owner: SdkUser, sessionId: string) {
     const assertCurrentSession = () => {
@@ -54,32 +66,16 @@ export function createFinisher(deps: FinisherDeps): Finisher {
       }
     };
     if (isCreationUnanswered) await withTimeLimit(owner.reload());
-    await ensureOrganization(
-      {
-        get user() {
-          return userWithCreatedOrganization();
-        },
-        get organization() {
-          return clerk().organization;
-        },
-        setActive: (choice) => withTimeLimit(clerk().setActive(choice)),
-        createOrganization(start) {
-          isCreationUnanswered = true;
-          return withTimeLimit(
-            // Its late answer still counts for the next try.
-            clerk()
-              .createOrganization(start)
-              .then((organization) => {
-                isCreationUnanswered = false;
-                created = { userId: owner.id, orgId: organization.id };
-                return organization;
-              }),
-          );
-        },
-      },
-      assertCurrentSession,
-    );
     assertCurrentSession();
+    // Every HQ belongs to an organisation, so each user gets one at the sign-in.
+    if (!clerk().organization) {
+      if (!organizationOf(owner)) await createOrganization(owner);
+      assertCurrentSession();
+      // The browser repeats a request whose connection broke, so two may have been made.
+      const organization = organizationOf(owner);
+      if (organization) await withTimeLimit(clerk().setActive({ organization }));
+      assertCurrentSession();
+    }
 
     const { user, organization } = clerk();
     const email = user?.primaryEmailAddress?.emailAddress;

@@ -1,8 +1,7 @@
-import { type RefObject, useEffect, useMemo } from "react";
+import { type RefObject, useEffect } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { isIdle, summaryOf } from "../../chat-state/chat-store/summaries.ts";
-import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { messagesInOrder } from "../../chat-state/projection/messages.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -29,12 +28,11 @@ interface NeedsYouQuestionProps {
 /** An agent's question outside its chat, which is held open for the answer while it is near. */
 export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const { itemId, conversationId, toolCallId, card, isNear, onAvailable } = props;
-  const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
-  const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
+  const projection = useChatStore(({ projections }) => projections[conversationId]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
   // As in the chat, the answer waits until nothing runs there.
   const isBusy = useChatStore((state) => {
-    const summary = summaryOf(state, chat);
+    const summary = summaryOf(state, conversationId);
     return summary !== undefined && !isIdle(summary);
   });
   const {
@@ -50,16 +48,16 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
     if (!isOpen) return;
     const { openConversation, closeConversation } = useChatStore.getState();
     const owner = `needs-you:${itemId}` as const;
-    openConversation(chat, owner).catch(() => {});
-    return () => void closeConversation(chat, owner).catch(() => {});
-  }, [chat, itemId, isOpen]);
+    openConversation(conversationId, owner).catch(() => {});
+    return () => void closeConversation(conversationId, owner).catch(() => {});
+  }, [conversationId, itemId, isOpen]);
 
   const isAvailable = found !== null;
   useEffect(() => onAvailable(isAvailable), [onAvailable, isAvailable]);
 
-  const send = (text: string, answers?: QuestionCardAnswers) =>
+  const send = (text: string, questionAnswers?: QuestionCardAnswers) =>
     run(async () => {
-      await useChatStore.getState().sendMessage(chat, text, undefined, undefined, answers);
+      await useChatStore.getState().sendMessage(conversationId, { text, questionAnswers });
       useNeedsYouStore.getState().resolve(itemId);
     });
 
@@ -71,7 +69,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
         questions={found.questions}
         // Answered elsewhere, it goes in a moment. What was typed then waits at the card in the chat.
         state={isSending ? found.state : PENDING}
-        conversation={conversationKey(chat)}
+        conversation={conversationId}
         toolCallId={toolCallId}
         disabled={isSending || isBusy || isSettled}
         onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}

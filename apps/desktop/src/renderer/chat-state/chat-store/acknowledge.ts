@@ -1,6 +1,5 @@
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
-import type { ConversationRef } from "../../../shared/conversations.ts";
-import { conversationKey } from "../conversation-keys.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 
 /**
@@ -9,7 +8,7 @@ import type { ChatContext } from "./context.ts";
  */
 export async function acknowledge(
   { get, change }: Pick<ChatContext, "get" | "change">,
-  ref: ConversationRef,
+  key: ConversationKey,
   isOpen: () => boolean,
   frame: MobileSequencedFrame,
 ): Promise<boolean> {
@@ -18,7 +17,6 @@ export async function acknowledge(
   await get()
     .applyFrame(frame)
     .catch(() => {});
-  const key = conversationKey(ref);
   if (get().commandIssuesByConversation[key]?.commandId === frame.id) {
     change(key, { commandIssuesByConversation: undefined });
   }

@@ -9,7 +9,7 @@ import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { archiveRefusalSentence, type ChatRefusal } from "../archive.ts";
 import { busyChat } from "../chat-errors.ts";
 import { comingChatKey, comingKey, requestOf } from "../coming-chat.ts";
-import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import { chatsWithWords, isSentIn } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
@@ -24,10 +24,9 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   /** One after the other: a change names the revision that the one before has left. */
   async function inTurn<Answer>(
-    ref: ConversationRef,
+    key: ConversationKey,
     command: () => Promise<Answer>,
   ): Promise<Answer> {
-    const key = conversationKey(ref);
     const running = changing.get(key)?.then(command, command) ?? command();
     changing.set(key, running);
     try {
@@ -38,10 +37,10 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
   }
 
   /** Every failed one may tell that the HQ is gone, or hold its newer copy. */
-  const change = <Answer>(ref: ConversationRef, command: () => Promise<Answer>): Promise<Answer> =>
-    inTurn(ref, () =>
+  const change = <Answer>(key: ConversationKey, command: () => Promise<Answer>): Promise<Answer> =>
+    inTurn(key, () =>
       command().catch((error) => {
-        inner.adoptConflict(ref, error);
+        inner.adoptConflict(key, error);
         inner.handleApiError(error);
         throw error;
       }),
@@ -49,20 +48,19 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   /** Into the archive, or out of it. */
   const move = (
-    ref: ConversationRef,
-    send: (ref: ConversationRef) => Promise<ArchiveResult>,
+    key: ConversationKey,
+    send: (chat: ConversationRef) => Promise<ArchiveResult>,
   ): Promise<ArchiveResult> =>
-    change(ref, async () => {
-      const answer = await send(ref);
+    change(key, async () => {
+      const answer = await send(refOf(key));
       if (answer.ok) inner.reconcile(answer.conversation);
       return answer;
     });
 
   function whileLeaving<Answer>(
-    ref: ConversationRef,
+    key: ConversationKey,
     command: () => Promise<Answer>,
   ): Promise<Answer> {
-    const key = conversationKey(ref);
     leaving.add(key);
     return command().finally(() => leaving.delete(key));
   }
@@ -77,10 +75,10 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
-        isOwn(conversationKey(summary)) &&
-        !leaving.has(conversationKey(summary)) &&
+        isOwn(summary.id) &&
+        !leaving.has(summary.id) &&
         // The row hears of a chat's first message only some time after it was sent.
-        !projections[conversationKey(summary)]?.messages.size,
+        !projections[summary.id]?.messages.size,
     );
   }
 
@@ -100,7 +98,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     const conversation = unused ?? (await chat.chatCreateConversation(agentId, requestId));
     if (!unused) {
       track("conversation_started");
-      begunHere.add(conversationKey(conversation));
+      begunHere.add(conversation.id);
       inner.reconcile(conversation);
     }
     set({ lastMade: { key, chat: conversation } });
@@ -114,39 +112,39 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     return made;
   }
 
-  function assertAtRest(ref: ConversationRef): ProjectedConversation {
-    const summary = assertWritable(get(), ref);
+  function assertAtRest(key: ConversationKey): ProjectedConversation {
+    const summary = assertWritable(get(), key);
     if (!isIdle(summary)) throw busyChat();
     return summary;
   }
 
   /** An archived conversation takes no change but this one. */
-  function assertDeletable(ref: ConversationRef): ProjectedConversation {
-    const summary = summaryOf(get(), ref);
-    return summary?.status === "archived" && get().gatewayOnline ? summary : assertAtRest(ref);
+  function assertDeletable(key: ConversationKey): ProjectedConversation {
+    const summary = summaryOf(get(), key);
+    return summary?.status === "archived" && get().gatewayOnline ? summary : assertAtRest(key);
   }
 
   async function leaveArchived(
     archived: ConversationSummary,
     reservation: MainChatReservation,
   ): Promise<void> {
-    const key = conversationKey(archived);
-    const wasSelected = keyOrNull(get().selectedConversationRef) === key;
+    const wasSelected = get().selectedKey === archived.id;
     const next = wasSelected && latestOtherChat(get().conversations, archived);
-    get().closeTab(key);
+    get().closeTab(archived.id);
     // The chat is archived, whether or not the next one opens; that one then shows why.
     if (next)
       await get()
-        .selectConversation(refFor(next), reservation)
+        .selectConversation(next.id, reservation)
         .catch(() => {});
   }
 
   return {
-    async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
+    async createConversation(agentId) {
+      const reservation = get().reserveMainChatSelection();
       const unused = unusedChat(agentId);
-      if (unused && conversationKey(unused) === keyOrNull(get().selectedConversationRef)) {
+      if (unused && unused.id === get().selectedKey) {
         // It is on show already: what is being written there goes on, and may leave at once.
-        await get().selectConversation(refFor(unused), reservation);
+        await get().selectConversation(unused.id, reservation);
         return unused;
       }
       const key = beginningWith(agentId);
@@ -154,8 +152,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       set({ comingChat: { key, reservation, isRefused: false } });
       const conversation = await get().makeConversation(key);
       // Another one may have filled the gap when the last chat was archived.
-      if (keyOrNull(get().selectedConversationRef) !== conversationKey(conversation)) {
-        await get().selectConversation(refFor(conversation), reservation);
+      if (get().selectedKey !== conversation.id) {
+        await get().selectConversation(conversation.id, reservation);
       }
       return conversation;
     },
@@ -175,25 +173,26 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       });
       const { comingChat } = get();
       if (comingChat?.key === key) {
-        await get().selectConversation(refFor(conversation), comingChat.reservation);
+        await get().selectConversation(conversation.id, comingChat.reservation);
       }
       return conversation;
     },
 
-    async renameConversation(ref, title) {
-      await change(ref, async () => {
-        const { revision } = assertAtRest(ref);
-        inner.reconcile(await chat.chatRenameConversation(ref, revision, title));
+    async renameConversation(key, title) {
+      await change(key, async () => {
+        const { revision } = assertAtRest(key);
+        inner.reconcile(await chat.chatRenameConversation(refOf(key), revision, title));
       });
     },
 
-    async setConversationEffort(ref, effort) {
-      const send = (revision: number) => chat.chatSetConversationEffort(ref, revision, effort);
-      await change(ref, async () => {
-        const { revision: known } = assertWritable(get(), ref);
+    async setConversationEffort(key, effort) {
+      const send = (revision: number) =>
+        chat.chatSetConversationEffort(refOf(key), revision, effort);
+      await change(key, async () => {
+        const { revision: known } = assertWritable(get(), key);
         const summary = await send(known).catch((error) => {
           // The level doesn't depend on what changed meanwhile, so it may be set over it, once.
-          const revision = inner.adoptConflict(ref, error);
+          const revision = inner.adoptConflict(key, error);
           if (revision === null) throw error;
           return send(revision);
         });
@@ -202,27 +201,27 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       track("effort_changed", { level: effort ?? "default" });
     },
 
-    async deleteConversation(ref) {
-      await change(ref, async () => {
-        const { revision } = assertDeletable(ref);
-        await whileLeaving(ref, async () => {
-          await chat.chatDeleteConversation(ref, revision);
-          inner.purgeConversation(ref);
+    async deleteConversation(key) {
+      await change(key, async () => {
+        const { revision } = assertDeletable(key);
+        await whileLeaving(key, async () => {
+          await chat.chatDeleteConversation(refOf(key), revision);
+          inner.purgeConversation(key);
         });
       });
     },
 
-    async archiveConversation(ref, source) {
+    async archiveConversation(key, source) {
       const reservation = get().mainChatSelectionGeneration;
-      const answer = await whileLeaving(ref, () => move(ref, chat.chatArchiveConversation));
+      const answer = await whileLeaving(key, () => move(key, chat.chatArchiveConversation));
       if (!answer.ok) return refusalOf(answer);
       track("chat_archived", { source });
       await leaveArchived(answer.conversation, reservation);
       return null;
     },
 
-    async restoreConversation(ref, source) {
-      const answer = await move(ref, chat.chatRestoreConversation);
+    async restoreConversation(key, source) {
+      const answer = await move(key, chat.chatRestoreConversation);
       if (!answer.ok) return refusalOf(answer);
       track("chat_restored", { source });
       return null;

@@ -3,7 +3,6 @@ import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type {
   ConnectionIssue,
   ConversationBootstrap,
-  ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import type { Track } from "../../lib/usage.ts";
@@ -11,11 +10,13 @@ import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ChatState, ChatStore } from "./state.ts";
 
-export type ChatApi = Pick<BridgeApi, Extract<keyof BridgeApi, `chat${string}`>>;
+export type ChatApi = Pick<
+  BridgeApi,
+  Extract<keyof BridgeApi, `chat${string}` | `subagent${string}`>
+>;
 
 export interface ChatDependencies {
   readonly chat: ChatApi;
-  readonly subagentApi: () => Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume">;
   readonly now: () => number;
   /** Runs something once after a while; the answer calls it off. */
   readonly after: (delayMs: number, run: () => void) => () => void;
@@ -56,14 +57,14 @@ export interface InnerOperations {
 
   // Single chats
   /** What the HQ says of a conversation now; it is still to be taken in. */
-  ask(ref: ConversationRef): Promise<ConversationSummary | null>;
-  refreshSummary(ref: ConversationRef): Promise<void>;
+  ask(key: ConversationKey): Promise<ConversationSummary | null>;
+  refreshSummary(key: ConversationKey): Promise<void>;
   /** The same for many rows, a few at a time. */
   readAgain(rows: readonly ConversationSummary[]): void;
   /** Those of the open tabs that the list doesn't hold. */
   findOpenOnes(): void;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
-  adoptConflict(ref: ConversationRef, error: unknown): number | null;
+  adoptConflict(key: ConversationKey, error: unknown): number | null;
 
   // Sure reads
   /**
@@ -78,27 +79,27 @@ export interface InnerOperations {
 
   // Opening
   /** A chat that is being opened has no link yet: its command waits, wherever the user is by then. */
-  onceOpen<Answer>(ref: ConversationRef, send: () => Answer | Promise<Answer>): Promise<Answer>;
+  onceOpen<Answer>(key: ConversationKey, send: () => Answer | Promise<Answer>): Promise<Answer>;
   isHeld(key: ConversationKey): boolean;
   /** Answers whether the conversation has stayed open, and was neither opened anew nor purged. */
   whileOpen(key: ConversationKey): () => boolean;
   /** Opens a conversation again that owners hold without a live link; false where there is none. */
-  reopenForOwners(ref: ConversationRef): Promise<boolean>;
-  purgeConversation(ref: ConversationRef): void;
+  reopenForOwners(key: ConversationKey): Promise<boolean>;
+  purgeConversation(key: ConversationKey): void;
   /** Whether it was purged: an answer that still tells of it is late. */
   isGone(key: ConversationKey): boolean;
 
   // Reading
   /** With the older messages that are there already, and the frames that are newer than the read. */
   installBootstrap(
-    ref: ConversationRef,
+    key: ConversationKey,
     bootstrap: ConversationBootstrap,
     preserveOlder: boolean,
     newerFrames?: readonly MobileSequencedFrame[],
   ): void;
   /** After a gap, and when asked to resubscribe, the frames that follow are asked for again too. */
   refreshProjection(
-    ref: ConversationRef,
+    key: ConversationKey,
     options?: { resubscribe?: boolean; hasGap?: boolean },
   ): Promise<void>;
   /** The end of the reading that is under way now, which may be from before what is told next. */
@@ -110,7 +111,7 @@ export interface InnerOperations {
   scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void;
   cancelReopen(key: ConversationKey): void;
   /** An opening has failed: it is tried again, or the user is told why not. */
-  recoverOpening(ref: ConversationRef, error: unknown): void;
+  recoverOpening(key: ConversationKey, error: unknown): void;
   showConnectionIssue(issue: ConnectionIssue): void;
   hasGivenUp(key: ConversationKey): boolean;
   clearConnectionIssueFor(key: ConversationKey): void;

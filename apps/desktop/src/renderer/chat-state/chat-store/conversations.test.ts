@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { refOf } from "../conversation-keys.ts";
 import {
   accepted,
   bootstrap,
@@ -18,7 +19,7 @@ import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 type Harness = ReturnType<typeof chatHarness>;
 
-const c2 = { id: "c2", origin: "gateway" } as const;
+const c2 = "c2";
 const row = (id: string, changes: Partial<ConversationSummary> = {}) => summary({ id, ...changes });
 const ids = (rows: readonly ConversationSummary[]) => rows.map(({ id }) => id);
 
@@ -44,7 +45,7 @@ describe("the list", () => {
   it("follows the frames of a run, but not those from before its end", () => {
     const held = [row("a", { revision: 5 })];
     const run = (revision: number) =>
-      ({ ...c1, id: "a", status: "running", activeTurnId: "r1", revision }) as const;
+      ({ id: "a", status: "running", activeTurnId: "r1", revision }) as const;
     expect(mirrorProjectionSummary(held, run(4))).toBe(held);
     expect(mirrorProjectionSummary(held, run(6))).toMatchObject([run(6)]);
   });
@@ -52,7 +53,7 @@ describe("the list", () => {
   it("changes only now and then while it finds the chats of hundreds of tabs, though one can't be read", async () => {
     const chat = chatHarness();
     const tabs = Array.from({ length: 300 }, (_, at) => `tab-${at}`);
-    chat.store.setState({ openTabKeys: tabs.map((id) => `gateway:${id}`) });
+    chat.store.setState({ openTabKeys: tabs.map((id) => id) });
     chat.bridge.chatGetConversation = async ({ id }) => {
       if (id === "tab-7") throw apiError("internal_error");
       return row(id);
@@ -77,7 +78,7 @@ describe("the list", () => {
     });
     chat.store.setState({
       conversations: tabs,
-      openTabKeys: tabs.map(({ id }) => `gateway:${id}` as const),
+      openTabKeys: tabs.map(({ id }) => id),
     });
     let changes = 0;
     chat.store.subscribe((now, before) => {
@@ -127,7 +128,7 @@ describe("the list", () => {
 
   it("finds the chat of a tab beyond the first page, at a second try too", async () => {
     const chat = chatHarness();
-    chat.store.setState({ openTabKeys: ["gateway:c2"] });
+    chat.store.setState({ openTabKeys: ["c2"] });
     chat.bridge.chatGetConversation = async () => {
       chat.bridge.chatGetConversation = async () => row("c2");
       throw apiError("unavailable");
@@ -143,7 +144,7 @@ describe("the list", () => {
       chatListConversations: async () => listOf([row("c1")], "more"),
       chatGetConversation: async ({ id }) => row(id, { updatedAt: "2025-01-01" }),
     });
-    chat.store.setState({ openTabKeys: ["gateway:c1", "gateway:c2", "gateway:c3"] });
+    chat.store.setState({ openTabKeys: ["c1", "c2", "c3"] });
     for (let reading = 0; reading < 3; reading += 1) {
       await chat.get().loadConversations();
       await settle();
@@ -236,12 +237,11 @@ describe("the list", () => {
 
     it("shows which of them have brought news while the page was closed, and stays read", async () => {
       const { chat } = await followed({ heardUntil: day(4) });
-      const unread = () =>
-        ["new", "older"].filter((id) => chat.get().unreadConversations.has(`gateway:${id}`));
+      const unread = () => ["new", "older"].filter((id) => chat.get().unreadConversations.has(id));
       expect(unread()).toEqual(["new"]);
-      await chat.get().selectConversation({ id: "new", origin: "gateway" });
-      await chat.get().selectConversation({ id: "older", origin: "gateway" });
-      chat.get().closeTab("gateway:new");
+      await chat.get().selectConversation("new");
+      await chat.get().selectConversation("older");
+      chat.get().closeTab("new");
       const everything = { id: "*", origin: "gateway" } as const;
       await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
       await settle();
@@ -299,7 +299,7 @@ describe("the list", () => {
     await chat.openChat();
     chat.hq.conversations = [row("c1"), row("c2", { revision: 2 })];
     await chat.get().loadConversations();
-    expect([...chat.get().unreadConversations]).toEqual(["gateway:c2"]);
+    expect([...chat.get().unreadConversations]).toEqual(["c2"]);
     await chat.get().selectConversation(c2);
     expect([...chat.get().unreadConversations]).toEqual([]);
   });
@@ -307,15 +307,15 @@ describe("the list", () => {
   it("takes a chat for read in which the user writes, though a closed tab has brought it up", async () => {
     const chat = chatHarness();
     await chat.openChat();
-    chat.store.setState({ unreadConversations: new Set(["gateway:c1", "gateway:c2"]) });
-    await chat.get().sendMessage(c1, "Thanks");
-    expect([...chat.get().unreadConversations]).toEqual(["gateway:c2"]);
+    chat.store.setState({ unreadConversations: new Set(["c1", "c2"]) });
+    await chat.get().sendMessage(c1, { text: "Thanks" });
+    expect([...chat.get().unreadConversations]).toEqual(["c2"]);
   });
 
   it("marks what ended while the page slept or was closed, but no routine without news", async () => {
     const chat = chatHarness();
     const at = (hour: number) => `2026-01-05T${hour + 10}:00:00.000Z`;
-    chat.store.setState({ heardUntil: at(1), openTabKeys: ["gateway:gone", "gateway:c2"] });
+    chat.store.setState({ heardUntil: at(1), openTabKeys: ["gone", "c2"] });
     const quiet = { lastSeq: 9, lastMessagePreview: "No update." };
     chat.hq.conversations = [
       row("old", { lastSeq: 9, updatedAt: at(1) }),
@@ -341,7 +341,7 @@ describe("the list", () => {
     reads(said("Old news", 1), said("No update.", 2));
     await chat.get().loadConversations();
     await settle();
-    expect([...chat.get().unreadConversations]).toEqual(["gateway:ended"]);
+    expect([...chat.get().unreadConversations]).toEqual(["ended"]);
     expect(chat.get().openTabKeys).toEqual([]);
 
     chat.hq.conversations = [
@@ -358,17 +358,13 @@ describe("the list", () => {
     await chat.get().loadConversations();
     await settle();
     await chat.advance(1000);
-    expect([...chat.get().unreadConversations].sort()).toEqual([
-      "gateway:ended",
-      "gateway:old",
-      "gateway:quiet",
-    ]);
+    expect([...chat.get().unreadConversations].sort()).toEqual(["ended", "old", "quiet"]);
 
     chat.hq.conversations = [row("failed", { ...quiet, updatedAt: at(6) })];
     reads(said("No update.", 6, "failed"));
     await chat.get().loadConversations();
     await settle();
-    expect(chat.get().unreadConversations).toContain("gateway:failed");
+    expect(chat.get().unreadConversations).toContain("failed");
   });
 
   it("marks what ended while the page was closed, though the HQ's clock was once ahead", async () => {
@@ -383,7 +379,7 @@ describe("the list", () => {
     const updatedAt = "2026-01-05T11:00:00.000Z";
     later.hq.conversations = [ahead, row("ended", { lastSeq: 9, updatedAt })];
     await later.get().loadConversations();
-    expect([...later.get().unreadConversations]).toEqual(["gateway:ended"]);
+    expect([...later.get().unreadConversations]).toEqual(["ended"]);
   });
 
   it("tells nobody of a frame that changes nothing they see", async () => {
@@ -409,10 +405,9 @@ describe("an HQ that can't be reached", () => {
     await expect(chat.get().loadConversations()).rejects.toThrow();
     expect(chat.get()).toMatchObject({
       gatewayOnline: false,
-      conversationError: "HQ: gateway_offline",
-      conversations: [{ offline: true, readOnly: true }],
+      conversations: [{ offline: true }],
     });
-    await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow("read-only");
+    await expect(chat.get().sendMessage(c1, { text: "Hello" })).rejects.toThrow("read-only");
     await expect(chat.get().createConversation("a1")).rejects.toThrow("HQ offline");
 
     for (const seconds of [1, 2, 4, 8, 16, 30, 30]) {
@@ -421,14 +416,14 @@ describe("an HQ that can't be reached", () => {
     }
     chat.bridge.chatListConversations = list;
     await chat.advance(30_000);
-    expect(chat.get()).toMatchObject({ gatewayOnline: true, conversationError: null });
+    expect(chat.get()).toMatchObject({ gatewayOnline: true, listFailure: null });
     expect(chat.nextWait()).toBeNull();
   });
 
   it("takes no open chat from the user because the kept list doesn't reach it", async () => {
     const chat = chatHarness();
     await chat.openChat();
-    const kept = row("c2", { offline: true, readOnly: true });
+    const kept = row("c2", { offline: true });
     chat.bridge.chatListConversations = async () => ({ ...listOf([kept]), gatewayOnline: false });
     await chat.get().loadConversations();
     expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
@@ -443,9 +438,9 @@ describe("changes of a conversation", () => {
     await chat.get().loadConversations();
     for (const _ of ["first", "again"]) {
       await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
-      expect(chat.get().selectedConversationRef?.id).toBe("new");
+      expect(chat.get().selectedKey).toBe("new");
       await chat.get().selectConversation(c2);
-      chat.get().closeTab("gateway:new");
+      chat.get().closeTab("new");
     }
     expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
   });
@@ -456,7 +451,7 @@ describe("changes of a conversation", () => {
       const chat = chatHarness({ chatCreateConversation: async () => row("new") });
       await chat.openChat();
       chat.bridge.chatGetConversation = () => new Promise(() => {});
-      const sent = chat.get().sendMessage(c1, "Hello");
+      const sent = chat.get().sendMessage(c1, { text: "Hello" });
       if (state === "just answered") {
         await sent;
         await chat.get().applyFrame(done("id-1", 2));
@@ -486,15 +481,16 @@ describe("changes of a conversation", () => {
     await chat.get().loadConversations();
     await Promise.all([1, 2].map(() => chat.get().createConversation("a1")));
     expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
-    expect(chat.get().selectedConversationRef?.id).toBe("new");
+    expect(chat.get().selectedKey).toBe("new");
   });
 
   it.each([
-    ["closed", async (chat: Harness) => chat.get().closeTab("gateway:c1")],
+    ["closed", async (chat: Harness) => chat.get().closeTab("c1")],
     ["archived", (chat: Harness) => chat.get().archiveConversation(c1, "menu")],
     [
       "deleted elsewhere",
-      (chat: Harness) => chat.get().invalidateConversation({ type: "deleted", conversation: c1 }),
+      (chat: Harness) =>
+        chat.get().invalidateConversation({ type: "deleted", conversation: refOf(c1) }),
     ],
   ])("shows the new chat though the one before it is %s meanwhile", async (_, leave) => {
     const created = Promise.withResolvers<ConversationSummary>();
@@ -512,8 +508,8 @@ describe("changes of a conversation", () => {
     await leave(chat);
     created.resolve(row("new"));
     await creating;
-    expect(chat.get().selectedConversationRef?.id).toBe("new");
-    expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:new": ["main-chat"] });
+    expect(chat.get().selectedKey).toBe("new");
+    expect(chat.get().conversationOwnersByConversation).toEqual({ "new": ["main-chat"] });
   });
 
   it("leaves the selection alone when the user chose another chat meanwhile", async () => {
@@ -525,7 +521,7 @@ describe("changes of a conversation", () => {
     await chat.get().selectConversation(c2);
     created.resolve(row("new"));
     await creating;
-    expect(chat.get().selectedConversationRef).toEqual(c2);
+    expect(chat.get().selectedKey).toEqual(c2);
     expect(ids(chat.get().conversations)).toContain("new");
   });
 
@@ -542,10 +538,10 @@ describe("changes of a conversation", () => {
     await chat.openChat();
     await expect(chat.get().renameConversation(c1, "Mine")).rejects.toBe(conflict);
     expect(chat.get().conversations[0]).toMatchObject({ title: "Theirs", revision: 7 });
-    expect(chat.get().projections["gateway:c1"]?.conversation.title).toBe("Theirs");
+    expect(chat.get().projections.c1?.conversation.title).toBe("Theirs");
 
     chat.hq.conversations = [row("c1")];
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     await chat.get().setConversationEffort(c1, "high");
     expect(chat.get().conversations[0]).toMatchObject({ revision: 8, effort: "high" });
   });
@@ -574,7 +570,9 @@ describe("changes of a conversation", () => {
     expect(chat.callsOf("chatRenameConversation").map(([, , revision]) => revision)).toEqual([
       1, 2,
     ]);
-    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 4]]);
+    expect(chat.callsOf("chatDeleteConversation")).toEqual([
+      ["chatDeleteConversation", refOf(c1), 4],
+    ]);
   });
 
   it.each(["on show", "that was left"])(
@@ -593,15 +591,17 @@ describe("changes of a conversation", () => {
       await removal;
       await settle();
       await chat.get().deleteConversation(c1);
-      expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
+      expect(chat.callsOf("chatDeleteConversation")).toEqual([
+        ["chatDeleteConversation", refOf(c1), 2],
+      ]);
     },
   );
 
   it("selects the agent's latest other chat when the selected one is archived", async () => {
     const chat = chatHarness({
-      chatArchiveConversation: async (ref) => ({
+      chatArchiveConversation: async ({ id }) => ({
         ok: true,
-        conversation: row(ref.id, { status: "archived", revision: 2 }),
+        conversation: row(id, { status: "archived", revision: 2 }),
       }),
     });
     chat.hq.conversations = [
@@ -613,8 +613,8 @@ describe("changes of a conversation", () => {
     ];
     await chat.openChat();
     await expect(chat.get().archiveConversation(c1, "menu")).resolves.toBeNull();
-    expect(chat.get().selectedConversationRef?.id).toBe("latest");
-    expect(chat.get().openTabKeys).toEqual(["gateway:latest"]);
+    expect(chat.get().selectedKey).toBe("latest");
+    expect(chat.get().openTabKeys).toEqual(["latest"]);
     expect(chat.tracked).toContainEqual(["chat_archived", { source: "menu" }]);
 
     chat.bridge.chatArchiveConversation = async () => ({
@@ -631,7 +631,10 @@ describe("changes of a conversation", () => {
   const restored = row("c1", { revision: 2 });
   it.each<[string, (chat: ReturnType<Harness["get"]>) => Promise<unknown>]>([
     ["the user", (chat) => chat.restoreConversation(c1, "bar")],
-    ["its news", (chat) => chat.invalidateConversation({ type: "changed", conversation: c1 })],
+    [
+      "its news",
+      (chat) => chat.invalidateConversation({ type: "changed", conversation: refOf(c1) }),
+    ],
     ["the list alone", (chat) => chat.loadConversations()],
   ])("subscribes again to an archived chat that %s shows as restored", async (_, tell) => {
     const chat = chatHarness({
@@ -643,7 +646,7 @@ describe("changes of a conversation", () => {
     chat.hq.conversations = [restored];
     await tell(chat.get());
     await settle();
-    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["c1"]);
   });
 
   it("shows the end of a chat that was archived elsewhere just as it was being opened", async () => {
@@ -656,8 +659,8 @@ describe("changes of a conversation", () => {
     expect(chat.get().connectionIssue).not.toBeNull();
     chat.hq.conversations = [row("c1", { status: "archived", revision: 2 })];
     chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 1) });
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    expect(chat.get().projections["gateway:c1"]?.messages.size).toBe(2);
+    await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
+    expect(chat.get().projections.c1?.messages.size).toBe(2);
     expect(chat.get().connectionIssue).toBeNull();
   });
 
@@ -677,12 +680,12 @@ describe("changes of a conversation", () => {
       const told =
         place === "here"
           ? chat.get().restoreConversation(c1, "bar")
-          : chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+          : chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
       await settle();
       chat.bridge.chatGetInitialState = chatGetInitialState;
       read.resolve(bootstrap({}, { status: "archived" }));
       await Promise.all([opened, told]);
-      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["c1"]);
     },
   );
 });
@@ -691,28 +694,30 @@ describe("a conversation that is gone", () => {
   it.each([
     [
       "deleted",
-      (chat: Harness) => chat.get().invalidateConversation({ type: "deleted", conversation: c2 }),
+      (chat: Harness) =>
+        chat.get().invalidateConversation({ type: "deleted", conversation: refOf(c2) }),
     ],
     [
       "missing at the HQ",
-      (chat: Harness) => chat.get().invalidateConversation({ type: "changed", conversation: c2 }),
+      (chat: Harness) =>
+        chat.get().invalidateConversation({ type: "changed", conversation: refOf(c2) }),
     ],
   ])("gives its place to the next tab when it is %s", async (_, notice) => {
     const chat = chatHarness();
     chat.hq.conversations = [row("c1"), row("c2"), row("c3")];
     await chat.openChat();
-    await chat.get().selectConversation({ id: "c3", origin: "gateway" });
-    chat.get().closeTab("gateway:c3");
+    await chat.get().selectConversation("c3");
+    chat.get().closeTab("c3");
     chat.get().openTab(c2);
-    chat.get().openTab({ id: "c3", origin: "gateway" });
+    chat.get().openTab("c3");
     await chat.get().selectConversation(c2);
     chat.hq.conversations = [row("c1"), row("c3")];
     await notice(chat);
     await settle();
-    expect(chat.get().selectedConversationRef?.id).toBe("c3");
-    expect(chat.get().openTabKeys).toEqual(["gateway:c1", "gateway:c3"]);
-    expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:c3": ["main-chat"] });
-    expect(chat.get().projections["gateway:c2"]).toBeUndefined();
+    expect(chat.get().selectedKey).toBe("c3");
+    expect(chat.get().openTabKeys).toEqual(["c1", "c3"]);
+    expect(chat.get().conversationOwnersByConversation).toEqual({ c3: ["main-chat"] });
+    expect(chat.get().projections.c2).toBeUndefined();
   });
 
   it.each([
@@ -725,7 +730,7 @@ describe("a conversation that is gone", () => {
       .get()
       .selectConversation(c2)
       .catch(() => {});
-    expect(chat.get()).toMatchObject({ selectedConversationRef: null, selectionFailure });
+    expect(chat.get()).toMatchObject({ selectedKey: null, selectionFailure });
   });
 
   it("isn't brought back by the late answer to a change", async () => {
@@ -733,7 +738,7 @@ describe("a conversation that is gone", () => {
     const chat = chatHarness({ chatSetConversationEffort: () => answer.promise });
     await chat.openChat();
     const changed = chat.get().setConversationEffort(c1, "high");
-    await chat.get().invalidateConversation({ type: "deleted", conversation: c1 });
+    await chat.get().invalidateConversation({ type: "deleted", conversation: refOf(c1) });
     answer.resolve(row("c1", { revision: 2 }));
     await changed;
     expect(chat.get().conversations).toEqual([]);
@@ -766,7 +771,8 @@ describe("news from the HQ", () => {
     ["its chat was opened", true],
   ])("reads a notice of a run that went on when %s", async (_, isAnnounced) => {
     const chat = chatHarness();
-    const news = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const news = () =>
+      chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
     if (isAnnounced) await news();
     await chat.openChat();
@@ -783,7 +789,7 @@ describe("news from the HQ", () => {
     const { chatGetConversation } = chat.bridge;
     chat.bridge.chatGetConversation = () => Promise.reject(new Error("500"));
     chat.hq.conversations = [row("c1"), row("c2", { revision: 2 })];
-    const changed = chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    const changed = chat.get().invalidateConversation({ type: "changed", conversation: refOf(c2) });
     await expect(changed).rejects.toThrow("500");
     chat.bridge.chatGetConversation = chatGetConversation;
     await chat.advance(1000);
@@ -800,7 +806,7 @@ describe("news from the HQ", () => {
     chat.bridge.chatListConversations = () => late.promise;
     const listed = chat.get().loadConversations();
     chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
-    const changed = chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    const changed = chat.get().invalidateConversation({ type: "changed", conversation: refOf(c2) });
     await expect(changed).rejects.toThrow("gateway_offline");
     late.resolve(listOf([row("c1")]));
     await listed;
@@ -817,18 +823,20 @@ describe("news from the HQ", () => {
     await chat.openChat();
     chat.bridge.chatGetConversation = () => read.promise;
     const selecting = chat.get().selectConversation(c2);
-    const invalidated = chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const invalidated = chat
+      .get()
+      .invalidateConversation({ type: "changed", conversation: refOf(c1) });
     await selecting;
     read.resolve(row("c1", { title: "Renamed", revision: 2 }));
     await invalidated;
-    expect(chat.get().selectedConversationRef).toEqual(c2);
+    expect(chat.get().selectedKey).toEqual(c2);
     expect(chat.get().conversations.map(({ title }) => title)).toContain("Renamed");
   });
 });
 
 describe("refused stops and answers", () => {
   const refusal = (token: string, more = {}) => ({
-    conversation: c1,
+    conversation: refOf(c1),
     commandId: "r1",
     kind: "answer" as const,
     localDispatchToken: token,
@@ -846,9 +854,7 @@ describe("refused stops and answers", () => {
     return chat;
   }
   const states = (chat: Harness) =>
-    Object.values(chat.get().answerAttemptsByConversation["gateway:c1"] ?? {}).map(
-      ({ state }) => state,
-    );
+    Object.values(chat.get().answerAttemptsByConversation.c1 ?? {}).map(({ state }) => state);
 
   it("marks the refused answer, or none where the HQ can't tell which", async () => {
     const chat = await askingChat();
@@ -858,11 +864,11 @@ describe("refused stops and answers", () => {
     expect(states(chat)).toEqual(["pending", "pending"]);
     chat.get().handleCommandIssue(refusal("id-1"));
     expect(states(chat)).toEqual(["rejected", "pending"]);
-    expect(chat.get().commandIssuesByConversation["gateway:c1"]?.apiError.error).toBe("Too late");
+    expect(chat.get().commandIssuesByConversation.c1?.apiError.error).toBe("Too late");
 
     await chat.get().applyFrame(done("r1", 2));
     expect(states(chat)).toEqual(["rejected", "ended"]);
-    expect(chat.get().pendingLegacyCommandsByConversation["gateway:c1"]).toEqual({});
+    expect(chat.get().pendingLegacyCommandsByConversation.c1).toEqual({});
     expect(chat.get().commandIssuesByConversation).toEqual({});
   });
 
@@ -929,7 +935,7 @@ describe("refused stops and answers", () => {
     subscribed.resolve();
     await opened;
     await settle();
-    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", refOf(c1), "r1", "id-1"]]);
   });
 
   it("tells whoever has left for the office that his stop or answer failed", async () => {
@@ -949,30 +955,30 @@ describe("refused stops and answers", () => {
   it("ignores a refusal about a run that is over", async () => {
     const chat = await askingChat();
     chat.get().cancelMessage(c1);
-    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", refOf(c1), "r1", "id-1"]]);
     await chat.get().applyFrame(done("r1", 2, "cancelled"));
     chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel" }));
     expect(chat.get().commandIssuesByConversation).toEqual({});
   });
 });
 
-it("steers only a running reply, and says how a message may be delivered", async () => {
+it("queues a message where no reply runs, and says how it may be delivered", async () => {
   const chat = chatHarness({
     chatEnqueueInput: () =>
       Promise.reject(apiError("delivery_choice_required", { details: { suggested: "steer" } })),
   });
   chat.hq.bootstrap = bootstrap();
   await chat.openChat();
-  const { enqueueInput } = chat.get();
-  await expect(enqueueInput(c1, { behavior: "steer", text: "x" })).rejects.toThrow(
-    "response ended",
-  );
-  await expect(enqueueInput(c1, { behavior: "auto", text: "x" })).rejects.toThrow();
+  const enqueue = (activeTurnId: string | null) => {
+    const command = { behavior: "auto", commandId: "x", inputId: "x", activeTurnId } as const;
+    return chat.get().enqueueInput(c1, { ...command, text: "x", images: [] });
+  };
+  await expect(enqueue(null)).rejects.toThrow();
   await chat
     .get()
     .applyFrame(accepted("r1", 1))
     .catch(() => {});
-  await expect(enqueueInput(c1, { behavior: "auto", text: "x" })).rejects.toMatchObject({
+  await expect(enqueue("r1")).rejects.toMatchObject({
     apiError: { details: { suggested: "steer" } },
   });
   expect(chat.callsOf("chatEnqueueInput").map(([, , request]) => request)).toMatchObject([

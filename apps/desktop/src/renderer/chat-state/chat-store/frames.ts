@@ -3,14 +3,8 @@ import type {
   EventFrame,
   MobileSequencedFrame,
 } from "../../../shared/chat-frames.ts";
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { seenChatKey } from "../coming-chat.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  hqConversation,
-  keyOrNull,
-} from "../conversation-keys.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import { reconcileAccepted } from "../projection/accepted.ts";
 import { applyFrames } from "../projection/frames.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -44,20 +38,19 @@ export function frames(context: ChatContext, turns: TurnTracker) {
     const { frames, applied } = batch;
     batch = null;
     const conversations = Map.groupBy(frames, ({ conversationId }) => conversationId);
-    const reads = [...conversations].map(([id, events]) => apply(hqConversation(id), events));
+    const reads = [...conversations].map(([id, events]) => apply(id, events));
     applied.resolve(Promise.all(reads).then(() => {}));
   }
 
   /** Resolves when the frames are in the projection, after a re-read where they call for one. */
   async function apply(
-    ref: ConversationRef,
+    key: ConversationKey,
     frames: readonly MobileSequencedFrame[],
   ): Promise<void> {
-    const key = conversationKey(ref);
     const before = get().projections[key];
     if (!before || !inner.isHeld(key)) return;
-    const isSelected = keyOrNull(get().selectedConversationRef) === key;
-    refreshSubagentsAfter(ref, frames, isSelected);
+    const isSelected = get().selectedKey === key;
+    refreshSubagentsAfter(key, frames, isSelected);
 
     const { state, needsBootstrap } = advance(get(), before, frames);
     if (state !== before) {
@@ -67,7 +60,7 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       inner.noteApplied(key, applied);
       for (const frame of applied) turns.frame(key, frame);
       set((current) => ({
-        conversations: withRun(current, ref, state),
+        conversations: withRun(current, key, state),
         ...withEntries(current, key, {
           projections: state,
           ...commandsAfter(current, key, frames.at(-1)),
@@ -75,24 +68,24 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       }));
       // The next change of the chat needs its new revision, and the end of no run will tell it.
       if (!state.conversation.activeTurnId && applied.some(changesQueue)) {
-        void inner.refreshSummary(ref);
+        void inner.refreshSummary(key);
       }
     }
     const hasGap = (frames.at(-1)?.seq ?? 0) > state.lastAppliedSeq;
     if (needsBootstrap) {
-      const read = () => inner.refreshProjection(ref, { hasGap });
-      await inner.readSurely(`messages of ${ref.id}`, read);
+      const read = () => inner.refreshProjection(key, { hasGap });
+      await inner.readSurely(`messages of ${key}`, read);
     }
   }
 
   /** How sub-agents fare at a run's end is told in no frame; the run's summary comes as news anyway. */
   function refreshSubagentsAfter(
-    { id }: ConversationRef,
+    key: ConversationKey,
     frames: readonly MobileSequencedFrame[],
     isSelected: boolean,
   ): void {
     const { subagents, refreshSubagents } = get();
-    const mayHaveEnded = isSelected ? subagents.length > 0 : subagents.some((one) => one.id === id);
+    const mayHaveEnded = isSelected ? subagents.length > 0 : subagents.some(({ id }) => id === key);
     const isDue =
       (mayHaveEnded && frames.some(endsRun)) || (isSelected && frames.some(tellsOfSubagents));
     if (isDue) void refreshSubagents();
@@ -103,7 +96,7 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       applyFrame(frame) {
         if (frame.type !== "event") {
           flushFrames();
-          return apply(hqConversation(frame.conversationId), [frame]);
+          return apply(frame.conversationId, [frame]);
         }
         if (!batch) {
           batch = { frames: [], applied: Promise.withResolvers() };
@@ -116,7 +109,7 @@ export function frames(context: ChatContext, turns: TurnTracker) {
 
       applySubagentProgress(frame) {
         flushFrames();
-        const key = conversationKey(hqConversation(frame.conversationId));
+        const key = frame.conversationId;
         const before = get().projections[key];
         if (before) change(key, { projections: applySubagentProgress(before, frame) });
       },
@@ -124,11 +117,11 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       applyBrowserSession({ conversationId, state, profile }) {
         const open = state === "open";
         const session = { open, ...(open && profile !== undefined && { profile }) };
-        change(conversationKey(hqConversation(conversationId)), { browserSessions: session });
+        change(conversationId, { browserSessions: session });
       },
 
-      markBrowserSessionClosed(ref) {
-        change(conversationKey(ref), { browserSessions: { open: false } });
+      markBrowserSessionClosed(key) {
+        change(key, { browserSessions: { open: false } });
       },
     } satisfies Partial<ChatActions>,
     inner: { flushFrames },
@@ -155,7 +148,7 @@ function advance(
 ): { state: ConversationProjection; needsBootstrap: boolean } {
   const [first] = frames;
   if (first?.type === "accepted") {
-    const intents = ordinarySendIntentsByConversation[conversationKey(projection.conversation)];
+    const intents = ordinarySendIntentsByConversation[projection.conversation.id];
     return reconcileAccepted(projection, first, intents?.[sentAs(first)]);
   }
   const { state, gapAfter } = applyFrames(projection, frames);
@@ -165,13 +158,13 @@ function advance(
 /** The list shows how a run stands, also where its conversation isn't on show. */
 function withRun(
   state: ChatState,
-  ref: ConversationRef,
+  key: ConversationKey,
   { conversation, lastAppliedSeq }: ConversationProjection,
 ): ChatState["conversations"] {
   const { status, activeTurnId, revision } = conversation;
-  const isSeen = seenChatKey(state) === conversationKey(ref);
+  const isSeen = seenChatKey(state) === key;
   return mirrorProjectionSummary(state.conversations, {
-    ...ref,
+    id: key,
     status,
     activeTurnId,
     revision,

@@ -1,5 +1,5 @@
 import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
-import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import { asOffline } from "./offline.ts";
@@ -24,9 +24,9 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
   function reopenRestored(incoming: Summaries): void {
     const state = get();
     for (const summary of incoming) {
-      if (summary.status === "archived" || !inner.isHeld(conversationKey(summary))) continue;
-      if (summaryOf(state, summary)?.status === "archived") {
-        void inner.reopenForOwners(refFor(summary));
+      if (summary.status === "archived" || !inner.isHeld(summary.id)) continue;
+      if (summaryOf(state, summary.id)?.status === "archived") {
+        void inner.reopenForOwners(summary.id);
       }
     }
   }
@@ -48,12 +48,12 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
     /** Without the chats that were deleted while it was on its way. */
     async readPage(cursor?: string, agentId?: string): Promise<ConversationListResult> {
       const page = await chat.chatListConversations(cursor, agentId);
-      return { ...page, items: page.items.filter((row) => !inner.isGone(conversationKey(row))) };
+      return { ...page, items: page.items.filter((row) => !inner.isGone(row.id)) };
     },
 
     /** To be asked before a first page is read. */
     revisions: (): ReadonlyMap<ConversationKey, number> =>
-      new Map(get().conversations.map((row) => [conversationKey(row), row.revision])),
+      new Map(get().conversations.map((row) => [row.id, row.revision])),
 
     /**
      * Of the rows that the page doesn't list those stay that lie beyond it. So do the chats that the user
@@ -69,13 +69,12 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
     ): void {
       const { conversations, openTabKeys, conversationOwnersByConversation: owners } = get();
       const open = new Set([...openTabKeys, ...Object.keys(owners), ...chatsWithWords()]);
-      const listed = new Set(page.items.map(conversationKey));
-      const others = conversations.filter((row) => !listed.has(conversationKey(row)));
+      const listed = new Set(page.items.map(({ id }) => id));
+      const others = conversations.filter((row) => !listed.has(row.id));
       const beyond = others.filter(isBeyond);
       const apart = others.filter((row) => {
-        const key = conversationKey(row);
-        const isNews = before.get(key) !== row.revision;
-        return !isBeyond(row) && (isNews || (open.has(key) && !isWhole(page)));
+        const isNews = before.get(row.id) !== row.revision;
+        return !isBeyond(row) && (isNews || (open.has(row.id) && !isWhole(page)));
       });
       const kept = [...beyond, ...apart];
       const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];

@@ -3,7 +3,6 @@ import {
   type ConversationSummary,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
-import { conversationKey } from "../conversation-keys.ts";
 import { agentLists } from "./agent-lists.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createListing, isWhole } from "./listing.ts";
@@ -45,7 +44,8 @@ export function lists(context: ChatContext) {
           ...listingOf(page),
           ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
           ...(!leadsOn && page.gatewayOnline && { agentCursors: {} }),
-          ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
+          listFailure: null,
+          ...(!hasLastingIssue(state, page) && { connectionIssue: null }),
           // What could not be opened while the HQ was away can be opened now.
           ...(isBack && { selectionFailure: null }),
         }),
@@ -109,7 +109,7 @@ export function lists(context: ChatContext) {
       },
 
       reconcile(...told) {
-        const incoming = told.filter((summary) => !inner.isGone(conversationKey(summary)));
+        const incoming = told.filter((summary) => !inner.isGone(summary.id));
         if (incoming.length === 0) return;
         listing.takeIn(incoming, (state) => ({
           conversations: mergeConversations(state.conversations, incoming),
@@ -136,15 +136,15 @@ function leadsToOlder(
   const last = items.at(-1);
   const isOnline = state.gatewayOnline && gatewayOnline;
   return (
-    isOnline && nextCursor !== null && !!last && rowOf(state, last)?.updatedAt === last.updatedAt
+    isOnline && nextCursor !== null && !!last && rowOf(state, last.id)?.updatedAt === last.updatedAt
   );
 }
 
 /** A list neither brings back a chat's lost link, nor the HQ when it came from the cache. */
 function hasLastingIssue(state: ChatStore, page: ConversationListResult): boolean {
   if (!state.connectionIssue) return false;
-  const key = conversationKey(state.connectionIssue.conversation);
-  if (key === conversationKey(EVERY_CONVERSATION)) return !page.gatewayOnline;
+  const key = state.connectionIssue.conversation.id;
+  if (key === EVERY_CONVERSATION.id) return !page.gatewayOnline;
   const isLost =
     key in state.conversationOwnersByConversation && !(key in state.subscribedConversations);
   return isLost && page.gatewayOnline;
@@ -161,7 +161,7 @@ function withSummary(
   projections: ChatStore["projections"],
   summary: ConversationSummary,
 ): ChatStore["projections"] {
-  const key = conversationKey(summary);
+  const key = summary.id;
   const projection = projections[key];
   if (!projection || summary.revision < projection.conversation.revision) return projections;
   const conversation = {

@@ -1,5 +1,4 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
@@ -39,19 +38,17 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     attempt += 1;
   }
 
-  function markOffline(message = HQ_OFFLINE): void {
+  function markOffline(): void {
     set(({ conversations }) => ({
       gatewayOnline: false,
       conversations: conversations.map(asOffline),
-      conversationError: message,
     }));
     checkLater();
   }
 
   /** Notices in any failure that the HQ is gone. */
   function handleApiError(error: unknown): void {
-    const failure = mobileError(error);
-    if (failure?.code === "gateway_offline") markOffline(failure.error || undefined);
+    if (mobileError(error)?.code === "gateway_offline") markOffline();
   }
 
   return {
@@ -64,13 +61,10 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     },
     afterFailedFirstPage(error: unknown): void {
       hasListFailed = true;
-      if (mobileError(error)?.code === "gateway_offline") {
-        handleApiError(error);
-        return;
-      }
+      handleApiError(error);
       // Without a first list no chat can be started, and nothing else would say why.
       if (get().conversationAuthority === "unresolved") {
-        set({ conversationError: `Your chats did not load. ${ipcErrorMessage(error)}` });
+        set({ listFailure: `Your chats did not load. ${ipcErrorMessage(error)}` });
       }
       checkLater();
     },
@@ -78,4 +72,4 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
 }
 
 export const asOffline = (row: ConversationSummary): ConversationSummary =>
-  row.offline && row.readOnly ? row : { ...row, offline: true, readOnly: true };
+  row.offline ? row : { ...row, offline: true };

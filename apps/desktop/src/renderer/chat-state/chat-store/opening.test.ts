@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { refOf } from "../conversation-keys.ts";
 import {
   accepted,
   bootstrap,
@@ -13,10 +14,9 @@ import {
 } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "gateway:c1";
-const c2 = { id: "c2", origin: "gateway" } as const;
+const c2 = "c2";
 const lost = (more = {}) => ({
-  conversation: c1,
+  conversation: refOf(c1),
   kind: "server" as const,
   message: "Connection to this conversation lost. Reconnecting…",
   retryable: true,
@@ -33,40 +33,40 @@ describe("holding a conversation open", () => {
     await closeConversation(c1, "main-chat");
     await closeConversation(c1, "main-chat");
     expect(chat.calls).toEqual([
-      ["chatGetInitialState", c1],
-      ["chatSubscribeConversation", c1, 0],
+      ["chatGetInitialState", refOf(c1)],
+      ["chatSubscribeConversation", refOf(c1), 0],
     ]);
     await closeConversation(c1, "office");
-    expect(chat.calls.at(-1)).toEqual(["chatUnsubscribeConversation", c1]);
-    expect(chat.get().projections[KEY]).toBeDefined();
+    expect(chat.calls.at(-1)).toEqual(["chatUnsubscribeConversation", refOf(c1)]);
+    expect(chat.get().projections[c1]).toBeDefined();
   });
 
   it("keeps the chats that were closed last, the selected one and one with a message on its way", async () => {
     const chat = chatHarness({ chatSend: () => new Promise(() => {}) });
-    const others = Array.from({ length: 30 }, (_, at) => ({ ...c2, id: `other-${at}` }));
-    chat.hq.conversations = [summary(), summary(c2), ...others.map(summary)];
+    const others = Array.from({ length: 30 }, (_, at) => `other-${at}`);
+    chat.hq.conversations = [c1, c2, ...others].map((id) => summary({ id }));
     await chat.openChat();
-    void chat.get().sendMessage(c1, "Hello");
+    void chat.get().sendMessage(c1, { text: "Hello" });
     await chat.get().selectConversation(c2);
     chat.get().retainMainChatSurface()();
-    for (const ref of others) {
-      await chat.get().openConversation(ref, "office");
-      await chat.get().closeConversation(ref, "office");
+    for (const key of others) {
+      await chat.get().openConversation(key, "office");
+      await chat.get().closeConversation(key, "office");
     }
-    const kept = ["c1", "c2", ...others.slice(-18).map(({ id }) => id)];
-    expect(Object.keys(chat.get().projections)).toEqual(kept.map((id) => `gateway:${id}`));
+    const kept = ["c1", "c2", ...others.slice(-18)];
+    expect(Object.keys(chat.get().projections)).toEqual(kept);
   });
 
   it("doesn't subscribe to an archived chat, nor to one that was closed meanwhile", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [summary({ status: "archived" })];
     await chat.get().openConversation(c1, "main-chat");
-    expect(chat.get().projections[KEY]).toBeDefined();
+    expect(chat.get().projections[c1]).toBeDefined();
 
     const opened = chat.get().openConversation(c2, "main-chat");
     await chat.get().closeConversation(c2, "main-chat");
     await opened;
-    expect(chat.get().projections["gateway:c2"]).toBeUndefined();
+    expect(chat.get().projections.c2).toBeUndefined();
     expect(chat.callsOf("chatSubscribeConversation")).toEqual([]);
   });
 
@@ -93,18 +93,18 @@ describe("holding a conversation open", () => {
   it("stops a reply that a reload has brought back before the list of chats", async () => {
     const chat = chatHarness({ chatListConversations: () => Promise.reject(new Error("Busy")) });
     chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1" })];
-    chat.store.setState({ selectedConversationRef: c1 });
+    chat.store.setState({ selectedKey: c1 });
     chat.get().retainMainChatSurface();
     await settle();
     chat.get().cancelMessage(c1);
-    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", refOf(c1), "r1", "id-1"]]);
   });
 
   it("keeps why an opening failed until one succeeds", async () => {
     const chat = chatHarness({ chatGetInitialState: () => Promise.reject(new Error("No route")) });
     await expect(chat.get().openConversation(c1, "main-chat")).rejects.toThrow("No route");
     const said = new Set<string | undefined>();
-    chat.store.subscribe(({ openErrorByConversation }) => said.add(openErrorByConversation[KEY]));
+    chat.store.subscribe(({ openErrorByConversation }) => said.add(openErrorByConversation[c1]));
     await chat.advance(3000);
     expect(chat.callsOf("chatGetInitialState")).toHaveLength(3);
     expect([...said]).toEqual(["No route"]);
@@ -128,14 +128,14 @@ describe("a gap in the stream", () => {
     expect(chat.callsOf("chatGetInitialState")).toHaveLength(reads + 1);
     expect(chat.callsOf("chatSubscribeConversation").at(-1)).toEqual([
       "chatSubscribeConversation",
-      c1,
+      refOf(c1),
       6,
     ]);
 
-    const projection = chat.get().projections[KEY];
+    const projection = chat.get().projections[c1];
     void chat.get().applyFrame(event("r1", 5));
     await chat.draw();
-    expect(chat.get().projections[KEY]).toBe(projection);
+    expect(chat.get().projections[c1]).toBe(projection);
   });
 
   it("shows another device's message though its reply streams on while it is read", async () => {
@@ -146,7 +146,9 @@ describe("a gap in the stream", () => {
       reads.push(Promise.withResolvers());
       return reads.at(-1)?.promise ?? Promise.reject();
     };
-    const invalidated = chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const invalidated = chat
+      .get()
+      .invalidateConversation({ type: "changed", conversation: refOf(c1) });
     await settle();
     const started = chat.get().applyFrame(accepted("r1", 1));
     reads[0]?.resolve(bootstrap());
@@ -158,13 +160,15 @@ describe("a gap in the stream", () => {
     reads[1]?.resolve(bootstrap({ messages: [user, streaming as typeof reply], throughSeq: 1 }));
     await Promise.all([started, invalidated]);
 
-    const projection = chat.get().projections[KEY];
+    const projection = chat.get().projections[c1];
     expect(reads).toHaveLength(2);
     expect(projection?.timeline).toMatchObject([
       { messageId: "r1-user" },
-      { assistantMessageId: "r1-reply" },
+      { messageId: "r1-reply" },
     ]);
-    expect(projection?.liveSegments.get("r1-reply")?.events).toEqual([word("On "), word("and on")]);
+    expect(projection?.messages.get("r1-reply")?.content).toMatchObject({
+      events: [word("On "), word("and on")],
+    });
     expect(projection?.lastAppliedSeq).toBe(3);
   });
 
@@ -177,7 +181,7 @@ describe("a gap in the stream", () => {
     await expect(chat.get().applyFrame(accepted("r1", 1))).rejects.toThrow("unavailable");
     chat.bridge.chatGetInitialState = chatGetInitialState;
     await chat.advance(1000);
-    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
+    expect(chat.get().projections[c1]?.messages.has("r1-user")).toBe(true);
   });
 
   it("loses no word when the conversation is read twice at once", async () => {
@@ -199,7 +203,7 @@ describe("a gap in the stream", () => {
     await chat.draw();
     read.resolve(chat.hq.bootstrap);
     await Promise.all(news);
-    expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+    expect(chat.get().projections[c1]?.lastAppliedSeq).toBe(2);
   });
 });
 
@@ -211,7 +215,8 @@ it.each(["is open", "is being opened"])(
     const reads = [1, 2].map(() => Promise.withResolvers<ConversationBootstrap>());
     let read = 0;
     chat.bridge.chatGetInitialState = () => reads[read++]?.promise ?? Promise.reject();
-    const tell = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const tell = () =>
+      chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     const news = how === "is open" ? [tell(), tell()] : [chat.openChat()];
     await settle();
     news.push(tell(), tell());
@@ -222,7 +227,7 @@ it.each(["is open", "is being opened"])(
     }
     await Promise.all(news);
     expect(read).toBe(2);
-    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
+    expect(chat.get().projections[c1]?.messages.has("r1-user")).toBe(true);
   },
 );
 
@@ -254,22 +259,22 @@ it("applies words ten times a second, not at every frame, while no chat is on sh
   await chat.get().applyFrame(accepted("r1", 1));
   void chat.get().applyFrame(event("r1", 2, word("On")));
   await chat.draw();
-  expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(1);
+  expect(chat.get().projections[c1]?.lastAppliedSeq).toBe(1);
   await chat.advance(100);
-  expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+  expect(chat.get().projections[c1]?.lastAppliedSeq).toBe(2);
 });
 
 it("reads an open chat once for each reply, and for all that has no frame", async () => {
   const chat = chatHarness();
   await chat.openChat();
-  await chat.get().sendMessage(c1, "Hello");
+  await chat.get().sendMessage(c1, { text: "Hello" });
   const turnId = String(chat.callsOf("chatSend")[0]?.[2]);
-  const { activeTurnId } = chat.get().projections[KEY]?.conversation ?? {};
+  const { activeTurnId } = chat.get().projections[c1]?.conversation ?? {};
   expect(activeTurnId).toBe(turnId);
   const before = chat.calls.length;
   const news = async (changes: object) => {
     chat.hq.conversations = [summary(changes)];
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     return chat.calls.slice(before).map(([method]) => method);
   };
   const running = { status: "running", activeTurnId: turnId, revision: 2 };
@@ -317,10 +322,10 @@ describe("a lost link", () => {
 
     chat.bridge.chatGetInitialState = async () => bootstrap();
     chat.get().retryReconnect(c1);
-    expect(chat.get().conversationError).toBe(lost().message);
+    expect(chat.get().connectionIssue?.message).toBe(lost().message);
     await chat.advance(0);
     expect(chat.get().connectionIssue).toBeNull();
-    expect(KEY in chat.get().subscribedConversations).toBe(true);
+    expect(c1 in chat.get().subscribedConversations).toBe(true);
   });
 
   it("is tried again in a chat that was given up and has been opened since", async () => {
@@ -362,7 +367,7 @@ describe("a lost link", () => {
     const { chatGetInitialState, chatListConversations } = chat.bridge;
     chat.bridge.chatGetInitialState = () => Promise.reject(apiError("gateway_offline"));
     chat.bridge.chatListConversations = async () => ({
-      ...listOf([summary({ offline: true, readOnly: true })]),
+      ...listOf([summary({ offline: true })]),
       gatewayOnline: false,
     });
     chat.get().handleConnectionIssue(lost());
@@ -373,7 +378,7 @@ describe("a lost link", () => {
 
     Object.assign(chat.bridge, { chatGetInitialState, chatListConversations });
     await chat.advance(30_000);
-    expect(KEY in chat.get().subscribedConversations).toBe(true);
+    expect(c1 in chat.get().subscribedConversations).toBe(true);
   });
 
   it("is of no account once the chat turns out to be archived", async () => {
@@ -401,7 +406,7 @@ describe("older messages", () => {
     return chat;
   };
   const ids = (chat: ReturnType<typeof chatHarness>) => [
-    ...(chat.get().projections[KEY]?.messages.keys() ?? []),
+    ...(chat.get().projections[c1]?.messages.keys() ?? []),
   ];
 
   it("are kept when the conversation is read again, unless others are missing between", async () => {
@@ -410,16 +415,17 @@ describe("older messages", () => {
     await expect(chat.get().loadOlderMessages(c1)).resolves.toBe("loaded");
     expect(ids(chat)).toHaveLength(4);
 
-    const changed = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const changed = () =>
+      chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     const loseLink = async () => {
       chat.get().handleConnectionIssue(lost());
       await chat.advance(1000);
-      expect(KEY in chat.get().subscribedConversations).toBe(true);
+      expect(c1 in chat.get().subscribedConversations).toBe(true);
     };
     for (const readAgain of [changed, loseLink]) {
       await readAgain();
       expect(ids(chat)).toHaveLength(4);
-      expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
+      expect(chat.get().projections[c1]?.nextCursor).toBeNull();
     }
     for (const [readAgain, run] of [
       [changed, "r9"],
@@ -428,7 +434,7 @@ describe("older messages", () => {
       chat.hq.bootstrap = bootstrap({ messages: storedRun(run, 90), nextCursor: "gap" });
       await readAgain();
       expect(ids(chat)).toEqual([`${run}-user`, `${run}-reply`]);
-      expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
+      expect(chat.get().projections[c1]?.nextCursor).toBe("gap");
     }
   });
 
@@ -436,7 +442,7 @@ describe("older messages", () => {
     [
       "superseded",
       (chat: ReturnType<typeof chatHarness>) =>
-        chat.get().invalidateConversation({ type: "changed", conversation: c1 }),
+        chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) }),
     ],
     [
       "stale",

@@ -1,6 +1,5 @@
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { type ConversationKey, conversationKey, keyOrNull } from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { withLostAnswersRejected } from "./pending-commands.ts";
@@ -26,25 +25,24 @@ export function opening(context: ChatContext) {
   const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
 
   async function establish(
-    ref: ConversationRef,
+    key: ConversationKey,
     generation: number,
     isReopening: boolean,
   ): Promise<void> {
-    const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
     const issueBefore = get().connectionIssue;
     const answersBefore = get().answerAttemptsByConversation[key];
     try {
-      const bootstrap = await chat.chatGetInitialState(ref);
+      const bootstrap = await chat.chatGetInitialState(refOf(key));
       if (!isCurrent()) return;
       // A lost link doesn't cost a reader who is far back the place.
-      inner.installBootstrap(ref, bootstrap, isReopening);
+      inner.installBootstrap(key, bootstrap, isReopening);
       change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
       // An archived one has nothing more to tell. By now the list may know better than this read.
-      if (summaryOf(get(), ref)?.status !== "archived") {
-        await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
+      if (summaryOf(get(), key)?.status !== "archived") {
+        await chat.chatSubscribeConversation(refOf(key), bootstrap.throughSeq);
         if (!isCurrent()) return;
-        change(key, { subscribedConversations: ref });
+        change(key, { subscribedConversations: true });
       }
       change(key, { openErrorByConversation: undefined });
       inner.cancelReopen(key);
@@ -53,8 +51,8 @@ export function opening(context: ChatContext) {
       if (!isCurrent()) return;
       // A socket that was given up has told why already; an HQ that is away resumes its chats.
       const issue = get().connectionIssue;
-      const isTold = issue && issue !== issueBefore && conversationKey(issue.conversation) === key;
-      if (!isTold && !isOffline(get())) inner.recoverOpening(ref, error);
+      const isTold = issue && issue !== issueBefore && issue.conversation.id === key;
+      if (!isTold && !isOffline(get())) inner.recoverOpening(key, error);
       inner.handleApiError(error);
       // While the HQ is away what was read of it stays, and the page says so elsewhere.
       if (!(isOffline(get()) && key in get().projections)) {
@@ -66,11 +64,10 @@ export function opening(context: ChatContext) {
 
   function keepClosed(key: ConversationKey): void {
     closed.add(key);
-    const { selectedConversationRef, ordinarySendIntentsByConversation: intents } = get();
-    const selected = keyOrNull(selectedConversationRef);
+    const { selectedKey, ordinarySendIntentsByConversation: intents } = get();
     const oldest = closed.values().find(
       // A message on its way stands nowhere else.
-      (key) => key !== selected && !Object.values(intents[key] ?? {}).some(isUnacceptedSend),
+      (key) => key !== selectedKey && !Object.values(intents[key] ?? {}).some(isUnacceptedSend),
     );
     if (closed.size <= MOST_CLOSED || !oldest) return;
     closed.delete(oldest);
@@ -78,8 +75,7 @@ export function opening(context: ChatContext) {
   }
 
   const actions = {
-    openConversation(ref, owner) {
-      const key = conversationKey(ref);
+    openConversation(key, owner) {
       closed.delete(key);
       const owners = ownersOf(key);
       if (!owners.includes(owner)) {
@@ -91,7 +87,7 @@ export function opening(context: ChatContext) {
 
       const generation = generationOf(key) + 1;
       generations.set(key, generation);
-      const done = establish(ref, generation, owners.length > 0).finally(() => {
+      const done = establish(key, generation, owners.length > 0).finally(() => {
         if (get().openingPromiseByConversation[key] === done) {
           change(key, { openingPromiseByConversation: undefined });
         }
@@ -100,8 +96,7 @@ export function opening(context: ChatContext) {
       return done;
     },
 
-    async closeConversation(ref, owner) {
-      const key = conversationKey(ref);
+    async closeConversation(key, owner) {
       const owners = ownersOf(key);
       if (!owners.includes(owner)) return;
       const others = owners.filter((other) => other !== owner);
@@ -111,7 +106,7 @@ export function opening(context: ChatContext) {
       }
 
       const state = get();
-      const row = rowOf(state, ref);
+      const row = rowOf(state, key);
       const projection = state.projections[key];
       const intents = state.ordinarySendIntentsByConversation[key];
       const isWorking =
@@ -133,22 +128,22 @@ export function opening(context: ChatContext) {
         ...(!isWorking && { localTurnIds: undefined }),
       });
       keepClosed(key);
-      if (isLinked) await chat.chatUnsubscribeConversation(ref);
+      if (isLinked) await chat.chatUnsubscribeConversation(refOf(key));
     },
   } satisfies Partial<ChatActions>;
 
   return {
     actions,
     inner: {
-      async onceOpen(ref, send) {
-        if (conversationKey(ref) in get().openingPromiseByConversation) {
-          await actions.openConversation(ref, "command").catch(() => {});
+      async onceOpen(key, send) {
+        if (key in get().openingPromiseByConversation) {
+          await actions.openConversation(key, "command").catch(() => {});
         }
         try {
           return send();
         } finally {
           // On its way it needs no open chat.
-          actions.closeConversation(ref, "command").catch(() => {});
+          actions.closeConversation(key, "command").catch(() => {});
         }
       },
 
@@ -159,13 +154,12 @@ export function opening(context: ChatContext) {
         return () => generationOf(key) === generation && isHeld(key) && key in get().projections;
       },
 
-      async reopenForOwners(ref) {
-        const key = conversationKey(ref);
+      async reopenForOwners(key) {
         // An opening under way may have read it as it was.
         await get().openingPromiseByConversation[key]?.catch(() => {});
         const [owner] = ownersOf(key);
         if (!owner || isSubscribed(key)) return false;
-        await actions.openConversation(ref, owner).catch(() => {});
+        await actions.openConversation(key, owner).catch(() => {});
         return true;
       },
     } satisfies Partial<InnerOperations>,

@@ -1,5 +1,5 @@
 import type { ConversationKey } from "../conversation-keys.ts";
-import { newestSegment } from "../projection/segments.ts";
+import { newestReply } from "../projection/replies.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ConversationRecords } from "./state.ts";
 
@@ -39,8 +39,8 @@ export function withLostAnswersRejected(
   const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];
   const run = projection?.conversation.activeTurnId;
-  const reply = projection && newestSegment(projection, ({ runId }) => runId === run);
-  const last = reply?.events.at(-1);
+  const reply = projection && newestReply(projection, ({ runId }) => runId === run);
+  const last = reply?.content.events.at(-1);
   const lost = last?.type === "question" ? attempts?.[String(last.id)] : undefined;
   return lost?.state === "pending" && lost === before?.[lost.questionId]
     ? {

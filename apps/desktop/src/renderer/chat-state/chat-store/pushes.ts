@@ -1,16 +1,7 @@
-import type {
-  CommandIssue,
-  ConversationRef,
-  ConversationSummary,
-} from "../../../shared/conversations.ts";
+import type { CommandIssue, ConversationSummary } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { withoutKey } from "../../lib/without.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  conversationRefFromKey,
-  keyOrNull,
-} from "../conversation-keys.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
 import { holdsWords } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
@@ -21,7 +12,7 @@ import { knownChat, summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
 export function pushes({ get, set, change, followers, leaving, inner }: ChatContext) {
-  const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
+  const isEvery = (key: ConversationKey) => key === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
     const wasOffline = isOffline(get());
@@ -39,9 +30,9 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
 
   /** A notice has no frame of its own, and the news of one may be among what was missed. */
   async function rereadOpenChats(): Promise<void> {
-    const open = Object.keys(get().conversationOwnersByConversation).map(conversationRefFromKey);
-    const reread = (ref: ConversationRef) =>
-      inner.readSurely(`missed in ${ref.id}`, () => inner.refreshProjection(ref));
+    const open = Object.keys(get().conversationOwnersByConversation);
+    const reread = (key: ConversationKey) =>
+      inner.readSurely(`missed in ${key}`, () => inner.refreshProjection(key));
     await Promise.all(open.map(reread));
   }
 
@@ -63,36 +54,34 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
   }
 
   /** Where the removed chat was on show, another one takes its place, and the user is told why. */
-  function removed(ref: ConversationRef): void {
-    const key = conversationKey(ref);
-    const isShown = key === keyOrNull(get().selectedConversationRef);
-    const chat = knownChat(get(), ref);
+  function removed(key: ConversationKey): void {
+    const isShown = key === get().selectedKey;
+    const chat = knownChat(get(), key);
     const name = chat?.title ? `“${chat.title}”` : "The last chat";
     const heir = holdsWords(key) && chat?.agentName;
-    inner.purgeConversation(ref);
+    inner.purgeConversation(key);
     if (!isShown || leaving.has(key)) return;
     const words = heir ? ` Your unsent message is kept for your next chat with ${heir}.` : "";
     set({ selectionFailure: `${name} was deleted elsewhere.${words}` });
   }
 
-  async function changed(ref: ConversationRef): Promise<void> {
-    const key = conversationKey(ref);
+  async function changed(key: ConversationKey): Promise<void> {
     const earlierReading = inner.readingEnd(key);
-    const summary = await inner.ask(ref);
+    const summary = await inner.ask(key);
     if (!summary) {
-      removed(ref);
+      removed(key);
       return;
     }
     inner.reconcile(summary);
     // An archived one is held without a live link: only a new opening shows what changed.
-    if (summary.status === "archived" && (await inner.reopenForOwners(ref))) return;
+    if (summary.status === "archived" && (await inner.reopenForOwners(key))) return;
     await earlierReading;
-    if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
+    if (!isKnownStart(summary, key)) await inner.refreshProjection(key);
   }
 
   return {
     handleCommandIssue(pushed) {
-      const key = conversationKey(pushed.conversation);
+      const key = pushed.conversation.id;
       const isLost = pushed.apiError.details?.reason === "not_subscribed" && inner.hasGivenUp(key);
       const issue: CommandIssue = isLost
         ? {
@@ -118,10 +107,10 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
       // Others who hold it, like the office, don't show it.
       const isInChat = state.conversationOwnersByConversation[key]?.includes("main-chat");
       if (!projection || !isInChat) {
-        const { conversation, kind, commandId, apiError } = issue;
-        if (summaryOf(state, conversation)?.activeTurnId !== commandId) return;
+        const { kind, commandId, apiError } = issue;
+        if (summaryOf(state, key)?.activeTurnId !== commandId) return;
         const what = kind === "cancel" ? "Stopping the reply" : "Your answer";
-        tellIfLeft(state, conversation, what, apiError.error);
+        tellIfLeft(state, key, what, apiError.error);
         return;
       }
       const isOwn =
@@ -150,12 +139,12 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     },
 
     handleConnectionIssue(issue) {
-      const { conversation, retryable, retryAfterMs } = issue;
-      if (isEvery(conversation)) {
+      const { retryable, retryAfterMs } = issue;
+      const key = issue.conversation.id;
+      if (isEvery(key)) {
         inner.showConnectionIssue(issue);
         return;
       }
-      const key = conversationKey(conversation);
       change(key, { subscribedConversations: undefined });
       if (!retryable) inner.cancelReopen(key);
       // Its own notice says more: that trying again is up to the user now.
@@ -164,20 +153,20 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
       if (retryable && inner.isHeld(key)) inner.scheduleReopen(issue, retryAfterMs);
     },
 
-    async invalidateConversation({ type, conversation: ref }) {
-      if (type === "resynced" || isEvery(ref)) {
+    async invalidateConversation({ type, conversation: { id: key } }) {
+      if (type === "resynced" || isEvery(key)) {
         await everythingChanged(type !== "resynced");
         return;
       }
       if (type === "changed") {
-        for (const follower of followers()) follower.refreshForConversation(ref.id);
+        for (const follower of followers()) follower.refreshForConversation(key);
       }
       if (type === "deleted") {
-        removed(ref);
+        removed(key);
         return;
       }
       // Were it not read, a chat could seem to work for good.
-      await inner.readSurely(`change of ${ref.id}`, () => changed(ref));
+      await inner.readSurely(`change of ${key}`, () => changed(key));
     },
   } satisfies Partial<ChatActions>;
 }

@@ -1,9 +1,7 @@
 import type { MobileImage, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { inTime } from "../../../shared/in-time.ts";
 import { isRevisionConflict } from "../chat-errors.ts";
-import { conversationKey } from "../conversation-keys.ts";
-import type { ConversationProjection } from "../projection/model.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import { trackSent } from "./sending.ts";
@@ -19,65 +17,44 @@ const UNCONFIRMED = "Your HQ has not confirmed this change yet. You can try agai
 export function queue(context: ChatContext) {
   const { chat, get, randomId, track, inner } = context;
 
-  function queueOf(ref: ConversationRef): ConversationProjection {
-    const projection = get().projections[conversationKey(ref)];
-    if (!projection) throw new Error("Conversation input queue unavailable");
-    return projection;
-  }
-
-  async function command<Frame extends MobileSequencedFrame>(
-    ref: ConversationRef,
-    send: () => Promise<Frame>,
-    onTaken?: () => void,
-  ): Promise<Frame> {
-    const isOpen = inner.whileOpen(conversationKey(ref));
+  async function command(
+    key: ConversationKey,
+    send: () => Promise<MobileSequencedFrame>,
+  ): Promise<void> {
+    const isOpen = inner.whileOpen(key);
     try {
-      const frame = await inner.onceOpen(ref, send);
-      onTaken?.();
-      const isPlaced = await acknowledge(context, ref, isOpen, frame);
+      const frame = await inner.onceOpen(key, send);
+      const isPlaced = await acknowledge(context, key, isOpen, frame);
       // The chat was left: no frame tells its row of the new revision.
-      if (!isPlaced) void inner.refreshSummary(ref);
-      return frame;
+      if (!isPlaced) void inner.refreshSummary(key);
     } catch (error) {
       // The next try has to start from the queue as it is now.
-      if (isRevisionConflict(error)) await inner.refreshProjection(ref).catch(() => {});
+      if (isRevisionConflict(error)) await inner.refreshProjection(key).catch(() => {});
       throw error;
     }
   }
 
   /** What the HQ does later, its frames still tell. */
-  const change = <Frame extends MobileSequencedFrame>(
-    ref: ConversationRef,
-    send: () => Promise<Frame>,
-  ): Promise<Frame> => inTime(command(ref, send), COMMAND_PATIENCE_MS, new Error(UNCONFIRMED));
+  const change = (key: ConversationKey, send: () => Promise<MobileSequencedFrame>): Promise<void> =>
+    inTime(command(key, send), COMMAND_PATIENCE_MS, new Error(UNCONFIRMED));
 
   return {
-    async enqueueInput(ref, { behavior, text, images, ...known }) {
-      const { conversation } = queueOf(ref);
-      const { activeTurnId = conversation.activeTurnId } = known;
-      if (behavior === "steer" && activeTurnId === null) {
-        throw new Error("The response ended before this Steer could be sent");
-      }
+    async enqueueInput(key, { behavior, activeTurnId, commandId, inputId, text, images }) {
       const request = {
-        commandId: known.commandId ?? randomId(),
-        inputId: known.inputId ?? randomId(),
+        commandId,
+        inputId,
         text,
         ...withImages(images),
         ...(behavior === "followUp" || activeTurnId === null
           ? { behavior: "followUp" as const }
           : { behavior, expectedActiveTurnId: activeTurnId }),
       };
-      noteRead(context, ref);
-      const { input } = await command(
-        ref,
-        () => chat.chatEnqueueInput(ref, request),
-        () => trackSent(track, images?.length),
-      );
-      return input;
+      noteRead(context, key);
+      await command(key, () => chat.chatEnqueueInput(refOf(key), request));
+      trackSent(track, images.length);
     },
 
-    async editFollowUp(ref, inputId, expectedRevision, text, images) {
-      queueOf(ref);
+    async editFollowUp(key, inputId, expectedRevision, text, images) {
       const request = {
         commandId: randomId(),
         inputId,
@@ -85,22 +62,24 @@ export function queue(context: ChatContext) {
         text,
         ...withImages(images),
       };
-      return (await change(ref, () => chat.chatEditFollowUp(ref, request))).input;
+      await change(key, () => chat.chatEditFollowUp(refOf(key), request));
     },
 
-    async removeFollowUp(ref, inputId, expectedRevision) {
-      queueOf(ref);
-      await change(ref, () => chat.chatRemoveFollowUp(ref, randomId(), inputId, expectedRevision));
+    async removeFollowUp(key, inputId, expectedRevision) {
+      await change(key, () =>
+        chat.chatRemoveFollowUp(refOf(key), randomId(), inputId, expectedRevision),
+      );
     },
 
-    async resumeFollowUps(ref) {
+    async resumeFollowUps(key) {
+      const queue = () => get().projections[key];
       try {
-        await change(ref, () =>
-          chat.chatResumeFollowUps(ref, randomId(), queueOf(ref).queueRevision),
+        await change(key, () =>
+          chat.chatResumeFollowUps(refOf(key), randomId(), queue()?.queueRevision ?? 0),
         );
       } catch (error) {
         // Somebody else was faster.
-        if (!isRevisionConflict(error) || queueOf(ref).queuePaused) throw error;
+        if (!isRevisionConflict(error) || queue()?.queuePaused) throw error;
       }
     },
   } satisfies Partial<ChatActions>;

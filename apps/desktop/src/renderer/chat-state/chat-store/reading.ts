@@ -1,6 +1,5 @@
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
-import type { ConversationRef } from "../../../shared/conversations.ts";
-import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import { projectionFromBootstrap } from "../projection/bootstrap.ts";
 import { applyFrames } from "../projection/frames.ts";
 import { prependMessagePage, withOlderMessages } from "../projection/history.ts";
@@ -40,12 +39,11 @@ export function reading(context: ChatContext) {
   const lastSeqOf = (key: ConversationKey) => get().projections[key]?.lastAppliedSeq ?? 0;
 
   const installBootstrap: InnerOperations["installBootstrap"] = (
-    ref,
+    key,
     bootstrap,
     preserveOlder,
     newerFrames = [],
   ) => {
-    const key = conversationKey(ref);
     set((state) => {
       const previous = state.projections[key];
       const read = applyFrames(
@@ -67,7 +65,7 @@ export function reading(context: ChatContext) {
         ordinarySendIntentsByConversation: { [key]: intents ?? {} },
       };
       return {
-        ...withRunsSettled(shown, [{ ...ref, status, activeTurnId, revision }]),
+        ...withRunsSettled(shown, [{ id: key, status, activeTurnId, revision }]),
         ...withEntries(state, key, {
           projections: projection,
           projectionEpochByConversation: epochOf(key) + 1,
@@ -78,11 +76,7 @@ export function reading(context: ChatContext) {
     });
   };
 
-  async function reread(
-    ref: ConversationRef,
-    resubscribe: boolean,
-    refresh: Refresh,
-  ): Promise<void> {
+  async function reread(resubscribe: boolean, refresh: Refresh): Promise<void> {
     const { key, isOpen } = refresh;
     const isOvertaken = () => epochOf(key) !== refresh.epoch;
     if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
@@ -91,7 +85,7 @@ export function reading(context: ChatContext) {
     const seqBefore = lastSeqOf(key);
     const answersBefore = get().answerAttemptsByConversation[key];
     refresh.frames = [];
-    const bootstrap = await chat.chatGetInitialState(ref);
+    const bootstrap = await chat.chatGetInitialState(refOf(key));
     inner.flushFrames();
     if (!isOpen() || !isSubscribed(key)) return;
 
@@ -102,18 +96,18 @@ export function reading(context: ChatContext) {
       // new run: its message can only be read.
       const missing = refresh.frames.filter(({ seq }) => seq > throughSeq);
       if (missing.some(({ type }) => type === "accepted")) {
-        return reread(ref, resubscribe, refresh);
+        return reread(resubscribe, refresh);
       }
-      installBootstrap(ref, bootstrap, true, missing);
+      installBootstrap(key, bootstrap, true, missing);
     }
     // Also when another reading was quicker: that one needn't have renewed the link.
     if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
-    if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
+    if (resubscribe || refresh.hasGap)
+      await chat.chatSubscribeConversation(refOf(key), lastSeqOf(key));
   }
 
   const actions = {
-    async loadOlderMessages(ref) {
-      const key = conversationKey(ref);
+    async loadOlderMessages(key) {
       const cursor = get().projections[key]?.nextCursor;
       if (!cursor) return "stale";
       const isOpen = inner.whileOpen(key);
@@ -123,7 +117,7 @@ export function reading(context: ChatContext) {
         return epochOf(key) === epoch ? null : "superseded";
       };
       try {
-        const page = await chat.chatGetOlderMessages(ref, cursor);
+        const page = await chat.chatGetOlderMessages(refOf(key), cursor);
         const projection = get().projections[key];
         const reason = overtaken();
         if (reason || !projection) return reason ?? "stale";
@@ -143,8 +137,7 @@ export function reading(context: ChatContext) {
     inner: {
       installBootstrap,
 
-      refreshProjection(ref, { resubscribe = false, hasGap = false } = {}) {
-        const key = conversationKey(ref);
+      refreshProjection(key, { resubscribe = false, hasGap = false } = {}) {
         const isOpen = inner.whileOpen(key);
         const epoch = epochOf(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
@@ -163,7 +156,7 @@ export function reading(context: ChatContext) {
           done: Promise.resolve(),
         };
         refreshes.add(refresh);
-        refresh.done = reread(ref, resubscribe, refresh).finally(() => refreshes.delete(refresh));
+        refresh.done = reread(resubscribe, refresh).finally(() => refreshes.delete(refresh));
         return refresh.done;
       },
 
@@ -181,7 +174,7 @@ export function reading(context: ChatContext) {
 function withoutArrived(
   intents: Readonly<Record<string, SendIntent>> | undefined,
   previous: ConversationProjection | undefined,
-  { conversation, messages, identityBridges }: ConversationProjection,
+  { conversation, messages, firstMessageIds }: ConversationProjection,
 ): typeof intents {
   const sent = Object.entries(intents ?? {});
   // Only a frame tells which run a message to a sub-agent began. Where it was missed, the text has to do.
@@ -194,7 +187,7 @@ function withoutArrived(
     const place = told.indexOf(text);
     // One for one: the same words may have been sent twice.
     if (place >= 0) told.splice(place, 1);
-    return place < 0 && !identityBridges.userMessageIdByRunId.has(turnId);
+    return place < 0 && !firstMessageIds.has(turnId);
   });
   return left.length < sent.length ? Object.fromEntries(left) : intents;
 }

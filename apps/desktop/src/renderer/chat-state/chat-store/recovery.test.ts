@@ -1,13 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { type ConversationSummary, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { resetHqStores } from "../../lib/hq-store.ts";
+import { refOf } from "../conversation-keys.ts";
 import { c1, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
-const KEY = "gateway:c1";
-const c2 = { id: "c2", origin: "gateway" } as const;
-const cached = summary({ offline: true, readOnly: true });
-const lost = { conversation: c1, kind: "server", message: "Lost", retryable: true } as const;
+const c2 = "c2";
+const cached = summary({ offline: true });
+const lost = { conversation: refOf(c1), kind: "server", message: "Lost", retryable: true } as const;
 
 async function openChats() {
   const chat = chatHarness();
@@ -29,14 +29,14 @@ describe("one answer from the cache", () => {
         gatewayOnline: false,
       });
       if (read === "list") await chat.get().loadConversations();
-      else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      else await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
       expect(chat.get().gatewayOnline).toBe(false);
 
       Object.assign(chat.bridge, chat.sound);
       const subscriptions = chat.callsOf("chatSubscribeConversation").length;
       await chat.advance(1000);
       expect(chat.get().gatewayOnline).toBe(true);
-      expect(chat.get().conversations.some(({ readOnly }) => readOnly)).toBe(false);
+      expect(chat.get().conversations.some(({ offline }) => offline)).toBe(false);
       expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscriptions + 1);
       expect(chat.nextWait()).toBeNull();
     },
@@ -52,15 +52,15 @@ it.each([
   "takes a chat as it is on an HQ that came back without its last changes (%j)",
   async ({ isNoticed, isLeft }) => {
     const chat = await openChats();
-    await chat.get().sendMessage(c1, "Hello");
+    await chat.get().sendMessage(c1, { text: "Hello" });
     const running = summary({ status: "running", activeTurnId: "id-1", revision: 9 });
     chat.hq.conversations = [running, summary({ id: "c2" })];
-    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
     if (isLeft) await chat.get().selectConversation(c2);
     if (isNoticed) {
       chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
       const { invalidateConversation } = chat.get();
-      await invalidateConversation({ type: "changed", conversation: c2 }).catch(() => {});
+      await invalidateConversation({ type: "changed", conversation: refOf(c2) }).catch(() => {});
     }
 
     Object.assign(chat.bridge, chat.sound, {
@@ -76,14 +76,14 @@ it.each([
     await settle();
     expect(chat.get().conversations).toEqual(found);
     expect(chat.get().localTurnIds).toEqual({});
-    expect(chat.get().subscribedConversations).toHaveProperty([isLeft ? "gateway:c2" : KEY]);
+    expect(chat.get().subscribedConversations).toHaveProperty([isLeft ? "c2" : c1]);
   },
 );
 
 it("asks the HQ again as soon after much that failed at once as after one failure", async () => {
   const chat = await openChats();
   chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
-  for (const conversation of [c1, c2, c1]) {
+  for (const conversation of [c1, c2, c1].map(refOf)) {
     const told = chat.get().invalidateConversation({ type: "changed", conversation });
     await expect(told).rejects.toThrow("gateway_offline");
   }
@@ -105,10 +105,10 @@ describe("going back to a chat that can't be read", () => {
 
   it.each(["unavailable", "gateway_offline"])("is tried again after %s", async (code) => {
     const chat = await goBack(apiError(code));
-    expect(chat.get().connectionIssue).toMatchObject({ conversation: c1, retryable: true });
+    expect(chat.get().connectionIssue).toMatchObject({ conversation: refOf(c1), retryable: true });
     await chat.advance(1000);
     expect(chat.get().connectionIssue).toBeNull();
-    expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+    expect(chat.get().subscribedConversations).toHaveProperty([c1]);
   });
 
   it("says why not when that can't help, also after the list was read again", async () => {
@@ -123,57 +123,59 @@ it("tells that the open chat isn't live while it can't be read after the HQ was 
   const chat = await openChats();
   chat.bridge.chatGetInitialState = () => Promise.reject(apiError("unavailable"));
   await chat.get().invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION });
-  expect(chat.get().connectionIssue).toMatchObject({ conversation: c1, retryable: true });
+  expect(chat.get().connectionIssue).toMatchObject({ conversation: refOf(c1), retryable: true });
   Object.assign(chat.bridge, chat.sound);
   await chat.advance(1000);
   expect(chat.get().connectionIssue).toBeNull();
-  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+  expect(chat.get().subscribedConversations).toHaveProperty([c1]);
 });
 
 it("has no link to renew for a chat that was archived while it was open", async () => {
   const chat = await openChats();
   chat.hq.conversations = [summary({ status: "archived", revision: 2 })];
-  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
   chat.bridge.chatSubscribeConversation = () => Promise.reject(apiError("x", { retryable: false }));
   await chat.get().invalidateConversation({ type: "changed", conversation: EVERY_CONVERSATION });
   expect(chat.get().connectionIssue).toBeNull();
 
   Object.assign(chat.bridge, chat.sound);
   chat.hq.conversations = [summary({ revision: 3 })];
-  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-  expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+  await chat.get().invalidateConversation({ type: "changed", conversation: refOf(c1) });
+  expect(chat.get().subscribedConversations).toHaveProperty([c1]);
 });
 
 it("ends a chat's issue with the chat, and lets no other chat's issue hide it before", async () => {
   const chat = await openChats();
   await chat.get().openConversation(c2, "office");
   chat.get().handleConnectionIssue(lost);
-  chat.get().handleConnectionIssue({ ...lost, conversation: c2 });
+  chat.get().handleConnectionIssue({ ...lost, conversation: refOf(c2) });
   expect(chat.get().connectionIssue).toBe(lost);
-  chat.get().closeTab(KEY);
-  expect(chat.get()).toMatchObject({ connectionIssue: null, conversationError: null });
+  chat.get().closeTab(c1);
+  expect(chat.get().connectionIssue).toBeNull();
 });
 
 it.each<[string, Partial<ConversationSummary>]>([
   ["whose run has died since it was open", { status: "interrupted" }],
-  ["that is archived", { status: "archived", readOnly: true }],
+  ["that is archived", { status: "archived" }],
 ])("deletes a chat %s", async (_, now) => {
   const chat = chatHarness({ chatDeleteConversation: async () => {} });
   chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1", revision: 2 })];
   await chat.openChat();
   await expect(chat.get().deleteConversation(c1)).rejects.toThrow("Stop the reply first.");
-  chat.get().closeTab(KEY);
+  chat.get().closeTab(c1);
   chat.hq.conversations = [summary({ ...now, revision: 3 })];
   await chat.get().loadConversations();
   await chat.get().deleteConversation(c1);
-  expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 3]]);
+  expect(chat.callsOf("chatDeleteConversation")).toEqual([
+    ["chatDeleteConversation", refOf(c1), 3],
+  ]);
 });
 
 it("begins anew with another HQ, and nothing that was under way for the last one gets in", async () => {
   const chat = await openChats();
   const late = Promise.withResolvers<ConversationSummary>();
   chat.bridge.chatGetConversation = () => late.promise;
-  const selected = chat.get().selectConversation({ id: "c3", origin: "gateway" });
+  const selected = chat.get().selectConversation("c3");
   chat.get().handleConnectionIssue(lost);
 
   resetHqStores();

@@ -1,15 +1,6 @@
-import {
-  type ConnectionIssue,
-  type ConversationRef,
-  EVERY_CONVERSATION,
-} from "../../../shared/conversations.ts";
+import { type ConnectionIssue, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { mobileError } from "../chat-errors.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  conversationRefFromKey,
-  keyOrNull,
-} from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
@@ -43,12 +34,9 @@ export function reopening(context: ChatContext) {
 
   /** The issue of a chat that is held out of sight never takes the place of one that is on show. */
   function show(issue: ConnectionIssue): void {
-    const { connectionIssue, selectedConversationRef: selected } = get();
-    if (concerns(issue, selected)) {
-      set({ connectionIssue: issue, conversationError: issue.message });
-    } else if (!connectionIssue || !concerns(connectionIssue, selected)) {
-      set({ connectionIssue: issue });
-    }
+    const { connectionIssue: shown, selectedKey } = get();
+    const isSeen = shown !== null && concerns(shown, selectedKey);
+    if (concerns(issue, selectedKey) || !isSeen) set({ connectionIssue: issue });
   }
 
   function wait(key: ConversationKey, reopen: Reopen, delayMs: number): void {
@@ -57,7 +45,7 @@ export function reopening(context: ChatContext) {
   }
 
   function scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void {
-    const key = conversationKey(issue.conversation);
+    const key = issue.conversation.id;
     const reopen = reopens.get(key) ?? { attempt: 0, issue, cancelWait: null, inFlight: false };
     reopens.set(key, reopen);
     reopen.issue = issue;
@@ -85,17 +73,16 @@ export function reopening(context: ChatContext) {
       reopens.delete(key);
       return;
     }
-    const ref = conversationRefFromKey(key);
     reopen.inFlight = true;
     try {
-      await get().openConversation(ref, owner);
+      await get().openConversation(key, owner);
       if (isCurrent()) reopens.delete(key);
     } catch (error) {
       if (!isCurrent()) return;
       // An HQ that is away resumes its chats when it is back.
       if (isOffline(get())) return cancelReopen(key);
       reopen.inFlight = false;
-      const final = nonRetryableReopenIssue(error, ref);
+      const final = nonRetryableReopenIssue(error, key);
       if (final) {
         cancelReopen(key);
         show(final);
@@ -116,32 +103,31 @@ export function reopening(context: ChatContext) {
   function retryGaveUp(keys: readonly ConversationKey[]): void {
     for (const key of keys) {
       if (!firstOwner(key) || !gaveUp.delete(key)) continue;
-      const issue = reconnecting(conversationRefFromKey(key));
+      const issue = reconnecting(key);
       show(issue);
       scheduleReopen(issue, 0);
     }
   }
 
   async function resume(key: ConversationKey): Promise<void> {
-    const ref = conversationRefFromKey(key);
     // One that was archived while it was open is held without a live link from now on.
-    const isArchived = summaryOf(get(), ref)?.status === "archived";
+    const isArchived = summaryOf(get(), key)?.status === "archived";
     if (isArchived) change(key, { subscribedConversations: undefined });
-    if (await inner.reopenForOwners(ref)) return;
+    if (await inner.reopenForOwners(key)) return;
     try {
-      await inner.refreshProjection(ref, { resubscribe: true });
+      await inner.refreshProjection(key, { resubscribe: true });
     } catch (error) {
       if (!firstOwner(key)) return;
       change(key, { subscribedConversations: undefined });
       // An HQ that is away resumes its chats when it is back.
-      if (!isOffline(get())) inner.recoverOpening(ref, error);
+      if (!isOffline(get())) inner.recoverOpening(key, error);
     }
   }
 
   return {
     actions: {
-      retryReconnect(ref) {
-        if (ref) retryGaveUp([conversationKey(ref)]);
+      retryReconnect(key) {
+        if (key) retryGaveUp([key]);
         else if (get().gatewayOnline) retryGaveUp([...gaveUp]);
       },
     } satisfies Partial<ChatActions>,
@@ -150,11 +136,10 @@ export function reopening(context: ChatContext) {
       cancelReopen,
       showConnectionIssue: show,
 
-      recoverOpening(ref, error) {
-        const key = conversationKey(ref);
+      recoverOpening(key, error) {
         // An attempt goes on by itself.
         if (reopens.get(key)?.inFlight) return;
-        const final = nonRetryableReopenIssue(error, ref);
+        const final = nonRetryableReopenIssue(error, key);
         if (final) {
           cancelReopen(key);
           // Without a transcript the reason stands in its place.
@@ -162,17 +147,14 @@ export function reopening(context: ChatContext) {
           return;
         }
         gaveUp.delete(key);
-        show(reconnecting(ref));
-        scheduleReopen(reconnecting(ref));
+        show(reconnecting(key));
+        scheduleReopen(reconnecting(key));
       },
 
       hasGivenUp: (key) => gaveUp.has(key),
 
       clearConnectionIssueFor(key) {
-        const { connectionIssue } = get();
-        if (connectionIssue && conversationKey(connectionIssue.conversation) === key) {
-          set({ connectionIssue: null, conversationError: null });
-        }
+        if (get().connectionIssue?.conversation.id === key) set({ connectionIssue: null });
       },
 
       async resumeOpenConversations() {
@@ -188,22 +170,19 @@ export function reopening(context: ChatContext) {
 /** Whether an issue is shown above this chat, or while none is selected. */
 export const concerns = (
   { conversation }: ConnectionIssue,
-  chat: ConversationRef | null,
-): boolean =>
-  conversation.id === EVERY_CONVERSATION.id || conversationKey(conversation) === keyOrNull(chat);
+  chat: ConversationKey | null,
+): boolean => conversation.id === EVERY_CONVERSATION.id || conversation.id === chat;
 
-const reconnecting = (conversation: ConversationRef): ConnectionIssue => ({
-  conversation,
+const reconnecting = (key: ConversationKey): ConnectionIssue => ({
+  conversation: refOf(key),
   kind: "server",
   message: CONVERSATION_RECONNECTING_MESSAGE,
   retryable: true,
 });
 
 /** Trying again can't help against these. */
-function nonRetryableReopenIssue(
-  error: unknown,
-  conversation: ConversationRef,
-): ConnectionIssue | null {
+function nonRetryableReopenIssue(error: unknown, key: ConversationKey): ConnectionIssue | null {
+  const conversation = refOf(key);
   const failure = mobileError(error);
   if (failure?.code === "unauthorized") {
     return {

@@ -1,15 +1,7 @@
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { forgetDrafts } from "../../drafts/drafts.ts";
 import { withoutMember } from "../../lib/without.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  conversationRefFromKey,
-  draftOwner,
-  keyOrNull,
-  sameConversation,
-} from "../conversation-keys.ts";
+import { type ConversationKey, draftOwner, refOf } from "../conversation-keys.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { noEntries, withEntries } from "./conversation-records.ts";
 import type { ChatActions, ChatState } from "./state.ts";
@@ -22,8 +14,8 @@ export function selection(context: ChatContext) {
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
 
-  const hold = (ref: ConversationRef) => get().openConversation(ref, "main-chat");
-  const release = (ref: ConversationRef) => get().closeConversation(ref, "main-chat");
+  const hold = (key: ConversationKey) => get().openConversation(key, "main-chat");
+  const release = (key: ConversationKey) => get().closeConversation(key, "main-chat");
   const ignoreFailure = () => {};
 
   /** The chat screen comes or goes, and with it ends every selection that is under way. */
@@ -37,9 +29,9 @@ export function selection(context: ChatContext) {
   }
 
   /** Another chat may have taken the place of the selected one, with sub-agents of its own. */
-  function followSelectionSwitch({ selectedConversationRef, mainChatSurfaceActive }: ChatState) {
-    const next = get().selectedConversationRef;
-    if (next === selectedConversationRef) return;
+  function followSelectionSwitch({ selectedKey, mainChatSurfaceActive }: ChatState) {
+    const next = get().selectedKey;
+    if (next === selectedKey) return;
     inner.clearSubagents();
     get().refreshSubagents().catch(ignoreFailure);
     if (next && mainChatSurfaceActive) hold(next).catch(ignoreFailure);
@@ -54,42 +46,40 @@ export function selection(context: ChatContext) {
       return get().mainChatSelectionGeneration;
     },
 
-    async selectConversation(ref, reservation = get().reserveMainChatSelection()) {
+    async selectConversation(key, reservation = get().reserveMainChatSelection()) {
       const isCurrent = () => reservation === get().mainChatSelectionGeneration;
       const fail = (selectionFailure: string) => {
         if (isCurrent()) set({ comingChat: null, selectionFailure });
       };
       const conversation = await get()
-        .ensureConversation(ref)
+        .ensureConversation(key)
         .catch((error) => {
           fail(`Could not open the chat. ${ipcErrorMessage(error)}`);
           throw error;
         });
       if (!conversation) fail("Conversation not found");
       if (!conversation || !isCurrent()) return;
-      const key = conversationKey(ref);
-      const previous = get().selectedConversationRef;
-      const isSame = keyOrNull(previous) === key;
+      const previous = get().selectedKey;
+      const isSame = previous === key;
       if (!isSame) inner.clearSubagents();
       set((state) => ({
-        selectedConversationRef: ref,
+        selectedKey: key,
         comingChat: null,
         openTabKeys: withTab(state.openTabKeys, key),
         unreadConversations: withoutMember(state.unreadConversations, key),
-        conversationError: null,
         selectionFailure: null,
       }));
       await Promise.all([
         get().refreshSubagents(),
         ...(get().mainChatSurfaceActive
-          ? [hold(ref), previous && !isSame && release(previous)]
+          ? [hold(key), previous && !isSame && release(previous)]
           : []),
       ]);
     },
 
     retainMainChatSurface() {
       const own = changeSurface(true);
-      const { selectedConversationRef: selected } = get();
+      const { selectedKey: selected } = get();
       if (selected) {
         hold(selected).catch(ignoreFailure);
         // Nobody has heard of them since the screen went, or the start.
@@ -98,22 +88,22 @@ export function selection(context: ChatContext) {
       return () => {
         if (surface !== own) return;
         changeSurface(false);
-        const last = get().selectedConversationRef;
+        const last = get().selectedKey;
         if (last) release(last).catch(ignoreFailure);
       };
     },
 
     dismissSelectionFailure: () => set({ selectionFailure: null }),
 
-    openTab(ref) {
-      set(({ openTabKeys }) => ({ openTabKeys: withTab(openTabKeys, conversationKey(ref)) }));
+    openTab(key) {
+      set(({ openTabKeys }) => ({ openTabKeys: withTab(openTabKeys, key) }));
     },
 
     closeTab(key) {
       const before = get();
       set(withoutTab(before, key));
       // Only the selected chat is held for the screen.
-      release(conversationRefFromKey(key)).catch(ignoreFailure);
+      release(key).catch(ignoreFailure);
       followSelectionSwitch(before);
     },
   } satisfies Partial<ChatActions>;
@@ -121,8 +111,7 @@ export function selection(context: ChatContext) {
   return {
     actions,
     inner: {
-      purgeConversation(ref) {
-        const key = conversationKey(ref);
+      purgeConversation(key) {
         const before = get();
         const isLinked = key in before.projections && inner.isHeld(key);
 
@@ -130,14 +119,14 @@ export function selection(context: ChatContext) {
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
         set((state) => ({
-          lastRemoval: { key, chat: knownChat(state, ref), isOwn: leaving.has(key) },
-          conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
+          lastRemoval: { key, chat: knownChat(state, key), isOwn: leaving.has(key) },
+          conversations: state.conversations.filter(({ id }) => id !== key),
           ...withoutTab(state, key),
           unreadConversations: withoutMember(state.unreadConversations, key),
           ...withEntries(state, key, noEntries),
         }));
         forgetDrafts((owner) => owner === draftOwner(key));
-        if (isLinked) chat.chatUnsubscribeConversation(ref).catch(ignoreFailure);
+        if (isLinked) chat.chatUnsubscribeConversation(refOf(key)).catch(ignoreFailure);
         followSelectionSwitch(before);
       },
 
@@ -151,17 +140,12 @@ export function selection(context: ChatContext) {
  * tab. It only fills the gap: what the user has chosen already and is still on its way takes over from it.
  */
 function withoutTab(
-  { selectedConversationRef, openTabKeys: before }: ChatState,
+  { selectedKey, openTabKeys: before }: ChatState,
   removed: ConversationKey,
-): Pick<ChatState, "selectedConversationRef" | "openTabKeys"> {
+): Pick<ChatState, "selectedKey" | "openTabKeys"> {
   const openTabKeys = before.filter((tab) => tab !== removed);
-  if (keyOrNull(selectedConversationRef) !== removed) {
-    return { openTabKeys, selectedConversationRef };
-  }
+  if (selectedKey !== removed) return { openTabKeys, selectedKey };
   const place = before.indexOf(removed);
   const next = place < 0 ? undefined : openTabKeys[Math.min(place, openTabKeys.length - 1)];
-  return {
-    openTabKeys,
-    selectedConversationRef: next === undefined ? null : conversationRefFromKey(next),
-  };
+  return { openTabKeys, selectedKey: next ?? null };
 }

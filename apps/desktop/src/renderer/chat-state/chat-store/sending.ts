@@ -1,10 +1,9 @@
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { isGoalCommandRefusal, isRefusal } from "../chat-errors.ts";
-import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
 import type { TurnTracker } from "../turn-tracker.ts";
 import { acknowledge } from "./acknowledge.ts";
@@ -32,11 +31,10 @@ export function sending(context: ChatContext, turns: TurnTracker) {
   }
 
   /** The HQ has the message; `left` is what has to be known of one that has no place yet. */
-  function confirm(ref: ConversationRef, frame: AcceptedFrame, left: SendIntent | undefined): void {
-    const key = conversationKey(ref);
+  function confirm(key: ConversationKey, frame: AcceptedFrame, left: SendIntent | undefined): void {
     const turnId = frame.runId;
     change(key, (state) => {
-      const chat = summaryOf(state, ref);
+      const chat = summaryOf(state, key);
       // The news of its end could not settle it as long as this answer was missing.
       const isOver = chat && isIdle(chat) && chat.revision >= frame.revision;
       return {
@@ -49,35 +47,29 @@ export function sending(context: ChatContext, turns: TurnTracker) {
   }
 
   return {
-    async sendMessage(ref, text, images, givenTurnId, questionAnswers, retryOf) {
-      const key = conversationKey(ref);
+    async sendMessage(key, message, givenTurnId) {
       const projection = get().projections[key];
       // Sent again, it turns out to have arrived.
-      if (givenTurnId && projection?.identityBridges.userMessageIdByRunId.has(givenTurnId)) return;
+      if (givenTurnId && projection?.firstMessageIds.has(givenTurnId)) return;
       // Whether a message that waits in the outbox may go, and what became of it, the HQ knows best.
-      if (!givenTurnId) assertMutable(get(), ref);
+      if (!givenTurnId) assertMutable(get(), key);
       if (!projection) throw new Error("Conversation projection is unavailable");
       const notice = queuePauseNotice(projection);
       if (notice) throw new Error(notice);
 
-      const message = {
-        text,
-        ...(images?.length && { images }),
-        ...(questionAnswers && { questionAnswers }),
-        ...(retryOf && { retryOf }),
-      };
+      const { text, images, questionAnswers, retryOf } = message;
       const intents = get().ordinarySendIntentsByConversation[key];
       const turnId = givenTurnId ?? lostTurnOf(message, intents) ?? randomId();
       const intent = { ...message, turnId, submittedAt: new Date(now()).toISOString() };
       const isOpen = inner.whileOpen(key);
-      noteRead(context, ref);
+      noteRead(context, key);
       change(key, (state) => ({ ...withMessageShown(state, key, intent), localTurnIds: turnId }));
       turns.started(key, turnId);
 
       let frame: AcceptedFrame;
       try {
-        frame = await inner.onceOpen(ref, () =>
-          chat.chatSend(ref, turnId, text, images, questionAnswers, retryOf),
+        frame = await inner.onceOpen(key, () =>
+          chat.chatSend(refOf(key), turnId, text, images, questionAnswers, retryOf),
         );
       } catch (error) {
         inner.handleApiError(error);
@@ -87,8 +79,8 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       }
       trackSent(track, images?.length);
       if (questionAnswers) track("question_answered");
-      const isPlaced = await acknowledge(context, ref, isOpen, frame);
-      confirm(ref, frame, isPlaced ? undefined : { ...intent, acceptedByHq: true });
+      const isPlaced = await acknowledge(context, key, isOpen, frame);
+      confirm(key, frame, isPlaced ? undefined : { ...intent, acceptedByHq: true });
     },
   } satisfies Partial<ChatActions>;
 }

@@ -1,9 +1,9 @@
-import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { holdHq } from "../../lib/hq-store.ts";
 import { mobileError } from "../chat-errors.ts";
 import { isComing } from "../coming-chat.ts";
-import { conversationKey, conversationRefFromKey, refFor } from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import { chatsWithWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { isOffline } from "./offline.ts";
@@ -17,13 +17,13 @@ const CHATS_AT_ONCE = 50;
 export function singleChats({ chat, get, set, inner }: ChatContext) {
   const isSameHq = holdHq();
 
-  const revisionOf = (ref: ConversationRef) => summaryOf(get(), ref)?.revision ?? 0;
+  const revisionOf = (key: ConversationKey) => summaryOf(get(), key)?.revision ?? 0;
 
   /** It counts whatever its revision, unless the page has heard more meanwhile: an HQ that was away may have lost its last changes. */
-  async function ask(ref: ConversationRef): Promise<ConversationSummary | null> {
-    const before = revisionOf(ref);
-    const summary = await chat.chatGetConversation(ref);
-    if (summary && !summary.offline && isBehind(get(), summary) && revisionOf(ref) === before) {
+  async function ask(key: ConversationKey): Promise<ConversationSummary | null> {
+    const before = revisionOf(key);
+    const summary = await chat.chatGetConversation(refOf(key));
+    if (summary && !summary.offline && isBehind(get(), summary) && revisionOf(key) === before) {
       set((state) => withRevisionOf(summary, state));
     }
     return summary;
@@ -31,56 +31,56 @@ export function singleChats({ chat, get, set, inner }: ChatContext) {
 
   /** What the user has open or has written in may lie beyond the first page, or be gone. */
   async function findOpenOnes(): Promise<void> {
-    const { selectedConversationRef: selected, ensureConversation, findChats } = get();
+    const { selectedKey: selected, ensureConversation, findChats } = get();
     // Its user waits to write in it.
     if (selected) await ensureConversation(selected).catch(() => {});
     const open = new Set([...get().openTabKeys, ...chatsWithWords()]);
-    await findChats([...open].filter((key) => !isComing(key)).map(conversationRefFromKey));
+    await findChats([...open].filter((key) => !isComing(key)));
   }
 
   /** There may be hundreds. An HQ that is away is asked for them when it is back. */
   async function takeInSteps(
-    refs: readonly ConversationRef[],
-    read: (ref: ConversationRef) => Promise<ConversationSummary | null>,
+    keys: readonly ConversationKey[],
+    read: (key: ConversationKey) => Promise<ConversationSummary | null>,
   ): Promise<void> {
-    for (let start = 0; start < refs.length; start += CHATS_AT_ONCE) {
+    for (let start = 0; start < keys.length; start += CHATS_AT_ONCE) {
       if (!isSameHq() || isOffline(get())) return;
-      const told = await Promise.all(refs.slice(start, start + CHATS_AT_ONCE).map(read));
+      const told = await Promise.all(keys.slice(start, start + CHATS_AT_ONCE).map(read));
       inner.reconcile(...told.flatMap((summary) => summary ?? []));
     }
   }
 
-  async function find(ref: ConversationRef): Promise<ConversationSummary | null> {
-    const summary = await ask(ref).catch((error) => {
+  async function find(key: ConversationKey): Promise<ConversationSummary | null> {
+    const summary = await ask(key).catch((error) => {
       if (mobileError(error)?.code === "not_found") return null;
       inner.handleApiError(error);
       throw error;
     });
-    if (!summary) inner.purgeConversation(ref);
+    if (!summary) inner.purgeConversation(key);
     return summary;
   }
 
-  async function readSummary(ref: ConversationRef): Promise<void> {
-    const summary = await ask(ref);
+  async function readSummary(key: ConversationKey): Promise<void> {
+    const summary = await ask(key);
     if (summary) inner.reconcile(summary);
   }
 
   return {
     actions: {
-      async ensureConversation(ref) {
-        const row = rowOf(get(), ref);
+      async ensureConversation(key) {
+        const row = rowOf(get(), key);
         if (row && row.status !== "deleted") return row;
-        const summary = await find(ref);
+        const summary = await find(key);
         if (summary) inner.reconcile(summary);
         return summary;
       },
 
-      async findChats(refs) {
-        const listed = new Set(get().conversations.map(conversationKey));
-        const missing = refs.filter((ref) => !listed.has(conversationKey(ref)));
+      async findChats(keys) {
+        const listed = new Set(get().conversations.map(({ id }) => id));
+        const missing = keys.filter((key) => !listed.has(key));
         let failure: unknown;
-        await takeInSteps(missing, (ref) =>
-          find(ref).catch((error) => {
+        await takeInSteps(missing, (key) =>
+          find(key).catch((error) => {
             failure = error;
             return null;
           }),
@@ -92,13 +92,13 @@ export function singleChats({ chat, get, set, inner }: ChatContext) {
       ask,
 
       readAgain(rows: Summaries) {
-        const isOnShow = (row: ConversationSummary) => inner.isHeld(conversationKey(row));
+        const isOnShow = (row: ConversationSummary) => inner.isHeld(row.id);
         // Its user may wait to write in it.
-        for (const row of rows.filter(isOnShow)) void inner.refreshSummary(refFor(row));
-        const others = rows.filter((row) => !isOnShow(row)).map(refFor);
-        void takeInSteps(others, (ref) =>
-          ask(ref).catch(() => {
-            void inner.refreshSummary(ref);
+        for (const row of rows.filter(isOnShow)) void inner.refreshSummary(row.id);
+        const others = rows.filter((row) => !isOnShow(row)).map(({ id }) => id);
+        void takeInSteps(others, (key) =>
+          ask(key).catch(() => {
+            void inner.refreshSummary(key);
             return null;
           }),
         );
@@ -106,19 +106,15 @@ export function singleChats({ chat, get, set, inner }: ChatContext) {
 
       findOpenOnes: () => void inner.readSurely("open chats", findOpenOnes).catch(() => {}),
 
-      refreshSummary: (ref) =>
-        inner.readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),
+      refreshSummary: (key) =>
+        inner.readSurely(`summary of ${key}`, () => readSummary(key)).catch(() => {}),
 
-      adoptConflict(ref, error) {
+      adoptConflict(key, error) {
         const conflict = mobileError(error);
         const current = conflict?.details?.current;
         if (conflict?.code !== "revision_conflict" || !isRecord(current)) return null;
-        const row = rowOf(get(), ref);
-        // The HQ knows nothing of the fields that tell where the page has the row from.
-        if (row) {
-          const { origin, offline, readOnly } = row;
-          inner.reconcile({ ...row, ...current, origin, offline, readOnly });
-        }
+        const row = rowOf(get(), key);
+        if (row) inner.reconcile({ ...row, ...current });
         return typeof current.revision === "number" ? current.revision : null;
       },
     } satisfies Partial<InnerOperations>,

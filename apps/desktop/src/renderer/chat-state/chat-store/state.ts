@@ -3,7 +3,6 @@ import type {
   BrowserSessionFrame,
   MobileImage,
   MobileSequencedFrame,
-  PendingInput,
   QuestionCardAnswers,
   SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
@@ -12,7 +11,6 @@ import type {
   ConnectionIssue,
   ConversationInvalidation,
   ConversationListResult,
-  ConversationRef,
   ConversationSummary,
   MobileEffort,
   SubagentEntry,
@@ -32,7 +30,7 @@ export interface ChatState extends ConversationRecords {
   readonly agentCursors: Readonly<Record<string, string | null | undefined>>;
   readonly conversationAuthority: ConversationListResult["authority"];
   readonly gatewayOnline: boolean;
-  readonly selectedConversationRef: ConversationRef | null;
+  readonly selectedKey: ConversationKey | null;
   readonly openTabKeys: readonly ConversationKey[];
   /** What the last page knew of the chats that were open or written in: they may be gone since. */
   readonly leftChats: readonly KnownChat[];
@@ -41,8 +39,8 @@ export interface ChatState extends ConversationRecords {
   readonly heardUntil: string | null;
   /** Grows with every first page of the list. */
   readonly conversationListGeneration: number;
-  /** The one-line notice while no chat is on show: offline, reconnecting. */
-  readonly conversationError: string | null;
+  /** Why the first list of chats didn't come, until one does. */
+  readonly listFailure: string | null;
   /** Why the chat that the user asked for isn't the one on show: it is gone, or none was made. */
   readonly selectionFailure: string | null;
   /** The chat that went for good last, and whether the user has deleted it here. */
@@ -72,7 +70,7 @@ export interface ChatState extends ConversationRecords {
 }
 
 /** A title may repeat what was said, and isn't kept beyond its chat. */
-export type KnownChat = Pick<ConversationSummary, "id" | "origin" | "agentId" | "agentName"> & {
+export type KnownChat = Pick<ConversationSummary, "id" | "agentId" | "agentName"> & {
   readonly title?: string;
 };
 
@@ -86,7 +84,7 @@ export interface ConversationRecords {
   readonly openErrorByConversation: PerConversation<string>;
   /** Those of the last closed conversations stay, to show at once when they are opened again. */
   readonly projections: PerConversation<ConversationProjection>;
-  readonly subscribedConversations: PerConversation<ConversationRef>;
+  readonly subscribedConversations: PerConversation<true>;
   readonly openingPromiseByConversation: PerConversation<Promise<void>>;
   /** How often the projection has been read; only the conversation's removal takes it away. */
   readonly projectionEpochByConversation: PerConversation<number>;
@@ -119,8 +117,9 @@ export interface BrowserSessionState {
 
 export interface SentMessage {
   readonly text: string;
-  readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionCardAnswers;
+  readonly images?: readonly MobileImage[] | undefined;
+  readonly questionAnswers?: QuestionCardAnswers | undefined;
+  /** The failed run that it is to take the place of. */
   readonly retryOf?: string;
 }
 
@@ -164,64 +163,54 @@ export interface ChatActions {
   /** Keeps the agent's chats at hand, also where those of others fill the list. The answer ends it. */
   followChatsOf(agentId: string): () => void;
   loadOlderChatsOf(agentId: string): Promise<void>;
-  ensureConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
+  ensureConversation(key: ConversationKey): Promise<ConversationSummary | null>;
   /** Brings those into the list that it doesn't reach. */
-  findChats(refs: readonly ConversationRef[]): Promise<void>;
+  findChats(keys: readonly ConversationKey[]): Promise<void>;
 
-  openConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
-  closeConversation(ref: ConversationRef, owner: ConversationOwnerId): Promise<void>;
-  loadOlderMessages(ref: ConversationRef): Promise<"loaded" | "stale" | "superseded">;
-  retryReconnect(ref?: ConversationRef): void;
+  openConversation(key: ConversationKey, owner: ConversationOwnerId): Promise<void>;
+  closeConversation(key: ConversationKey, owner: ConversationOwnerId): Promise<void>;
+  loadOlderMessages(key: ConversationKey): Promise<"loaded" | "stale" | "superseded">;
+  retryReconnect(key?: ConversationKey): void;
 
   reserveMainChatSelection(): MainChatReservation;
-  selectConversation(ref: ConversationRef, reservation?: MainChatReservation): Promise<void>;
+  selectConversation(key: ConversationKey, reservation?: MainChatReservation): Promise<void>;
   /** The chat screen calls it when it mounts, and the answer when it unmounts. */
   retainMainChatSurface(): () => void;
   dismissSelectionFailure(): void;
-  openTab(ref: ConversationRef): void;
+  openTab(key: ConversationKey): void;
   closeTab(key: ConversationKey): void;
 
-  createConversation(
-    agentId: string,
-    reservation?: MainChatReservation,
-  ): Promise<ConversationSummary>;
+  createConversation(agentId: string): Promise<ConversationSummary>;
   /** Makes the chat that the key stands for, and shows it where that is on show. */
   makeConversation(comingKey: ConversationKey): Promise<ConversationSummary>;
-  renameConversation(ref: ConversationRef, title: string): Promise<void>;
-  setConversationEffort(ref: ConversationRef, effort: MobileEffort | null): Promise<void>;
-  deleteConversation(ref: ConversationRef): Promise<void>;
+  renameConversation(key: ConversationKey, title: string): Promise<void>;
+  setConversationEffort(key: ConversationKey, effort: MobileEffort | null): Promise<void>;
+  deleteConversation(key: ConversationKey): Promise<void>;
   /** Resolves with the sentence of a refusal, or null. */
-  archiveConversation(ref: ConversationRef, source: ArchiveSource): Promise<ChatRefusal | null>;
-  restoreConversation(ref: ConversationRef, source: RestoreSource): Promise<ChatRefusal | null>;
+  archiveConversation(key: ConversationKey, source: ArchiveSource): Promise<ChatRefusal | null>;
+  restoreConversation(key: ConversationKey, source: RestoreSource): Promise<ChatRefusal | null>;
 
-  sendMessage(
-    ref: ConversationRef,
-    text: string,
-    images?: readonly MobileImage[],
-    /** Given by the outbox, which looks for the message later. */
-    turnId?: string,
-    questionAnswers?: QuestionCardAnswers,
-    retryOf?: string,
-  ): Promise<void>;
-  enqueueInput(ref: ConversationRef, input: NewInput): Promise<PendingInput>;
+  /** The outbox gives a turn id, by which it looks for the message later. */
+  sendMessage(key: ConversationKey, message: SentMessage, turnId?: string): Promise<void>;
+  enqueueInput(key: ConversationKey, input: NewInput): Promise<void>;
   editFollowUp(
-    ref: ConversationRef,
+    key: ConversationKey,
     inputId: string,
     expectedRevision: number,
     text: string,
     images?: readonly MobileImage[],
-  ): Promise<PendingInput>;
-  removeFollowUp(ref: ConversationRef, inputId: string, expectedRevision: number): Promise<void>;
-  resumeFollowUps(ref: ConversationRef): Promise<void>;
-  cancelMessage(ref: ConversationRef): void;
+  ): Promise<void>;
+  removeFollowUp(key: ConversationKey, inputId: string, expectedRevision: number): Promise<void>;
+  resumeFollowUps(key: ConversationKey): Promise<void>;
+  cancelMessage(key: ConversationKey): void;
   /** False when no run is active. */
-  cancelStep(ref: ConversationRef): boolean;
-  answerQuestion(ref: ConversationRef, questionId: string, answer: string): void;
-  clearCommandIssue(ref: ConversationRef): void;
+  cancelStep(key: ConversationKey): boolean;
+  answerQuestion(key: ConversationKey, questionId: string, answer: string): void;
+  clearCommandIssue(key: ConversationKey): void;
 
   applyFrame(frame: MobileSequencedFrame): Promise<void>;
   applyBrowserSession(frame: BrowserSessionFrame): void;
-  markBrowserSessionClosed(ref: ConversationRef): void;
+  markBrowserSessionClosed(key: ConversationKey): void;
   applySubagentProgress(frame: SubagentProgressFrame): void;
   handleCommandIssue(issue: CommandIssue): void;
   handleConnectionIssue(issue: ConnectionIssue): void;
@@ -245,14 +234,14 @@ export interface ChatActions {
   dismissSubagentNotice(subagentId: string): void;
 }
 
+/** With its ids: the outbox may have to send the very same command again. */
 export interface NewInput {
   readonly behavior: DeliveryBehavior;
-  /** These are given by the outbox, which may have to send the very same command again. */
-  readonly inputId?: string;
-  readonly commandId?: string;
-  readonly activeTurnId?: string | null;
+  readonly inputId: string;
+  readonly commandId: string;
+  readonly activeTurnId: string | null;
   readonly text: string;
-  readonly images?: readonly MobileImage[];
+  readonly images: readonly MobileImage[];
 }
 
 export type ChatStore = ChatState & ChatActions;
@@ -279,13 +268,13 @@ export const initialChatState: ChatState = {
   agentCursors: {},
   conversationAuthority: "unresolved",
   gatewayOnline: false,
-  selectedConversationRef: null,
+  selectedKey: null,
   openTabKeys: [],
   leftChats: [],
   unreadConversations: new Set(),
   heardUntil: null,
   conversationListGeneration: 0,
-  conversationError: null,
+  listFailure: null,
   selectionFailure: null,
   lastRemoval: null,
   connectionIssue: null,

@@ -30,7 +30,7 @@ async function watchingChat(changes: Parameters<typeof chatHarness>[0] = {}) {
 }
 /** What its card shows. */
 function rows({ get }: Awaited<ReturnType<typeof watchingChat>>) {
-  const projection = get().projections["gateway:s1"];
+  const projection = get().projections.s1;
   return projection && messagesInOrder(projection).map(({ id, status }) => `${id} ${status}`);
 }
 
@@ -73,7 +73,7 @@ it("drops an older answer, and one for a chat that isn't selected any more", asy
   expect(chat.get().subagents.map(({ id }) => id)).toEqual(["newer"]);
 
   void chat.get().refreshSubagents();
-  chat.get().closeTab("gateway:c1");
+  chat.get().closeTab("c1");
   answers[2]?.resolve([child()]);
   await settle();
   expect(chat.get().subagents).toEqual([]);
@@ -99,7 +99,7 @@ it("shows no banner for a sub-agent's lost link, and revives it under its open c
     message: "Lost",
     retryable: true,
   });
-  const { connectionIssue: issue, selectedConversationRef: selected } = chat.get();
+  const { connectionIssue: issue, selectedKey: selected } = chat.get();
   expect(issue !== null && concerns(issue, selected)).toBe(false);
   expect(chat.get().isSubagentSubscribed("s1")).toBe(false);
   await chat.advance(1000);
@@ -110,7 +110,7 @@ it("shows no banner for a sub-agent's lost link, and revives it under its open c
 it("follows a sub-agent whose card is opened before the chats are listed", async () => {
   const chat = chatHarness({ chatListConversations: () => new Promise(() => {}) });
   void chat.get().loadConversations();
-  chat.store.setState({ selectedConversationRef: c1 });
+  chat.store.setState({ selectedKey: c1 });
   chat.get().retainMainChatSurface();
   chat.get().subscribeSubagent("s1");
   await settle();
@@ -207,7 +207,7 @@ it("tells of a transcript that can't be read until it has been", async () => {
   chat.bridge.chatGetInitialState = () => Promise.reject(new Error("Too busy"));
   chat.get().subscribeSubagent("s1");
   await settle();
-  expect(chat.get().openErrorByConversation).toEqual({ "gateway:s1": "Too busy" });
+  expect(chat.get().openErrorByConversation).toEqual({ s1: "Too busy" });
   Object.assign(chat.bridge, { chatGetInitialState });
   await chat.get().loadSubagentTranscript("s1");
   expect(chat.get().openErrorByConversation).toEqual({});
@@ -236,7 +236,7 @@ it("leaves a transcript on show whose card is opened again while the HQ is away"
   chat.get().subscribeSubagent("s1");
   await settle();
   expect(chat.get().openErrorByConversation).toEqual({});
-  expect(chat.get().projections).toHaveProperty(["gateway:s1"]);
+  expect(chat.get().projections).toHaveProperty(["s1"]);
 });
 
 it("shows what a sub-agent never heard only until another chat is selected", async () => {
@@ -244,7 +244,7 @@ it("shows what a sub-agent never heard only until another chat is selected", asy
   chat.hq.conversations = [summary(), summary({ id: "c2" })];
   await chat.get().resumeSubagent("s1", "Go on");
   expect(rows(chat)).toHaveLength(1);
-  await chat.get().selectConversation({ id: "c2", origin: "gateway" });
+  await chat.get().selectConversation("c2");
   await chat.get().selectConversation(c1);
   chat.get().subscribeSubagent("s1");
   await settle();
@@ -261,17 +261,17 @@ it("forgets a chat's sub-agents when another is selected", async () => {
   const chat = await watchingChat();
   chat.get().toggleSubagent("s1");
   chat.hq.conversations = [summary(), summary({ id: "c2" })];
-  await chat.get().selectConversation({ id: "c2", origin: "gateway" });
+  await chat.get().selectConversation("c2");
   expect(chat.get().subagentUi).toEqual({});
-  expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:c2": ["main-chat"] });
-  expect(chat.get().selectedConversationRef).not.toEqual(c1);
+  expect(chat.get().conversationOwnersByConversation).toEqual({ c2: ["main-chat"] });
+  expect(chat.get().selectedKey).not.toEqual(c1);
 });
 
 it("still tells of a message on its way, and why it failed, when its chat is selected again", async () => {
   const answer = Promise.withResolvers<{ ok: false; reason: string }>();
   const chat = await watchingChat({ subagentResume: () => answer.promise });
   chat.hq.conversations = [summary(), summary({ id: "c2" })];
-  const c2 = { id: "c2", origin: "gateway" } as const;
+  const c2 = "c2";
   const resumed = chat.get().resumeSubagent("s1", "Go on");
   await chat.get().selectConversation(c2);
   await chat.get().selectConversation(c1);

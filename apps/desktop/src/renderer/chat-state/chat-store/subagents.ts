@@ -6,9 +6,8 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
-import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
-import { subagentDraft, subagentKey } from "../subagent-rows.ts";
+import { subagentDraft } from "../subagent-rows.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { withMessageShown, withMessageTakenBack } from "./sending.ts";
@@ -41,13 +40,13 @@ const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${su
  * shows it live.
  */
 export function subagents(context: ChatContext) {
-  const { subagentApi, get, set, after, now, randomId, inner } = context;
+  const { chat, get, set, after, now, randomId, inner } = context;
   /** How many cards and panels show a sub-agent live. */
   const holders = new Map<string, number>();
   const latest = createLatest();
 
   const cardOf = (id: string) => get().subagentUi[id] ?? CLOSED_CARD;
-  const isSubscribed = (id: string) => subagentKey(id) in get().subscribedConversations;
+  const isSubscribed = (id: string) => id in get().subscribedConversations;
 
   const change = (id: string, changes: Partial<SubagentUiState>) =>
     set(({ subagentUi }) => ({
@@ -87,27 +86,26 @@ export function subagents(context: ChatContext) {
 
   const open = (id: string) =>
     get()
-      .openConversation(hqConversation(id), ownerId(id))
+      .openConversation(id, ownerId(id))
       .catch(() => {});
 
   const close = (id: string) =>
     void get()
-      .closeConversation(hqConversation(id), ownerId(id))
+      .closeConversation(id, ownerId(id))
       .catch(() => {});
 
   const actions = {
     async refreshSubagents() {
-      const selected = get().selectedConversationRef;
+      const selected = get().selectedKey;
       if (!selected) {
         setList(initialChatState.subagents);
         return;
       }
       const reading = latest.begin();
-      const isSelected = () =>
-        keyOrNull(get().selectedConversationRef) === conversationKey(selected);
+      const isSelected = () => get().selectedKey === selected;
       const ended = (error: string | null) => reuse(get().subagentsRead, { error });
       try {
-        const list = await subagentApi().subagentsList(selected.id);
+        const list = await chat.subagentsList(selected);
         if (!isSelected() || !reading.isNews()) return;
         setList(reuseList(get().subagents, list), { subagentsRead: ended(null) });
       } catch (error) {
@@ -117,7 +115,7 @@ export function subagents(context: ChatContext) {
     },
 
     subscribeSubagent(id) {
-      if (!holders.has(id) && !get().selectedConversationRef) return;
+      if (!holders.has(id) && !get().selectedKey) return;
       holders.set(id, (holders.get(id) ?? 0) + 1);
       void open(id);
     },
@@ -137,19 +135,19 @@ export function subagents(context: ChatContext) {
     isSubagentSubscribed: (id) => Boolean(holders.get(id)) && isSubscribed(id),
 
     loadSubagentTranscript(id) {
-      context.change(subagentKey(id), { openErrorByConversation: undefined });
+      context.change(id, { openErrorByConversation: undefined });
       return open(id);
     },
 
     async stopSubagent(id) {
-      const { selectedConversationRef: selected } = get();
+      const { selectedKey: selected } = get();
       const isStopped = async () => {
-        const list = await subagentApi().subagentsList(selected?.id ?? "");
+        const list = await chat.subagentsList(selected ?? "");
         const entry = list.find((one) => one.id === id);
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
       change(id, { notice: null });
-      const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+      const stopping = settle(() => chat.subagentStop(id), isStopped);
       const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, failureOn(id));
       change(id, { notice });
       if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);
@@ -157,8 +155,8 @@ export function subagents(context: ChatContext) {
     },
 
     async resumeSubagent(id, message, { answering = false } = {}) {
-      const { selectedConversationRef: selected } = get();
-      const key = subagentKey(id);
+      const { selectedKey: selected } = get();
+      const key = id;
       const typed = draftKey(...subagentDraft(selected, id));
       const requestId = randomId();
       const entry = get().subagents.find((subagent) => subagent.id === id);
@@ -172,7 +170,7 @@ export function subagents(context: ChatContext) {
         context.change(key, (state) => withMessageShown(state, key, intent));
       }
 
-      const resuming = settle(() => subagentApi().subagentResume(id, message, requestId));
+      const resuming = settle(() => chat.subagentResume(id, message, requestId));
       const notice = await resuming.then(refusalOf, failureOn(id));
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
@@ -187,10 +185,7 @@ export function subagents(context: ChatContext) {
       }
       change(id, { sending: false, notice: null });
       // An answer to a question begins no turn whose frame would tell of it.
-      await Promise.all([
-        get().refreshSubagents(),
-        inner.refreshProjection(hqConversation(id)).catch(() => {}),
-      ]);
+      await Promise.all([get().refreshSubagents(), inner.refreshProjection(id).catch(() => {})]);
       return true;
     },
 
@@ -209,7 +204,7 @@ export function subagents(context: ChatContext) {
         held.forEach(close);
         // What has begun no turn by now may never do so.
         for (const { id } of get().subagents) {
-          context.change(subagentKey(id), { ordinarySendIntentsByConversation: undefined });
+          context.change(id, { ordinarySendIntentsByConversation: undefined });
         }
         const { subagents, subagentsRead } = initialChatState;
         // What is on its way mustn't go out a second time, and why it failed is still to be read.

@@ -1,10 +1,10 @@
 import { compareText } from "../../../shared/compare.ts";
-import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
-import { newestSegment } from "../projection/segments.ts";
+import { newestReply } from "../projection/replies.ts";
 import { holdsUnsent } from "../unsent.ts";
 import type { ChatState, KnownChat, SendIntent } from "./state.ts";
 
@@ -20,7 +20,7 @@ const sortConversations = (conversations: Summaries): Summaries =>
   );
 
 const byKey = (summaries: Summaries): Map<ConversationKey, ConversationSummary> =>
-  new Map(summaries.map((summary) => [conversationKey(summary), summary]));
+  new Map(summaries.map((summary) => [summary.id, summary]));
 
 /**
  * Of two copies the newer one stays, also when the other was read after it: an HQ may tell of a run's
@@ -34,8 +34,7 @@ const newer = (
 export function mergeConversations(current: Summaries, incoming: Summaries): Summaries {
   const merged = byKey(current);
   for (const summary of incoming) {
-    const key = conversationKey(summary);
-    merged.set(key, newer(merged.get(key), summary));
+    merged.set(summary.id, newer(merged.get(summary.id), summary));
   }
   return sortConversations([...merged.values()]);
 }
@@ -43,24 +42,23 @@ export function mergeConversations(current: Summaries, incoming: Summaries): Sum
 /** A first page replaces the whole list; a row that has changed since keeps its change. */
 export function reconcileFirstPage(current: Summaries, incoming: Summaries): Summaries {
   const known = byKey(current);
-  return sortConversations(
-    incoming.map((summary) => newer(known.get(conversationKey(summary)), summary)),
-  );
+  return sortConversations(incoming.map((summary) => newer(known.get(summary.id), summary)));
 }
 
 /** A conversation's row in the list, if that reaches so far. */
 export const rowOf = (
   { conversations }: Pick<ChatState, "conversations">,
-  ref: ConversationRef,
-): ConversationSummary | undefined =>
-  conversations.find((summary) => sameConversation(summary, ref));
+  key: ConversationKey,
+): ConversationSummary | undefined => conversations.find((summary) => summary.id === key);
 
-export const isIdle = ({ status, activeTurnId }: RunState): boolean =>
+export const isIdle = ({
+  status,
+  activeTurnId,
+}: Pick<RunState, "status" | "activeTurnId">): boolean =>
   status !== "running" && activeTurnId === null;
 
 /** What tells whether a conversation's run has ended. */
-export type RunState = ConversationRef &
-  Pick<ConversationSummary, "status" | "activeTurnId" | "revision">;
+export type RunState = Pick<ConversationSummary, "id" | "status" | "activeTurnId" | "revision">;
 
 /** Ends "working" where a summary shows that this window's last run is over. */
 export function withRunsSettled(
@@ -71,18 +69,17 @@ export function withRunsSettled(
   incoming: readonly RunState[],
 ): Pick<ChatState, "localTurnIds"> {
   const isOver = (summary: RunState) => {
-    const key = conversationKey(summary);
-    const intents = state.ordinarySendIntentsByConversation[key];
+    const intents = state.ordinarySendIntentsByConversation[summary.id];
     return (
       isIdle(summary) &&
-      summary.revision >= (summaryOf(state, summary)?.revision ?? 0) &&
-      !isUnacceptedSend(intents?.[state.localTurnIds[key] ?? ""])
+      summary.revision >= (summaryOf(state, summary.id)?.revision ?? 0) &&
+      !isUnacceptedSend(intents?.[state.localTurnIds[summary.id] ?? ""])
     );
   };
   return {
     localTurnIds: incoming
-      .filter((summary) => conversationKey(summary) in state.localTurnIds && isOver(summary))
-      .map(conversationKey)
+      .filter((summary) => summary.id in state.localTurnIds && isOver(summary))
+      .map(({ id }) => id)
       .reduce(withoutKey, state.localTurnIds),
   };
 }
@@ -93,10 +90,10 @@ export const isUnacceptedSend = (intent: SendIntent | undefined): boolean =>
 /** A conversation's summary: that of its projection, unless its row has heard of a later change. */
 export function summaryOf(
   state: Pick<ChatState, "conversations" | "projections">,
-  ref: ConversationRef,
+  key: ConversationKey,
 ): ProjectedConversation | undefined {
-  const open = state.projections[conversationKey(ref)]?.conversation;
-  const row = rowOf(state, ref);
+  const open = state.projections[key]?.conversation;
+  const row = rowOf(state, key);
   return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 
@@ -104,25 +101,23 @@ export function summaryOf(
 export const isBehind = (
   state: Pick<ChatState, "conversations" | "projections">,
   read: ConversationSummary,
-): boolean => read.revision < (summaryOf(state, read)?.revision ?? 0);
+): boolean => read.revision < (summaryOf(state, read.id)?.revision ?? 0);
+
 /** Also of one that went while the application was closed. */
-export const knownChat = (state: ChatState, ref: ConversationRef): KnownChat | undefined =>
-  summaryOf(state, ref) ?? state.leftChats.find((chat) => sameConversation(chat, ref));
+export const knownChat = (state: ChatState, key: ConversationKey): KnownChat | undefined =>
+  summaryOf(state, key) ?? state.leftChats.find((chat) => chat.id === key);
 
 /** Nothing that is known of a conversation counts for newer than this summary. */
 export function withRevisionOf(
   summary: ConversationSummary,
   { conversations, projections }: Pick<ChatState, "conversations" | "projections">,
 ): Pick<ChatState, "conversations" | "projections"> {
-  const { revision } = summary;
-  const key = conversationKey(summary);
-  const open = projections[key];
+  const { id, revision } = summary;
+  const open = projections[id];
   return {
-    conversations: conversations.map((row) =>
-      sameConversation(row, summary) ? { ...row, revision } : row,
-    ),
+    conversations: conversations.map((row) => (row.id === id ? { ...row, revision } : row)),
     projections: open
-      ? { ...projections, [key]: { ...open, conversation: { ...open.conversation, revision } } }
+      ? { ...projections, [id]: { ...open, conversation: { ...open.conversation, revision } } }
       : projections,
   };
 }
@@ -133,7 +128,7 @@ export function mirrorProjectionSummary(
   run: RunState & Partial<Pick<ConversationSummary, "lastSeq">>,
 ): Summaries {
   const { status, activeTurnId, revision } = run;
-  const place = conversations.findIndex((summary) => sameConversation(summary, run));
+  const place = conversations.findIndex((summary) => summary.id === run.id);
   const row = conversations[place];
   if (
     !row ||
@@ -156,8 +151,7 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   summary.lastMessagePreview === null &&
   !summary.pendingCount &&
   !summary.offline &&
-  !summary.readOnly &&
-  !holdsUnsent(conversationKey(summary));
+  !holdsUnsent(summary.id);
 
 /** Whether there is an HQ that would take a new conversation right now. */
 export const takesNewConversations = ({
@@ -169,7 +163,7 @@ export const takesNewConversations = ({
 /** Why nothing can be sent while the follow-ups are held back. */
 export function queuePauseNotice(projection: ConversationProjection | undefined): string | null {
   if (!projection?.queuePaused) return null;
-  return newestSegment(projection)?.status === "cancelled"
+  return newestReply(projection)?.status === "cancelled"
     ? "Response cancelled. Your Follow Ups wait. Resume or remove them before sending."
     : "Follow Ups paused. Resume or remove them before sending.";
 }

@@ -1,9 +1,10 @@
 import { compareText } from "../../../shared/compare.ts";
-import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { withoutMember } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import { seenChatKey } from "../coming-chat.ts";
-import { type ConversationKey, conversationKey, refFor } from "../conversation-keys.ts";
+import { type ConversationKey, refOf } from "../conversation-keys.ts";
+import { isReply } from "../projection/replies.ts";
 import { isNews, isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
@@ -17,22 +18,18 @@ import { isIdle, rowOf, type Summaries } from "./summaries.ts";
  */
 export function unread({ chat, get, set, after }: ChatContext) {
   /** By now the row is known, so nothing else would ask again for what could not be read. */
-  async function markNews(ref: ConversationRef, since: string, attempt = 0): Promise<void> {
-    const key = conversationKey(ref);
+  async function markNews(key: ConversationKey, since: string, attempt = 0): Promise<void> {
     try {
-      const { messages } = await chat.chatGetInitialState(ref);
+      const { messages } = await chat.chatGetInitialState(refOf(key));
       if (seenChatKey(get()) === key) return;
       const hasNews = messages.some(
-        ({ updatedAt, status, content }) =>
-          updatedAt > since &&
-          content.type === "assistant" &&
-          isNews({ status, events: content.events }),
+        (message) => message.updatedAt > since && isReply(message) && isNews(message),
       );
       if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
     } catch (error) {
       const isGone = mobileError(error)?.code === "not_found";
       if (isGone || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
-      after(reopenDelayMs(attempt), () => void markNews(ref, since, attempt + 1));
+      after(reopenDelayMs(attempt), () => void markNews(key, since, attempt + 1));
     }
   }
 
@@ -41,8 +38,8 @@ export function unread({ chat, get, set, after }: ChatContext) {
       lookBehindQuietRuns(incoming) {
         const state = get();
         for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
-          const row = rowOf(state, summary);
-          void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
+          const row = rowOf(state, summary.id);
+          void markNews(summary.id, row?.updatedAt ?? state.heardUntil ?? "");
         }
       },
     } satisfies Partial<InnerOperations>,
@@ -55,8 +52,8 @@ function endedOutOfSight(state: ChatState, incoming: Summaries): Summaries {
   const seen = seenChatKey(state);
   return incoming.filter((summary) => {
     const isUsers = (summary.kind ?? "user") === "user" && summary.status !== "deleted";
-    if (!isUsers || !isIdle(summary) || conversationKey(summary) === seen) return false;
-    const row = rowOf(state, summary);
+    if (!isUsers || !isIdle(summary) || summary.id === seen) return false;
+    const row = rowOf(state, summary.id);
     if (row) {
       return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
     }
@@ -71,7 +68,10 @@ export function withRunsEndedUnread(
   incoming: Summaries,
 ): ReadonlySet<ConversationKey> {
   const told = endedOutOfSight(state, incoming).filter((summary) => !endsQuietly(summary));
-  return withUnread(state, told.map(conversationKey));
+  return withUnread(
+    state,
+    told.map(({ id }) => id),
+  );
 }
 
 const withUnread = (
@@ -83,9 +83,9 @@ const withUnread = (
     : new Set([...unreadConversations, ...keys]);
 
 /** A chat in which the user writes has been read, also where a closed tab has brought it up. */
-export const noteRead = ({ set }: Pick<ChatContext, "set">, ref: ConversationRef): void =>
+export const noteRead = ({ set }: Pick<ChatContext, "set">, key: ConversationKey): void =>
   set(({ unreadConversations: unread }) => ({
-    unreadConversations: withoutMember(unread, conversationKey(ref)),
+    unreadConversations: withoutMember(unread, key),
   }));
 
 const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>

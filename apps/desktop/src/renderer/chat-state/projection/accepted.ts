@@ -1,9 +1,8 @@
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import type { SendIntent } from "../chat-store/state.ts";
-import { draftBridges, registerRun } from "./identity.ts";
 import type { ConversationProjection } from "./model.ts";
 import { optimisticMessage } from "./optimistic.ts";
-import { withReplyBegun } from "./segments.ts";
+import { withReplyBegun } from "./replies.ts";
 import { upsertUserMessage } from "./timeline.ts";
 
 export interface Reconciled {
@@ -22,12 +21,12 @@ export function reconcileAccepted(
   if (seq <= projection.lastAppliedSeq) return { state: projection, needsBootstrap: false };
   if (seq !== projection.lastAppliedSeq + 1) return { state: projection, needsBootstrap: true };
 
-  const identityBridges = draftBridges(projection.identityBridges);
-  registerRun(identityBridges, frame);
+  const { userMessageId, assistantMessageId, segmentTurnId } = frame;
+  const reply = { id: assistantMessageId, runId, turnId: segmentTurnId };
   const running: ConversationProjection = {
-    ...withReplyBegun(projection, frame),
+    ...withReplyBegun(projection, reply),
     conversation: { ...projection.conversation, status: "running", activeTurnId: runId, revision },
-    identityBridges,
+    firstMessageIds: new Map(projection.firstMessageIds).set(runId, userMessageId),
     lastAppliedSeq: seq,
   };
   return {

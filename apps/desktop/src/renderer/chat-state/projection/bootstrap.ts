@@ -1,46 +1,45 @@
-import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { draftBridges, isReply, registerInput, registerMessageIdentity } from "./identity.ts";
+import type { PendingInput } from "../../../shared/chat-frames.ts";
+import type { ConversationBootstrap, ConversationMessage } from "../../../shared/conversations.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
-import { byEnqueueOrder, byOrdinal, queueOrderOf } from "./order.ts";
-import { assistantSegmentFromMessage } from "./segments.ts";
-import {
-  assistantTimelineEntry,
-  inputIsVisible,
-  inputTimelineEntry,
-  messageEntry,
-  upsertInputTimeline,
-} from "./timeline.ts";
+import { byEnqueueOrder, byOrdinal } from "./order.ts";
+import { asRead } from "./replies.ts";
+import { inputEntry, inputIsVisible, messageEntry, upsertInputTimeline } from "./timeline.ts";
 
 /** The projection of a conversation as the HQ's one atomic read of it shows it. */
 export function projectionFromBootstrap(bootstrap: ConversationBootstrap): ConversationProjection {
   const { messages, pendingInputs, queuePaused, queueRevision, throughSeq } = bootstrap;
-  const identityBridges = draftBridges();
-  for (const message of messages) registerMessageIdentity(identityBridges, message);
-  for (const input of pendingInputs) registerInput(identityBridges, input);
-
   return {
     conversation: bootstrap.conversation,
-    messages: new Map(messages.map((message) => [message.id, message])),
+    messages: new Map(messages.map((message) => [message.id, asRead(message)])),
     nextCursor: bootstrap.nextCursor,
     inputs: new Map(pendingInputs.map((input) => [input.inputId, input])),
-    queueOrder: queueOrderOf(pendingInputs),
     timeline: timelineOf(bootstrap),
-    liveSegments: new Map(
-      messages.filter(isReply).map((message) => [message.id, assistantSegmentFromMessage(message)]),
-    ),
     queuePaused,
     queueRevision,
     lastAppliedSeq: throughSeq,
-    identityBridges,
+    firstMessageIds: new Map([
+      ...messages.filter(beginsRun).map(({ runId, id }) => [runId, id] as const),
+      ...pendingInputs.flatMap(runBegunBy),
+    ]),
   };
 }
 
+/** A run belongs to the message that started it, not to one that steered it. */
+export const beginsRun = ({ role, deliveryKind }: ConversationMessage): boolean =>
+  role === "user" && deliveryKind !== "steer";
+
+/** The run of a follow-up that was delivered, with its message. */
+export const runBegunBy = ({
+  kind,
+  runId,
+  userMessageId,
+}: PendingInput): (readonly [runId: string, messageId: string])[] =>
+  kind === "follow_up" && runId && userMessageId ? [[runId, userMessageId]] : [];
+
 function timelineOf({ messages, pendingInputs }: ConversationBootstrap): readonly TimelineEntry[] {
-  const history = messages.toSorted(byOrdinal).map((message) => {
-    const { id, runId, turnId } = message;
-    if (isReply(message)) return assistantTimelineEntry(id, runId, turnId);
+  const history = messages.toSorted(byOrdinal).map(({ id }) => {
     const input = pendingInputs.find(({ userMessageId }) => userMessageId === id);
-    return input ? inputTimelineEntry(input) : messageEntry(id);
+    return input ? inputEntry(input) : messageEntry(id);
   });
   return pendingInputs
     .toSorted(byEnqueueOrder)

@@ -7,13 +7,15 @@ import type {
 } from "../../../shared/chat-frames.ts";
 import { reconcileAccepted } from "./accepted.ts";
 import { applyItemFrame } from "./inputs.ts";
+import type { ConversationProjection, ProjectedConversation } from "./model.ts";
 import {
-  type ConversationProjection,
-  optimisticReplyId,
-  type ProjectedConversation,
-  type SegmentStatus,
-} from "./model.ts";
-import { createLiveSegment, withPartsEnded, withReplyBegun, withSegment } from "./segments.ts";
+  newestReply,
+  newReply,
+  type Reply,
+  withMessage,
+  withPartsEnded,
+  withReplyBegun,
+} from "./replies.ts";
 
 export interface Applied {
   /** The very same projection when the frames change nothing. */
@@ -85,7 +87,7 @@ function endRun(
   projection: ConversationProjection,
   frame: DoneFrame | ErrorFrame,
 ): ConversationProjection {
-  const last = extendReply(projection, frame, closingEvents(frame), terminalSegmentStatus(frame));
+  const last = extendReply(projection, frame, closingEvents(frame), statusAfter(frame));
   const ended = withPartsEnded(last, frame.runId);
   const { conversation } = ended;
   // The end of another run says nothing about the one that is active now.
@@ -95,7 +97,7 @@ function endRun(
   return { ...ended, conversation: { ...conversation, activeTurnId: null, status } };
 }
 
-const terminalSegmentStatus = (frame: DoneFrame | ErrorFrame): SegmentStatus =>
+const statusAfter = (frame: DoneFrame | ErrorFrame): Reply["status"] =>
   frame.type === "error" ? "failed" : frame.outcome;
 
 const closingEvents = (frame: DoneFrame | ErrorFrame): MobileAgentEvent[] =>
@@ -109,20 +111,23 @@ const closingEvents = (frame: DoneFrame | ErrorFrame): MobileAgentEvent[] =>
       ]
     : [];
 
-/** A reply whose message isn't known yet is shown all the same, under an id of the page's own. */
+/** A reply that the HQ hasn't named yet is shown all the same, under an id of the page's own. */
 function extendReply(
   projection: ConversationProjection,
-  { runId, segmentTurnId }: EventFrame | DoneFrame | ErrorFrame,
+  { runId, segmentTurnId: turnId }: EventFrame | DoneFrame | ErrorFrame,
   newEvents: readonly MobileAgentEvent[],
-  status: SegmentStatus,
+  status: Reply["status"],
 ): ConversationProjection {
-  const id =
-    projection.identityBridges.assistantMessageIdBySegmentTurnId.get(segmentTurnId) ??
-    optimisticReplyId(segmentTurnId);
-  const known = projection.liveSegments.get(id);
-  const segment = known ?? createLiveSegment(id, runId, segmentTurnId);
-  const events = newEvents.length > 0 ? segment.events.concat(newEvents) : segment.events;
-  // A known reply has its place, and looking for it would cost more than the frame itself.
-  const begun = known ? projection : withReplyBegun(projection, segment);
-  return withSegment(begun, { ...segment, events, status });
+  const known = newestReply(projection, (reply) => reply.turnId === turnId);
+  const ids = { id: `optimistic-assistant:${turnId}`, runId, turnId };
+  const reply = known ?? newReply(projection, ids);
+  const { events } = reply.content;
+  return withMessage(known ? projection : withReplyBegun(projection, ids), {
+    ...reply,
+    status,
+    content: {
+      type: "assistant",
+      events: newEvents.length > 0 ? events.concat(newEvents) : events,
+    },
+  });
 }

@@ -3,58 +3,37 @@ import type {
   ConversationMessage,
   MessagePage,
 } from "../../../shared/conversations.ts";
-import { projectionFromBootstrap } from "./bootstrap.ts";
-import { type BridgeDraft, draftBridges, isReply, registerMessageIdentity } from "./identity.ts";
-import {
-  type ConversationProjection,
-  type LiveSegment,
-  type TimelineEntry,
-  UNPLACED_ORDINAL,
-} from "./model.ts";
-import { byOrdinal } from "./order.ts";
-import { assistantSegmentFromMessage } from "./segments.ts";
-import { assistantTimelineEntry, entryId, messageEntry } from "./timeline.ts";
+import { beginsRun, projectionFromBootstrap } from "./bootstrap.ts";
+import { type ConversationProjection, type TimelineEntry, UNPLACED_ORDINAL } from "./model.ts";
+import { asRead } from "./replies.ts";
+import { entryId, inputEntry, messageEntry } from "./timeline.ts";
 
 /** Adds a page of older messages; what the page shows already stays as it is. */
 export function prependMessagePage(
   projection: ConversationProjection,
   page: Pick<MessagePage, "items" | "nextCursor">,
 ): ConversationProjection {
-  const identityBridges = draftBridges(projection.identityBridges);
   const messages = new Map(projection.messages);
-  const liveSegments = new Map(projection.liveSegments);
+  const firstMessageIds = new Map(projection.firstMessageIds);
   const entries = new Map(projection.timeline.map((entry) => [entryId(entry), entry]));
-  const place = (entry: TimelineEntry) => entries.set(entryId(entry), entry);
-  const inputIds = new Map(
-    [...identityBridges.userMessageIdByInputId].map(([inputId, messageId]) => [messageId, inputId]),
+  const inputs = new Map(
+    [...projection.inputs.values()].map((input) => [input.userMessageId, input]),
   );
-
-  for (const item of page.items.toSorted(byOrdinal)) {
-    const id = canonicalPageMessageId(messages, identityBridges, item);
-    const message = mergeHistoryMessage(messages.get(id), { ...item, id });
-    messages.set(id, message);
-    registerMessageIdentity(identityBridges, message);
-
-    const inputId = inputIds.get(id);
-    if (isReply(message)) {
-      liveSegments.set(
-        id,
-        mergeSegment(liveSegments.get(id), assistantSegmentFromMessage(message)),
-      );
-      place(assistantTimelineEntry(id, message.runId, message.turnId));
-    } else if (inputId) {
-      place({ kind: "input", inputId, userMessageId: id });
-    } else {
-      place(messageEntry(id));
-    }
+  for (const item of page.items) {
+    const { id, runId } = item;
+    const input = inputs.get(id);
+    messages.set(id, mergeHistoryMessage(messages.get(id), asRead(item)));
+    entries.set(id, input ? inputEntry(input) : messageEntry(id));
+    if (beginsRun(item)) firstMessageIds.set(runId, id);
   }
-
+  const ordinalOf = (entry: TimelineEntry) =>
+    messages.get(entryId(entry))?.ordinal ?? UNPLACED_ORDINAL;
   return {
     ...projection,
     messages,
-    liveSegments,
-    identityBridges,
-    timeline: historyFirst([...entries.values()], messages),
+    firstMessageIds,
+    // What the HQ has placed, in its order; then what it hasn't, as it stood.
+    timeline: [...entries.values()].toSorted((a, b) => ordinalOf(a) - ordinalOf(b)),
     nextCursor: page.nextCursor,
   };
 }
@@ -77,20 +56,6 @@ export function withOlderMessages(
   return items.length === 0 ? fresh : prependMessagePage(fresh, { items, nextCursor });
 }
 
-/** The id under which the page already knows the message. */
-function canonicalPageMessageId(
-  messages: ReadonlyMap<string, ConversationMessage>,
-  bridges: BridgeDraft,
-  message: ConversationMessage,
-): string {
-  const { id, role, runId, turnId, deliveryKind } = message;
-  if (isReply(message)) return bridges.assistantMessageIdBySegmentTurnId.get(turnId) ?? id;
-  if (role !== "user" || deliveryKind === "steer" || messages.has(id)) return id;
-  // Only a message that the HQ had not placed yet can turn out to be this one.
-  const started = bridges.userMessageIdByRunId.get(runId);
-  return started && messages.get(started)?.ordinal === UNPLACED_ORDINAL ? started : id;
-}
-
 function mergeHistoryMessage(
   stored: ConversationMessage | undefined,
   item: ConversationMessage,
@@ -98,26 +63,4 @@ function mergeHistoryMessage(
   if (!stored) return item;
   const place = stored.ordinal === UNPLACED_ORDINAL ? item : stored;
   return { ...item, ...stored, ordinal: place.ordinal, createdAt: place.createdAt };
-}
-
-const mergeSegment = (live: LiveSegment | undefined, history: LiveSegment): LiveSegment => ({
-  ...history,
-  ...live,
-  events: live?.events.length ? live.events : history.events,
-});
-
-/** What the HQ has placed, in its order; then what it hasn't, as it stood. */
-function historyFirst(
-  timeline: readonly TimelineEntry[],
-  messages: ReadonlyMap<string, ConversationMessage>,
-): TimelineEntry[] {
-  const placed: { entry: TimelineEntry; message: ConversationMessage }[] = [];
-  const rest: TimelineEntry[] = [];
-  for (const entry of timeline) {
-    const message = messages.get(entryId(entry));
-    if (message && message.ordinal !== UNPLACED_ORDINAL) placed.push({ entry, message });
-    else rest.push(entry);
-  }
-  placed.sort((a, b) => byOrdinal(a.message, b.message));
-  return [...placed.map(({ entry }) => entry), ...rest];
 }

@@ -3,10 +3,9 @@ import type {
   InputTransitionFrame,
   PendingInput,
 } from "../../../shared/chat-frames.ts";
-import { draftBridges, registerInput } from "./identity.ts";
+import { runBegunBy } from "./bootstrap.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
-import { queueOrderOf } from "./order.ts";
-import { withPartsEnded, withReplyBegun } from "./segments.ts";
+import { withPartsEnded, withReplyBegun } from "./replies.ts";
 import { inputIsVisible, upsertInputTimeline, withoutInput } from "./timeline.ts";
 
 /** A steer or follow-up was queued, changed, removed, delivered or failed. */
@@ -34,16 +33,16 @@ function deliver(
 ): ConversationProjection {
   const { input, queueRevision, runId, segmentTurnId, userMessageId, assistantMessageId } = frame;
   const delivered = { ...input, runId, segmentTurnId, userMessageId, assistantMessageId };
-  const identityBridges = draftBridges(projection.identityBridges);
-  registerInput(identityBridges, delivered);
   // What is answered together with an earlier input goes above their reply too. Any other one ends the
   // parts of the reply before it.
-  const [answered, before] = projection.liveSegments.has(assistantMessageId)
+  const [answered, before] = projection.messages.has(assistantMessageId)
     ? [projection, withoutInput(projection.timeline, input.inputId)]
     : [withPartsEnded(projection, runId), projection.timeline];
   const timeline = upsertInputTimeline(before, delivered);
   const taken = withInput(answered, delivered, queueRevision, timeline);
-  return withReplyBegun({ ...taken, identityBridges }, frame, userMessageId);
+  const firstMessageIds = new Map([...projection.firstMessageIds, ...runBegunBy(delivered)]);
+  const reply = { id: assistantMessageId, runId, turnId: segmentTurnId };
+  return withReplyBegun({ ...taken, firstMessageIds }, reply, userMessageId);
 }
 
 function withInput(
@@ -53,11 +52,5 @@ function withInput(
   timeline: readonly TimelineEntry[],
 ): ConversationProjection {
   const inputs = new Map(projection.inputs).set(input.inputId, input);
-  return {
-    ...projection,
-    inputs,
-    queueOrder: queueOrderOf(inputs.values()),
-    queueRevision,
-    timeline,
-  };
+  return { ...projection, inputs, queueRevision, timeline };
 }

@@ -12,8 +12,5 @@ const isQueuedFollowUp = ({ kind, state }: PendingInput): boolean =>
   kind === "follow_up" && (state === "queued" || state === "delivering");
 
 /** The follow-ups that wait, in the order of their delivery. */
-export const queueOrderOf = (inputs: Iterable<PendingInput>): string[] =>
-  [...inputs]
-    .filter(isQueuedFollowUp)
-    .toSorted(byEnqueueOrder)
-    .map(({ inputId }) => inputId);
+export const queuedFollowUps = (inputs: Iterable<PendingInput>): PendingInput[] =>
+  [...inputs].filter(isQueuedFollowUp).toSorted(byEnqueueOrder);

@@ -19,8 +19,9 @@ import { applyFrames } from "./frames.ts";
 import { prependMessagePage } from "./history.ts";
 import type { ConversationProjection } from "./model.ts";
 import { keepOptimisticMessages, withOptimisticMessage } from "./optimistic.ts";
+import { queuedFollowUps } from "./order.ts";
+import { isReply, newestReply } from "./replies.ts";
 import { reuseUnchanged } from "./reuse.ts";
-import { newestSegment } from "./segments.ts";
 import { applySubagentProgress } from "./subagent-progress.ts";
 
 const empty = projectionFromBootstrap(bootstrap());
@@ -37,13 +38,20 @@ const play = (projection: ConversationProjection, ...frames: MobileSequencedFram
 const shown = ({ timeline, messages }: ConversationProjection) =>
   timeline.map((entry) => {
     if (entry.kind === "input") return `input ${entry.inputId}`;
-    if (entry.kind === "assistant_segment") return entry.assistantMessageId;
-    const content = messages.get(entry.messageId)?.content;
-    return content?.type === "user" ? `"${content.text}"` : "missing";
+    const { messageId } = entry;
+    const content = messages.get(messageId)?.content;
+    return content?.type === "user" ? `"${content.text}"` : messageId;
   });
 
-const textOf = ({ liveSegments }: ConversationProjection, reply: string) =>
-  liveSegments.get(reply)?.events.map(({ text, error }) => text ?? error);
+const eventsOf = ({ messages }: ConversationProjection, reply: string) => {
+  const content = messages.get(reply)?.content;
+  return content?.type === "assistant" ? content.events : [];
+};
+const textOf = (projection: ConversationProjection, reply: string) =>
+  eventsOf(projection, reply).map(({ text, error }) => text ?? error);
+/** The follow-ups that wait. */
+const queueOf = ({ inputs }: ConversationProjection) =>
+  queuedFollowUps(inputs.values()).map(({ inputId }) => inputId);
 
 describe("the order of frames", () => {
   const atThree = play(empty, accepted("r1", 1), event("r1", 2), event("r1", 3));
@@ -83,12 +91,12 @@ describe("a message of this window", () => {
     const { state, needsBootstrap } = reconcileAccepted(sent, accepted("r1", 1), intent);
     expect(needsBootstrap).toBe(false);
     expect(shown(state)).toEqual(['"Earlier"', "r0-reply", '"Hello"', "r1-reply"]);
-    expect([...state.messages.keys()]).toEqual(["r0-user", "r0-reply", "r1-user"]);
+    expect([...state.messages.keys()]).toEqual(["r0-user", "r0-reply", "r1-reply", "r1-user"]);
     expect(state.conversation).toMatchObject({ status: "running", activeTurnId: "r1" });
 
     const ended = play(state, event("r1", 2, word("Hi")), done("r1", 3));
     expect(textOf(ended, "r1-reply")).toEqual(["Hi"]);
-    expect(ended.liveSegments.get("r1-reply")?.status).toBe("completed");
+    expect(ended.messages.get("r1-reply")?.status).toBe("completed");
     expect(ended.conversation).toMatchObject({ status: "idle", activeTurnId: null });
 
     const readAgain = projectionFromBootstrap(
@@ -123,21 +131,18 @@ describe("the end of a run", () => {
     [done("r0", 3), "streaming", "running", "r1"],
   ])("%#: tells the reply and the conversation", (frame, reply, status, activeTurnId) => {
     const ended = play(running, frame);
-    expect(ended.liveSegments.get("r1-reply")?.status).toBe(reply);
+    expect(ended.messages.get("r1-reply")?.status).toBe(reply);
     expect(ended.conversation).toMatchObject({ status, activeTurnId });
   });
 
-  it("adds a failure to the reply, and to its message where the HQ has stored one", () => {
+  it("adds a failure to the reply, also to one that the HQ had stored already", () => {
     const [user, reply] = storedRun("r1", 1);
     const resumed = projectionFromBootstrap(
-      bootstrap({ messages: [user, { ...reply, status: "streaming" }], throughSeq: 5 }),
+      bootstrap({ messages: [user, { ...reply, status: "accepted" }], throughSeq: 5 }),
     );
     const ended = play(resumed, event("r1", 6, word("more")), failed("r1", 7, "No credit"));
     expect(textOf(ended, "r1-reply")).toEqual(["reply to r1", "more", "No credit"]);
-    expect(ended.messages.get("r1-reply")).toMatchObject({
-      status: "failed",
-      content: { events: ended.liveSegments.get("r1-reply")?.events },
-    });
+    expect(ended.messages.get("r1-reply")?.status).toBe("failed");
   });
 });
 
@@ -151,15 +156,15 @@ describe("steers and follow-ups", () => {
       inputFrame("input_accepted", 2, second),
       inputFrame("input_accepted", 3, first),
     );
-    expect(queued.queueOrder).toEqual(["first", "second"]);
+    expect(queueOf(queued)).toEqual(["first", "second"]);
     expect(shown(queued)).toEqual(["r1-reply"]);
 
     const next = play(queued, done("r1", 4), delivered(5, first, "r2"));
-    expect(next.queueOrder).toEqual(["second"]);
+    expect(queueOf(next)).toEqual(["second"]);
     expect(shown(next)).toEqual(["r1-reply", "input first", "first-reply"]);
 
     const removed = play(next, inputFrame("input_removed", 6, { ...second, state: "removed" }));
-    expect(removed.queueOrder).toEqual([]);
+    expect(queueOf(removed)).toEqual([]);
     expect(shown(removed)).toEqual(shown(next));
   });
 
@@ -170,8 +175,8 @@ describe("steers and follow-ups", () => {
 
     const taken = play(steered, delivered(3, steer, "r1"));
     expect(shown(taken)).toEqual(["r1-reply", "input steer", "steer-reply"]);
-    const statuses = ({ liveSegments }: typeof taken) =>
-      [...liveSegments.values()].map(({ status }) => status);
+    const statuses = ({ messages }: typeof taken) =>
+      [...messages.values()].filter(isReply).map(({ status }) => status);
     expect(statuses(taken)).toEqual(["completed", "streaming"]);
     const ended = play(taken, { ...done("r1", 4), segmentTurnId: "r1-steer" });
     expect(statuses(ended)).toEqual(["completed", "completed"]);
@@ -259,8 +264,8 @@ describe("older messages", () => {
     } as const;
     const projection = projectionFromBootstrap(bootstrap({ messages: [user, reply, notice] }));
     const said = play(projection, event("r1", 1, word("more")));
-    expect(newestSegment(said)).toMatchObject({ assistantMessageId: "r1-reply" });
-    expect(newestSegment(said)?.events).toHaveLength(2);
+    expect(newestReply(said)?.id).toBe("r1-reply");
+    expect(newestReply(said)?.content.events).toHaveLength(2);
     expect(said.messages.get("notice")).toEqual(notice);
   });
 });
@@ -287,7 +292,7 @@ describe("a sub-agent's progress", () => {
       applySubagentProgress(running, progress(1)),
       progress(2),
     );
-    expect(reported.liveSegments.get("r1-reply")?.events).toEqual([started, progress(2).event]);
+    expect(eventsOf(reported, "r1-reply")).toEqual([started, progress(2).event]);
     expect(reported.lastAppliedSeq).toBe(2);
 
     const finished = play(running, event("r1", 3, { type: "subagent_finished", subagentId: "s1" }));
@@ -311,4 +316,10 @@ it("keeps the identity of what a re-read finds unchanged", () => {
   expect(next.timeline).toBe(previous.timeline);
   expect(next.messages.get("r1-reply")).toBe(previous.messages.get("r1-reply"));
   expect(next.messages.get("r2-reply")?.status).toBe("failed");
+});
+
+it("draws a reply that the HQ has stored since no second time", () => {
+  const told = play(empty, accepted("r1", 1), event("r1", 2, word("reply to r1")), done("r1", 3));
+  const read = projectionFromBootstrap(bootstrap({ messages: storedRun("r1", 1), throughSeq: 3 }));
+  expect(eventsOf(reuseUnchanged(told, read), "r1-reply")).toBe(eventsOf(told, "r1-reply"));
 });

@@ -1,3 +1,4 @@
+import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import type { ConversationProjection } from "./model.ts";
 
@@ -11,16 +12,22 @@ export function reuseUnchanged(
 ): ConversationProjection {
   return {
     ...next,
-    messages: reuseEntries(previous.messages, next.messages),
-    liveSegments: reuseEntries(previous.liveSegments, next.liveSegments),
-    inputs: reuseEntries(previous.inputs, next.inputs),
+    messages: reuseEntries(previous.messages, next.messages, reuseMessage),
+    inputs: reuseEntries(previous.inputs, next.inputs, reuse),
     timeline: reuseList(previous.timeline, next.timeline),
-    queueOrder: reuseList(previous.queueOrder, next.queueOrder),
   };
 }
+
+/** Of a reply that the HQ has stored since, only the place and the times are new. */
+const reuseMessage = (
+  previous: ConversationMessage | undefined,
+  next: ConversationMessage,
+): ConversationMessage =>
+  reuse(previous, { ...next, content: reuse(previous?.content, next.content) });
 
 const reuseEntries = <V>(
   previous: ReadonlyMap<string, V>,
   next: ReadonlyMap<string, V>,
+  keep: (previous: V | undefined, next: V) => V,
 ): ReadonlyMap<string, V> =>
-  new Map([...next].map(([key, value]) => [key, reuse(previous.get(key), value)]));
+  new Map([...next].map(([key, value]) => [key, keep(previous.get(key), value)]));

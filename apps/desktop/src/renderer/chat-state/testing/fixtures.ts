@@ -11,13 +11,13 @@ import type {
   ConversationBootstrap,
   ConversationListResult,
   ConversationMessage,
-  ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 
 /** Records for tests of the chat's state: one idle conversation "c1" of the agent "a1". */
 
-export const c1: ConversationRef = { id: "c1", origin: "gateway" };
+export const c1: ConversationKey = "c1";
 const AT = "2026-01-05T10:00:00.000Z";
 
 export const summary = (changes: Partial<ConversationSummary> = {}): ConversationSummary => ({
@@ -37,7 +37,6 @@ export const summary = (changes: Partial<ConversationSummary> = {}): Conversatio
   pendingScheduling: "running",
   queueRevision: 0,
   offline: false,
-  readOnly: false,
   ...changes,
 });
 

@@ -44,16 +44,17 @@ function SelectionFailure() {
 }
 
 function ConnectionBanners({ chat }: BannersProps) {
-  const issue = useChatStore(({ connectionIssue, selectedConversationRef }) =>
-    connectionIssue && concerns(connectionIssue, selectedConversationRef) ? connectionIssue : null,
+  const issue = useChatStore(({ connectionIssue, selectedKey }) =>
+    connectionIssue && concerns(connectionIssue, selectedKey) ? connectionIssue : null,
   );
   const isGone = useChatStore(isOffline);
   const isUnlisted = useChatStore((state) => state.conversationAuthority === "unresolved");
-  const error = useChatStore((state) => state.conversationError);
+  const listFailure = useChatStore((state) => state.listFailure);
 
   // A list that was refused has a reason of its own, and without it nothing can be written.
   const isWithoutList = !chat?.row || (isUnlisted && !issue);
-  if (isWithoutList && error && !isGone) return <Banner tone="warn">{error}</Banner>;
+  const reason = issue?.message ?? listFailure;
+  if (isWithoutList && reason && !isGone) return <Banner tone="warn">{reason}</Banner>;
   const isOfHq = issue?.conversation.id === EVERY_CONVERSATION.id;
   const banner =
     issue && !isOfHq ? (
@@ -63,7 +64,7 @@ function ConnectionBanners({ chat }: BannersProps) {
           issue.hasGivenUp && (
             <Button
               size="small"
-              onClick={() => useChatStore.getState().retryReconnect(issue.conversation)}
+              onClick={() => useChatStore.getState().retryReconnect(issue.conversation.id)}
             >
               Try again
             </Button>

@@ -1,6 +1,6 @@
 import { Globe, MonitorOff } from "lucide-react";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import type { ConversationRef } from "../../../shared/conversations.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { ignoreTyping } from "../../hands/typing.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -23,15 +23,15 @@ const STOP_REASON = {
 };
 
 interface BrowserViewPanelProps {
-  conversationRef: ConversationRef;
+  chat: ConversationKey;
   onClose: () => void;
 }
 
 /** The agent's browser as it is right now. The user drives it when the agent hands it over. */
-export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelProps) {
+export function BrowserViewPanel({ chat, onClose }: BrowserViewPanelProps) {
   const panel = useRef<HTMLElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
-  const { state, controller } = useBrowserView(conversationRef, canvas);
+  const { state, controller } = useBrowserView(chat, canvas);
   const { phase, url, title, dialog, width, height } = state;
   const isDriving = hasControl(state);
   // It covers the button that opened it.

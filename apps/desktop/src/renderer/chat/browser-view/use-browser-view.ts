@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { api } from "../../lib/bridge.ts";
 import {
@@ -14,14 +14,13 @@ import {
 
 /** Shows a conversation's browser on the canvas for as long as the caller is mounted. */
 export function useBrowserView(
-  { id: conversationId, origin }: ConversationRef,
+  chat: ConversationKey,
   canvas: RefObject<HTMLCanvasElement | null>,
 ): { state: ViewerState; controller: ViewerController | null } {
   const [state, setState] = useState(INITIAL_STATE);
   const [controller, setController] = useState<ViewerController | null>(null);
 
   useEffect(() => {
-    const ref = { id: conversationId, origin };
     const id = crypto.randomUUID();
     const painter = createPainter(canvas);
     let isCurrent = true;
@@ -33,13 +32,13 @@ export function useBrowserView(
     });
     const stopListening = api().onBrowserViewFrame((frame) => {
       if (frame.id === id && frame.type === "browser_view_error" && frame.code === "no_session") {
-        useChatStore.getState().markBrowserSessionClosed(ref);
+        useChatStore.getState().markBrowserSessionClosed(chat);
       }
       viewer.handleServerFrame(frame);
     });
     setController(viewer);
     api()
-      .browserViewStart(ref, id)
+      .browserViewStart(refOf(chat), id)
       .catch((failure) => {
         if (!isCurrent) return;
         const error = ipcErrorMessage(failure);
@@ -53,7 +52,7 @@ export function useBrowserView(
         .browserViewStop()
         .catch(() => {});
     };
-  }, [conversationId, origin, canvas]);
+  }, [chat, canvas]);
 
   return { state, controller };
 }

@@ -1,11 +1,11 @@
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 
 interface ArchivedChatBarProps {
-  conversation: ConversationRef;
+  conversation: ConversationKey;
   /** The chats of an agent that was removed stay archived. */
   canRestore: boolean;
 }

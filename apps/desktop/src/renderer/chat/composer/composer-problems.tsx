@@ -1,6 +1,5 @@
 import { useStore } from "zustand";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -23,7 +22,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   const problem = refusal ?? failure;
   const dismiss = () => {
     if (refusal === undefined) draft.setState({ failure: null });
-    else useChatStore.getState().clearCommandIssue(conversationRefFromKey(conversationKey));
+    else useChatStore.getState().clearCommandIssue(conversationKey);
   };
   return (
     <>

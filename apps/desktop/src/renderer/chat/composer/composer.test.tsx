@@ -168,7 +168,7 @@ test("what is typed for a coming chat leaves alone what stands in an older unuse
   await after(20);
   const older = { ...plans, id: "c3", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, older);
-  writeText(draftFor("gateway:c3"), "Written long ago");
+  writeText(draftFor("c3"), "Written long ago");
   await show(older);
   expect(messageBox().value).toBe("Written long ago");
 });
@@ -185,7 +185,7 @@ test("each chat keeps what is written in it until the HQ doesn't have it any mor
   const conversation = { id: "c2", origin: "gateway" } as const;
   const { invalidateConversation } = useChatStore.getState();
   await act(() => invalidateConversation({ type: "changed", conversation }));
-  expect(draftFor("gateway:c2").getState().text).toBe("");
+  expect(draftFor("c2").getState().text).toBe("");
 });
 
 test("first words go out although their chat was left before it was open", async () => {
@@ -194,7 +194,7 @@ test("first words go out although their chat was left before it was open", async
     chatGetInitialState: async ({ id }) =>
       id === dates.id ? reading.promise : bootstrap({}, plans),
   });
-  void useChatStore.getState().selectConversation({ id: dates.id, origin: "gateway" });
+  void useChatStore.getState().selectConversation(dates.id);
   await after(20);
   messageBox().focus();
   write("Hello");
@@ -204,5 +204,5 @@ test("first words go out although their chat was left before it was open", async
   await after(20);
   expect(chat.sent()).toEqual(["Hello"]);
   const held = useChatStore.getState().conversationOwnersByConversation;
-  expect(Object.keys(held)).toEqual(["gateway:c1"]);
+  expect(Object.keys(held)).toEqual(["c1"]);
 });

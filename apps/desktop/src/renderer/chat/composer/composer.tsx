@@ -10,10 +10,7 @@ import {
 import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
-import {
-  type ConversationKey,
-  conversationRefFromKey,
-} from "../../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { isComposing } from "../../hands/is-composing.ts";
@@ -82,7 +79,7 @@ export function ChatComposer({
     // The button stays until the HQ has stopped, and would swallow what is typed meanwhile. By keyboard
     // a second press is still meant for it.
     if (clicks > 0) messageBox.current?.focus();
-    useChatStore.getState().cancelMessage(conversationRefFromKey(conversationKey));
+    useChatStore.getState().cancelMessage(conversationKey);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
@@ -108,7 +105,7 @@ export function ChatComposer({
         images={draft.images}
         name="Attachment"
         disabled={!isEditable}
-        onRemove={(id) => removeImage(draftStore, id)}
+        onRemove={(image) => removeImage(draftStore, image)}
       />
       <UnsentMessages conversationKey={conversationKey} draft={draftStore} />
       <ComposerProblems

@@ -1,20 +1,15 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { comingKey } from "../../chat-state/coming-chat.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  draftOwner,
-} from "../../chat-state/conversation-keys.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { holdsWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { moveOutgoing, outgoing, removeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } from "./draft.ts";
-import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 
 /** The message box also shows while no conversation is selected. */
-export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
+export const NO_CONVERSATION: ConversationKey = "no-conversation";
 
 /** The keys under which a draft is kept. */
 interface Place {
@@ -32,8 +27,7 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   if (known) return known;
   // An older version kept a record where something might have left.
   const text = readDraft(place.message, { text: "" }).text || readDraft(place.message, "");
-  const pictures = readDraft<readonly MobileImage[]>(place.pictures, []);
-  const draft = createDraft(text, pictures.map(attachmentFromMobileImage));
+  const draft = createDraft(text, readDraft<readonly MobileImage[]>(place.pictures, []));
   draft.subscribe((now, before) => keep(draft, now, before));
   assign(draft, place);
   return draft;
@@ -56,7 +50,7 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
   if (!place || drafts.get(place.message) !== draft) return;
   // First, so that a message that is over leaves with them in one go.
   if (images !== before?.images) {
-    keepDraft(place.pictures, images.length > 0 ? images.map(mobileImage) : undefined);
+    keepDraft(place.pictures, images.length > 0 ? images : undefined);
   }
   if (text !== before?.text) keepDraft(place.message, text || undefined);
 }
@@ -67,7 +61,7 @@ function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): vo
  */
 useChatStore.subscribe(({ lastMade }, before) => {
   if (!lastMade || lastMade === before.lastMade) return;
-  const key = conversationKey(lastMade.chat);
+  const key = lastMade.chat.id;
   moveOutgoing(lastMade.key, key);
   const [draft, own] = [draftFor(lastMade.key), draftFor(key)];
   if (isEmpty(draft) && !isEmpty(own)) return;

@@ -1,9 +1,10 @@
 import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { addOutgoing, changeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { asSent, type DraftStore, emptyDraft } from "./draft.ts";
-import { type ImageAttachment, mobileImage, validateImageGroup } from "./images.ts";
+import { validateImageGroup } from "./images.ts";
 
 /** Hands a draft's message to the outbox. The draft is free for the next one at once. */
 export function deliver(
@@ -22,10 +23,10 @@ export function deliver(
 
 async function addPictures(
   id: string,
-  pictures: readonly (ImageAttachment | Promise<ImageAttachment>)[],
+  pictures: readonly (MobileImage | Promise<MobileImage>)[],
 ): Promise<void> {
   const read = await Promise.allSettled(pictures);
-  const images = read.flatMap((one) => (one.status === "fulfilled" ? mobileImage(one.value) : []));
+  const images = read.flatMap((one) => (one.status === "fulfilled" ? one.value : []));
   const unread = read.find((one) => one.status === "rejected");
   const problem = unread
     ? ipcErrorMessage(unread.reason)

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { addImageFiles, createDraft, emptyDraft, sendDraft, writeText } from "./draft.ts";
-import { attachmentFromMobileImage, isNameOf, pastedFiles } from "./images.ts";
+import { isNameOf, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
 const file = (size = 4, type = "image/png") => new File([new Uint8Array(size)], "a", { type });
@@ -66,9 +66,7 @@ test("a message that leaves at once takes along all pictures that were added tog
 });
 
 test("what was changed while it was sent is not what was sent, also when it reads the same", async () => {
-  const draft = createDraft(" Hello ", [
-    attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" }),
-  ]);
+  const draft = createDraft(" Hello ", [{ mediaType: "image/png", data: "AAAA" }]);
   const isUnchanged = await sendDraft(draft, async (message) => {
     expect(message).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
     writeText(draft, "Bye");

@@ -1,9 +1,8 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import {
-  attachmentFromFile,
-  type ImageAttachment,
-  mobileImage,
+  readImage,
   tooManyImagesMessage,
   validateImageFile,
   validateImageGroup,
@@ -11,7 +10,7 @@ import {
 
 export interface Message {
   readonly text: string;
-  readonly images: readonly ImageAttachment[];
+  readonly images: readonly MobileImage[];
 }
 
 /** A message that is being written: in the message box, or once more in the queue. */
@@ -20,7 +19,7 @@ export interface ComposerDraft extends Message {
   /** Grows with every change, so that an answer from the HQ can tell what it is about. */
   readonly revision: number;
   /** Files that are being read. A message that leaves takes them along. */
-  readonly reading: readonly Promise<ImageAttachment>[];
+  readonly reading: readonly Promise<MobileImage>[];
   readonly imageProblem: string | null;
   readonly isSending: boolean;
   readonly failure: string | null;
@@ -28,7 +27,7 @@ export interface ComposerDraft extends Message {
 
 export type DraftStore = StoreApi<ComposerDraft>;
 
-export const createDraft = (text = "", images: readonly ImageAttachment[] = []): DraftStore =>
+export const createDraft = (text = "", images: readonly MobileImage[] = []): DraftStore =>
   createStore<ComposerDraft>()(() => ({
     id: crypto.randomUUID(),
     text,
@@ -42,9 +41,9 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
 
 export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
 
-export const removeImage = (draft: DraftStore, id: string): void =>
+export const removeImage = (draft: DraftStore, removed: MobileImage): void =>
   updateDraft(draft, {
-    images: draft.getState().images.filter((image) => image.id !== id),
+    images: draft.getState().images.filter((image) => image !== removed),
     imageProblem: null,
   });
 
@@ -70,10 +69,7 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   validateImageGroup(draft.images, maxImages) === null;
 
 /** The message as it leaves. */
-export const asSent = ({ text, images }: Message) => ({
-  text: text.trim(),
-  images: images.map(mobileImage),
-});
+export const asSent = ({ text, images }: Message): Message => ({ text: text.trim(), images });
 
 /**
  * Sends what the draft holds now. What the user writes or attaches meanwhile stays, whatever the
@@ -81,7 +77,7 @@ export const asSent = ({ text, images }: Message) => ({
  */
 export async function sendDraft(
   draft: DraftStore,
-  send: (message: ReturnType<typeof asSent>) => Promise<unknown>,
+  send: (message: Message) => Promise<unknown>,
 ): Promise<boolean> {
   const sent = draft.getState();
   draft.setState({ isSending: true, failure: null });
@@ -102,7 +98,7 @@ export async function addImageFiles(
 ): Promise<void> {
   const explain = (imageProblem: string | null) => draft.setState({ imageProblem });
   explain(null);
-  const begun: Promise<ImageAttachment>[] = [];
+  const begun: Promise<MobileImage>[] = [];
   // All at once: a message that leaves meanwhile takes each of them along.
   for (const file of files) {
     const problem = validateImageFile(file);
@@ -115,7 +111,7 @@ export async function addImageFiles(
       explain(tooManyImagesMessage(maxImages));
       break;
     }
-    const read = attachmentFromFile(file);
+    const read = readImage(file);
     // One that fails before its turn is no error of the page.
     read.catch(() => {});
     draft.setState({ reading: [...reading, read] });
@@ -131,7 +127,7 @@ export async function addImageFiles(
   }
 }
 
-function add(draft: DraftStore, image: ImageAttachment, maxImages: number): void {
+function add(draft: DraftStore, image: MobileImage, maxImages: number): void {
   // Others may have been added while this one was read.
   const images = [...draft.getState().images, image];
   const imageProblem = validateImageGroup(images, maxImages);

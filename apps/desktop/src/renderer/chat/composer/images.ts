@@ -1,12 +1,4 @@
 import { IMAGE_MEDIA_TYPES, type MobileImage } from "../../../shared/chat-frames.ts";
-import { imageAddress } from "../../transcript/pictures/image-address.ts";
-
-/** An image that is ready to be sent. */
-export interface ImageAttachment extends MobileImage {
-  readonly id: string;
-  /** The address of its thumbnail. */
-  readonly preview: string;
-}
 
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
 const MAX_TOTAL_IMAGE_BYTES = 12 * 1024 * 1024;
@@ -53,7 +45,7 @@ function decodedSize(base64: string): number {
   return (base64.length * 3) / 4 - padding;
 }
 
-export function attachmentFromFile(file: File): Promise<ImageAttachment> {
+export function readImage(file: File): Promise<MobileImage> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     const fail = () => reject(new Error(UNREADABLE_IMAGE));
@@ -61,26 +53,11 @@ export function attachmentFromFile(file: File): Promise<ImageAttachment> {
     reader.onload = () => {
       const { result } = reader;
       if (typeof result !== "string" || !isImageType(file.type)) return fail();
-      resolve({
-        id: crypto.randomUUID(),
-        preview: result,
-        mediaType: file.type,
-        data: result.slice(result.indexOf(",") + 1),
-      });
+      resolve({ mediaType: file.type, data: result.slice(result.indexOf(",") + 1) });
     };
     reader.readAsDataURL(file);
   });
 }
-
-/** An image that has been sent before and is edited again. */
-export const attachmentFromMobileImage = (image: MobileImage): ImageAttachment => ({
-  ...image,
-  id: crypto.randomUUID(),
-  preview: imageAddress(image),
-});
-
-/** As it is sent and kept. */
-export const mobileImage = ({ mediaType, data }: MobileImage): MobileImage => ({ mediaType, data });
 
 const isImageType = (type: string): type is MobileImage["mediaType"] =>
   IMAGE_MEDIA_TYPES.some((accepted) => accepted === type);

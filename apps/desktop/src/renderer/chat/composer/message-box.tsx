@@ -32,7 +32,7 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
     return (
       <>
         <UnsentMessages conversationKey={chat.key} />
-        <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />
+        <ArchivedChatBar key={chat.key} conversation={chat.key} canRestore={chat.canRestore} />
       </>
     );
   }
@@ -61,8 +61,7 @@ const fieldKey = (conversation: ConversationKey): string => draftFor(conversatio
 
 function placeholderFor(chat: SelectedChat | null, isAway: boolean): string {
   if (!chat) return "Select a conversation first";
-  const isClosed = chat.row?.readOnly || chat.status === "archived";
   // What is written while the HQ is away goes out once it is back.
-  if (isClosed && !isAway) return "This conversation is read-only";
+  if (chat.status === "archived" && !isAway) return "This conversation is read-only";
   return WRITE;
 }

@@ -1,31 +1,36 @@
 import { X } from "lucide-react";
-import type { Ref } from "react";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { memoByIdentity } from "../../lib/memo.ts";
+import { imageAddress } from "../../transcript/pictures/image-address.ts";
 import { wheelSideways } from "../wheel-sideways.ts";
-import type { ImageAttachment } from "./images.ts";
 
 interface ThumbnailsProps {
-  ref?: Ref<HTMLUListElement>;
-  images: readonly Pick<ImageAttachment, "id" | "preview">[];
+  images: readonly MobileImage[];
   /** What one of them is called: "Attachment" 1, 2 and so on. */
   name: string;
   /** Without it they are only shown. */
-  onRemove?: (id: string) => void;
+  onRemove?: (image: MobileImage) => void;
   disabled?: boolean;
 }
 
-export function Thumbnails({ ref, images, name, onRemove, disabled }: ThumbnailsProps) {
+/** Put together once: megabytes for every key press would be felt. */
+const thumbnailOf = memoByIdentity((image: MobileImage) => ({
+  key: crypto.randomUUID(),
+  address: imageAddress(image),
+}));
+
+export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps) {
   if (images.length === 0) return null;
   return (
     <ul
-      ref={ref}
       onWheel={wheelSideways}
       // With room for what stands out: the pictures' edges, and the buttons with their focus rings.
       className="[scrollbar-width:none] -m-1 flex shrink-0 gap-2.5 overflow-x-auto p-1 pt-2.5 pr-2.5"
     >
-      {images.map(({ id, preview }, index) => (
-        <li key={id} className="relative shrink-0">
+      {images.map((image, index) => (
+        <li key={thumbnailOf(image).key} className="relative shrink-0">
           <img
-            src={preview}
+            src={thumbnailOf(image).address}
             alt={`${name} ${index + 1}`}
             className="size-12 rounded-control object-cover ring-1 ring-line-strong"
           />
@@ -34,7 +39,7 @@ export function Thumbnails({ ref, images, name, onRemove, disabled }: Thumbnails
               type="button"
               aria-label={`Remove ${name.toLowerCase()} ${index + 1}`}
               disabled={disabled}
-              onClick={() => onRemove(id)}
+              onClick={() => onRemove(image)}
               className="absolute -top-1.5 -right-1.5 flex size-5 items-center justify-center rounded-full bg-overlay text-ink-muted ring-1 ring-line-strong hover:text-ink disabled:opacity-45"
             >
               <X className="size-3" />

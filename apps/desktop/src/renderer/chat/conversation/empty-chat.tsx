@@ -7,7 +7,6 @@ import {
   takesNewConversations,
 } from "../../chat-state/chat-store/summaries.ts";
 import { splitArchived } from "../../chat-state/chats-by-agent.ts";
-import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -74,12 +73,12 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                 <List title="Recent">
                   {recent.map((chat) => (
                     <Entry
-                      key={conversationKey(chat)}
+                      key={chat.id}
                       icon={<MessageSquare />}
                       title={chat.title}
                       detail={chat.agentName}
                       time={relativeTime(chat.updatedAt, now)}
-                      onClick={() => showChat(refFor(chat))}
+                      onClick={() => showChat(chat.id)}
                     />
                   ))}
                 </List>

@@ -25,7 +25,7 @@ interface OpenTranscriptProps {
 }
 
 export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptProps) {
-  const { ref, key, canAnswer, activeTurnId } = chat;
+  const { key, isEditable, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const follower = useFollowEnd(scroller, content, projection);
@@ -57,16 +57,16 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   const answer = useCallback(
     (questionId: string, text: string) => {
       try {
-        useChatStore.getState().answerQuestion(ref, questionId, text);
+        useChatStore.getState().answerQuestion(key, questionId, text);
       } catch (failure) {
         console.error("[Chat] Failed to answer question:", failure);
       }
     },
-    [ref],
+    [key],
   );
-  const stopStep = useCallback(() => useChatStore.getState().cancelStep(ref), [ref]);
+  const stopStep = useCallback(() => useChatStore.getState().cancelStep(key), [key]);
 
-  const heldActions = useHeldActions(ref.id);
+  const heldActions = useHeldActions(key);
 
   return (
     <section
@@ -94,7 +94,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
               <ChatHistory
                 nextCursor={projection.nextCursor}
                 online={isOnline}
-                onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
+                onLoadOlder={() => useChatStore.getState().loadOlderMessages(key)}
                 onLoadStart={() => follower.current?.stopFollowing()}
               >
                 <HeldActionsContext value={heldActions}>
@@ -102,7 +102,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                     projection={withoutHeld}
                     scrollContainerRef={scroller}
                     questionCards={questionCards}
-                    onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
+                    onAnswerQuestion={isEditable && activeTurnId ? answer : undefined}
                     answerAttempts={answerAttempts}
                     recovery={recovery}
                     onStopStep={canStopStep ? stopStep : undefined}

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { HeldAction } from "../../../shared/connected-accounts.ts";
-import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
-import { newestSegment } from "../../chat-state/projection/segments.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { newestReply, type Reply } from "../../chat-state/projection/replies.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { useHeldActions } from "../../integrations/held-actions.ts";
 
@@ -15,10 +15,10 @@ interface SpokenNewsProps {
  * isn't read out as it grows: that would begin anew with every word.
  */
 export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
-  const reply = newestSegment(projection);
-  const turn = reply?.segmentTurnId;
+  const reply = newestReply(projection);
+  const turn = reply?.turnId;
   const held = useHeldActions(projection.conversation.id);
-  const asked = reply?.events.flatMap(({ id }) => held?.get(String(id)) ?? []);
+  const asked = reply?.content.events.flatMap(({ id }) => held?.get(String(id)) ?? []);
   const news = reply && (asked?.length ? askFor(asked) : newsOf(reply));
   const [before] = useState({ turn, news });
   const isNew = turn !== before.turn || news !== before.news;
@@ -36,7 +36,7 @@ function askFor(actions: readonly HeldAction[]): string | null {
 }
 
 /** Failures speak for themselves. */
-function newsOf({ status, events }: LiveSegment): string | null {
+function newsOf({ status, content: { events } }: Reply): string | null {
   const last = events.at(-1);
   switch (status) {
     case "streaming":

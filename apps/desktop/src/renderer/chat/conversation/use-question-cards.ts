@@ -19,7 +19,7 @@ import type { SelectedChat } from "../selected-chat.ts";
 
 /** Answers go out as messages of the user; why one failed stands at the message box. */
 export function useQuestionCards(
-  { ref, key, isLocked }: SelectedChat,
+  { key, isLocked }: SelectedChat,
   projection: ConversationProjection,
 ): QuestionCardControls {
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a message of the user changes a card: words don't. A queued one has its place before it is read
@@ -29,25 +29,25 @@ export function useQuestionCards(
   );
 
   const send = useCallback(
-    async (text: string, answers?: QuestionCardAnswers) => {
+    async (text: string, questionAnswers?: QuestionCardAnswers) => {
       const draft = draftFor(key);
       draft.setState({ failure: null });
       try {
-        await useChatStore.getState().sendMessage(ref, text, undefined, undefined, answers);
+        await useChatStore.getState().sendMessage(key, { text, questionAnswers });
       } catch (failure) {
         // The card itself tells what has become of the answers.
         if (failureKind(failure) === "superseded") return;
         console.error("[Chat] Failed to send question answers:", failure);
         const reason = questionCardSendErrorMessage(failure);
         draft.setState({ failure: reason });
-        tellIfLeft(useChatStore.getState(), ref, "Your answer", reason);
+        tellIfLeft(useChatStore.getState(), key, "Your answer", reason);
         if (isRefusal(failure)) return;
         // The link broke. Read anew, the chat shows what has become of the answers.
         await nextReading(key);
         draft.setState((now) => ({ failure: now.failure === reason ? null : now.failure }));
       }
     },
-    [ref, key],
+    [key],
   );
 
   return useMemo(

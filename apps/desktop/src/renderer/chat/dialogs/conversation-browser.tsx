@@ -5,12 +5,7 @@ import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import { isDeletable, isLocked } from "../../chat-state/chat-store/writable.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  conversationRefFromKey,
-  refFor,
-} from "../../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
@@ -45,9 +40,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
     sayIfLeft(sentence);
   };
 
-  const listed = chats.filter(
-    (chat) => !isUnusedConversation(chat) || tabs.has(conversationKey(chat)),
-  );
+  const listed = chats.filter((chat) => !isUnusedConversation(chat) || tabs.has(chat.id));
   const loadMore = () => {
     setSearchFailure(null);
     useChatStore
@@ -61,7 +54,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
     if (isSearching && hasMore) loadMore();
   }, [isSearching, cursor, generation]);
   const entryFor = (chat: ConversationSummary): SearchEntry => {
-    const key = conversationKey(chat);
+    const key = chat.id;
     const begin = (what: "rename" | "delete") => {
       setOpen({ key, what });
       setFailure(null);
@@ -118,7 +111,7 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
       onSearch={(text) => setSearching(text.trim() !== "")}
       onChoose={(key) => {
         onClose();
-        showChat(conversationRefFromKey(key));
+        showChat(key);
       }}
       onClose={onClose}
     >
@@ -182,7 +175,7 @@ function DeleteQuestion({ chat, onClose, onFailure }: DeleteQuestionProps) {
     onClose();
     useChatStore
       .getState()
-      .deleteConversation(refFor(chat))
+      .deleteConversation(chat.id)
       .catch((error) => onFailure(deleteFailure(error)));
   };
   return (

@@ -31,7 +31,7 @@ interface GoalBandProps {
 
 /** One goal of one chat. It is made anew for any other, so that no open edit can hit that one. */
 export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
-  const { id } = chat.ref;
+  const { key: id } = chat;
   const agentName = useAgentName(chat);
   const record = useGoalStore(({ snapshots }) => {
     const read = snapshots[id]?.goal;
@@ -40,7 +40,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   const pending = useGoalStore((state) => state.pending[id]);
   const error = useGoalStore(({ errors }) => errors[id]);
   const showsDetails = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
-  const isMissing = useGoalStore(({ missing }) => id in missing);
+  const isMissing = useGoalStore(({ snapshots }) => snapshots[id] === null);
   const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
   const sayIfLeft = useToastIfLeft();
   const act = async (operation: GoalOperation) => {
@@ -51,7 +51,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
   const detailsId = useId();
   const mainButton = useRef<HTMLButtonElement>(null);
 
-  const { canAnswer: isReachable } = chat;
+  const { isEditable: isReachable } = chat;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
   useEffect(() => {
     if (isReachable) void load(id);

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
+import { draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../drafts/drafts.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { Button } from "../../ui/button.tsx";
@@ -37,7 +37,7 @@ export function GoalControls({
   onEdit,
   onClear,
 }: GoalControlsProps) {
-  const owner = draftOwner(conversationKey(hqConversation(conversationId)));
+  const owner = draftOwner(conversationId);
   const draft = useDraft(owner, `objective ${goalId}`, objective);
   const [mode, setMode] = useState<Mode>({ kind: "idle" });
   const editButton = useRef<HTMLButtonElement>(null);

@@ -2,7 +2,6 @@ import { archiveBlockReason } from "../../chat-state/archive.ts";
 import { refusalFor } from "../../chat-state/chat-errors.ts";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
-import { conversationRefFromKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
@@ -13,7 +12,7 @@ import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 export async function archiveSelected(): Promise<void> {
   const store = useChatStore.getState();
   const shown = shownChatKey(store);
-  const chat = shown && rowOf(store, conversationRefFromKey(shown));
+  const chat = shown && rowOf(store, shown);
   if (!chat || chat.status === "archived" || chat.status === "deleted") return;
 
   const isSameHq = holdHq();
@@ -21,7 +20,7 @@ export async function archiveSelected(): Promise<void> {
     archiveBlockReason(chat, {
       hasPendingWakeUp: hasPendingWakeUp(useWorkStore.getState(), chat),
     }) ??
-    (await store.archiveConversation(refFor(chat), "shortcut").catch((error) => refusalFor(error)))
+    (await store.archiveConversation(chat.id, "shortcut").catch((error) => refusalFor(error)))
       ?.sentence;
   if (!isSameHq()) return;
   if (refusal) useUndoToastStore.getState().show(refusal);

@@ -1,11 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { letter, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
-import {
-  type ConversationKey,
-  conversationRefFromKey,
-  keyOrNull,
-} from "../../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isChord } from "../../hands/is-chord.ts";
@@ -31,8 +27,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
   const canArchive = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
 
   const run = useEffectEvent((command: ShortcutCommand) => {
-    const { openTabKeys: tabs, selectedConversationRef, cancelMessage } = useChatStore.getState();
-    const selected = keyOrNull(selectedConversationRef);
+    const { openTabKeys: tabs, selectedKey: selected, cancelMessage } = useChatStore.getState();
     switch (command) {
       case "new-chat":
         return newChat();
@@ -42,7 +37,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
         return messageBox.current?.focus();
       case "stop-reply": {
         const shown = shownChatKey(useChatStore.getState());
-        if (shown) cancelMessage(conversationRefFromKey(shown));
+        if (shown) cancelMessage(shown);
         return;
       }
       case "next-tab":
@@ -77,8 +72,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
 function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
   const { key, metaKey, ctrlKey, altKey, repeat } = event;
   if (!metaKey && !ctrlKey) return undefined;
-  const { openTabKeys: tabs, selectedConversationRef } = useChatStore.getState();
-  const selected = keyOrNull(selectedConversationRef);
+  const { openTabKeys: tabs, selectedKey: selected } = useChatStore.getState();
   if (altKey) {
     const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
     return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
@@ -98,5 +92,5 @@ function closeShown(): void {
 
 /** Also the one on show: a new chat that is still being made would take its place. */
 function showTab(key: ConversationKey | undefined): void {
-  if (key) showChat(conversationRefFromKey(key));
+  if (key) showChat(key);
 }

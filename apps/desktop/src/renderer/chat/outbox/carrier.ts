@@ -6,10 +6,7 @@ import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/c
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
-import {
-  type ConversationKey,
-  conversationRefFromKey,
-} from "../../chat-state/conversation-keys.ts";
+import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
@@ -107,13 +104,12 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   leaving.set(key, errand);
   /** It was taken back, has turned out to be there, or belongs to an HQ that was left. */
   const isOver = () => leaving.get(key) !== errand;
-  const conversation = conversationRefFromKey(key);
   const { makeConversation, openConversation, closeConversation } = useChatStore.getState();
   try {
     // All that waits for the chat moves on to it.
     if (isComing(key)) return void (await makeConversation(key));
     // Nobody else would ask what became of it where the user has left the chat.
-    await openConversation(conversation, "message-box");
+    await openConversation(key, "message-box");
     await send(key, message, isOver);
     if (!isOver()) removeOutgoing(key, ({ id }) => id === message.id);
   } catch (failure) {
@@ -130,13 +126,13 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   } finally {
     if (!isOver()) leaving.delete(key);
     look();
-    if (!leaving.has(key)) closeConversation(conversation, "message-box").catch(() => {});
+    if (!leaving.has(key)) closeConversation(key, "message-box").catch(() => {});
   }
 }
 
 function isLinkComing(key: ConversationKey): boolean {
   const { connectionIssue: issue, subscribedConversations } = useChatStore.getState();
-  const isGivenUp = issue?.retryable === false && concerns(issue, conversationRefFromKey(key));
+  const isGivenUp = issue?.retryable === false && concerns(issue, key);
   return !isComing(key) && !(key in subscribedConversations) && !isGivenUp;
 }
 
@@ -146,9 +142,8 @@ async function send(
   { id, text, images, delivery, command: earlier }: OutgoingMessage,
   isOver: () => boolean,
 ): Promise<void> {
-  const conversation = conversationRefFromKey(key);
   const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
-  const readAnew = () => invalidateConversation({ type: "changed", conversation });
+  const readAnew = () => invalidateConversation({ type: "changed", conversation: refOf(key) });
   // Who began a reply is told by its first message, which may not have been read yet.
   if (!earlier && activeTurnOf(key) && !firstMessageOf(key)) await readAnew();
   // What may have left is asked for with the very same command.
@@ -159,8 +154,8 @@ async function send(
     const isRepeat = command === earlier;
     changeOutgoing(id, { command, question: undefined });
     try {
-      if (behavior === "send") return await sendMessage(conversation, text, images, inputId);
-      await enqueueInput(conversation, { ...command, behavior, text, images });
+      if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
+      await enqueueInput(key, { ...command, behavior, text, images });
       return void followSteer(key, inputId);
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
@@ -178,16 +173,15 @@ async function send(
 
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
 async function followSteer(key: ConversationKey, inputId: string): Promise<void> {
-  const conversation = conversationRefFromKey(key);
   const { openConversation, closeConversation } = useChatStore.getState();
   const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
   const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
   // Also where the user has left the chat.
-  openConversation(conversation, `steer:${inputId}`).catch(() => {});
+  openConversation(key, `steer:${inputId}`).catch(() => {});
   await when(() => !isWaiting(), useChatStore);
   const { state, text = "", images = [] } = steer() ?? {};
   if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
-  closeConversation(conversation, `steer:${inputId}`).catch(() => {});
+  closeConversation(key, `steer:${inputId}`).catch(() => {});
 }
 
 function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = false): SentCommand {
@@ -206,7 +200,7 @@ function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = f
 function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
   const chat = useChatStore.getState().projections[key];
   const run = chat?.conversation.activeTurnId ?? "";
-  return chat?.messages.get(chat.identityBridges.userMessageIdByRunId.get(run) ?? "");
+  return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
 }
 
 const activeTurnOf = (key: ConversationKey): string | null =>
@@ -216,9 +210,8 @@ function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean
   const chat = useChatStore.getState().projections[key];
   if (!command || !chat) return false;
   const { inputId: id } = command;
-  const { inputs, conversation, identityBridges } = chat;
-  const isRun = conversation.activeTurnId === id || identityBridges.userMessageIdByRunId.has(id);
-  return isRun || inputs.has(id);
+  const { inputs, conversation, firstMessageIds } = chat;
+  return conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id);
 }
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import {
   type CommandIssue,
   type ConversationBootstrap,
@@ -9,6 +11,7 @@ import {
 } from "../../../shared/conversations.ts";
 import { MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
+import { refOf } from "../../chat-state/conversation-keys.ts";
 import {
   accepted,
   bootstrap,
@@ -32,7 +35,6 @@ import {
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { draftFor } from "../composer/conversation-drafts.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
 import { resumeOutbox } from "./carrier.ts";
 import { outgoing, useOutbox } from "./outbox.ts";
 
@@ -111,7 +113,7 @@ test.each([
   ["here goes with it", true],
 ])("what was not sent in a chat that is deleted %s", async (_, isOwn) => {
   const tell = () =>
-    useChatStore.getState().invalidateConversation({ type: "deleted", conversation: c1 });
+    useChatStore.getState().invalidateConversation({ type: "deleted", conversation: refOf(c1) });
   const chatSend = () => new Promise<never>(() => {});
   await openChat({ chatSend, chatDeleteConversation: async () => {} });
   for (const chat of [dates, plans]) await show(chat);
@@ -122,7 +124,7 @@ test.each([
   const [next = ""] = chatsWithWords().filter(isComing);
   const waiting = [...outgoing(next).map(({ text }) => text), draftFor(next).getState().text];
   expect(waiting).toEqual(isOwn ? [""] : ["one", "two"]);
-  expect(outgoing("gateway:c1")).toEqual([]);
+  expect(outgoing("c1")).toEqual([]);
   expect(
     screen.queryByText(/^“Plans” was deleted elsewhere\. Your unsent message is kept/) === null,
   ).toBe(isOwn);
@@ -214,12 +216,12 @@ test("the next page goes on with what had not arrived, and with the same command
   screen.getByText("you", { selector: "p" });
 });
 
-const picture = attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" });
+const picture: MobileImage = { mediaType: "image/png", data: "AAAA" };
 
 test("a message with a picture that can't be read comes back with its others and what is behind it", async () => {
-  const reading = Promise.withResolvers<typeof picture>();
+  const reading = Promise.withResolvers<MobileImage>();
   const chat = await openChat();
-  act(() => draftFor("gateway:c1").setState({ reading: [reading.promise], images: [picture] }));
+  act(() => draftFor("c1").setState({ reading: [reading.promise], images: [picture] }));
   await say("Look at these", "What is wrong there?");
   reading.reject(new Error("Unable to read this image."));
   await after(20);
@@ -231,9 +233,9 @@ test("a message with a picture that can't be read comes back with its others and
 test("a message whose pictures the last page could not keep doesn't go out without them", async () => {
   const chat = await openChat();
   act(() => useChatStore.setState({ gatewayOnline: false }));
-  act(() => draftFor("gateway:c1").setState({ images: [picture] }));
+  act(() => draftFor("c1").setState({ images: [picture] }));
   await say("Look at this", "What is wrong there?");
-  const [{ id } = { id: "" }] = outgoing("gateway:c1");
+  const [{ id } = { id: "" }] = outgoing("c1");
   keepDraft(draftKey("conversation:gateway:c1", `outbox ${id} pictures`), "elsewhere");
   reload();
   act(() => useChatStore.setState({ gatewayOnline: true }));
@@ -262,7 +264,7 @@ async function sayHelloAndLoseLink(read: () => Promise<ConversationBootstrap>) {
   await say("Hello");
   isLost = true;
   const issue = { kind: "server", message: "Lost", retryable: true } as const;
-  act(() => useChatStore.getState().handleConnectionIssue({ conversation: c1, ...issue }));
+  act(() => useChatStore.getState().handleConnectionIssue({ conversation: refOf(c1), ...issue }));
   await after(11_000);
   return { chatSend, repairLink: () => (isLost = false) };
 }
@@ -356,11 +358,11 @@ test("a chat that isn't on show is unread as long as it holds a message that cam
   await show(dates);
   refuse(refusal("unavailable"));
   await after(20);
-  expect(unread()).toEqual(["gateway:c1"]);
+  expect(unread()).toEqual(["c1"]);
   await show(plans);
   expect(unread()).toEqual([]);
   await show(dates);
-  expect(unread()).toEqual(["gateway:c1"]);
+  expect(unread()).toEqual(["c1"]);
   await show(plans);
   await choose("Discard message");
   await show(dates);
@@ -424,7 +426,7 @@ test("a chat that the HQ refuses to make stays with its first message, and start
   chatCreateConversation.mockImplementation(async () => next);
   await choose("Send again");
   expect(chat.sent()).toEqual(["Plan my trip"]);
-  expect(useChatStore.getState().selectedConversationRef?.id).toBe("c3");
+  expect(useChatStore.getState().selectedKey).toBe("c3");
   const requests = chatCreateConversation.mock.calls.map(([, request]) => request);
   expect(new Set(requests).size).toBe(1);
 });
@@ -434,12 +436,12 @@ test("half a message waits for the agent's next chat, though its own went while 
   await show(dates);
   write("Half a wo");
   await show(plans);
-  const { id, origin, agentId, agentName, title } = dates;
+  const { id, agentId, agentName, title } = dates;
   act(() => {
-    const leftChats = [{ id, origin, agentId, agentName, title }];
+    const leftChats = [{ id, agentId, agentName, title }];
     useChatStore.setState(({ conversations }) => ({
       conversations: conversations.filter((row) => row.id !== id),
-      openTabKeys: ["gateway:c1"],
+      openTabKeys: ["c1"],
       leftChats,
     }));
   });
@@ -503,12 +505,15 @@ test("a message that waits for paused follow-ups doesn't come back", async () =>
 test("a steer that may have arrived goes out again only when the user says so", async () => {
   const chatEnqueueInput = vi.fn<Enqueue>(() => Promise.reject(lost));
   await openBusyChat("user", { chatEnqueueInput });
-  await say("Order ten");
+  await say("Order ten", "And a bag");
   chatEnqueueInput.mockImplementation(() => Promise.reject(refusal("validation_failed")));
   await after(20_000);
   const commands = chatEnqueueInput.mock.calls.map(([, { commandId }]) => commandId);
   expect([commands.length, new Set(commands).size]).toEqual([2, 1]);
   expect(unsent()?.textContent).toContain("may have arrived");
+  // The chat shows it. What was written behind it has never left, and says so.
+  fireEvent.click(screen.getAllByRole("button", { name: "Discard message" })[0] as HTMLElement);
+  expect(unsent()?.textContent).toMatch(/^And a bagThis message was not sent/);
 });
 
 test("a chat whose link is lost is opened when the HQ wants that, also for a message", async () => {
@@ -519,7 +524,7 @@ test("a chat whose link is lost is opened when the HQ wants that, also for a mes
   chatGetInitialState.mockClear();
   const issue = { kind: "rate_limited", message: "Later", retryable: true } as const;
   const { handleConnectionIssue } = useChatStore.getState();
-  act(() => handleConnectionIssue({ conversation: c1, ...issue, retryAfterMs: 2500 }));
+  act(() => handleConnectionIssue({ conversation: refOf(c1), ...issue, retryAfterMs: 2500 }));
   await after(2400);
   expect(chatGetInitialState).not.toHaveBeenCalled();
   chatSend.mockImplementation(async (_, turn) => accepted(turn, 1));
@@ -547,7 +552,7 @@ test("a steer that the reply ended before comes back like any other message", as
   expect(unsent()).toBeNull();
   await show(plans);
   await act(() => useChatStore.getState().applyFrame(frame("input_failed", 5, "failed")));
-  expect([...useChatStore.getState().unreadConversations]).toEqual(["gateway:c2"]);
+  expect([...useChatStore.getState().unreadConversations]).toEqual(["c2"]);
   await show(dates);
   expect(unsent()?.textContent).toContain("In metres, please");
 });

@@ -94,14 +94,15 @@ export function returnOutgoing(id: string, reason: string): void {
 
 export const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
 
-/** What was written behind a message counted on it, and comes back with it. */
+/** What was written behind a message counted on it, and comes back with it. It has never left. */
+export const WAITED = "This message was not sent, because the one before it came back.";
+
 function withReturned(messages: Messages, id: string, reason: string): Messages {
   const place = messages.findIndex((message) => message.id === id);
-  return messages.map((message, index) =>
-    index < place || isBack(message)
-      ? message
-      : { ...message, returned: reason, question: undefined },
-  );
+  return messages.map((message, index) => {
+    if (index < place || isBack(message)) return message;
+    return { ...message, returned: index === place ? reason : WAITED, question: undefined };
+  });
 }
 
 export function removeOutgoing(key: ConversationKey, isOver: (one: OutgoingMessage) => boolean) {

@@ -6,12 +6,11 @@ import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DELIVERIES } from "../composer/delivery-chooser.tsx";
 import { type DraftStore, joined, rewrite } from "../composer/draft.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
 import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
-import { changeOutgoing, isBack, type OutgoingMessage } from "./outbox.ts";
+import { changeOutgoing, isBack, type OutgoingMessage, WAITED } from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
@@ -80,9 +79,12 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
   );
 }
 
-/** A reason that the message above has too is said once, and so is what can be done about it. */
+/**
+ * A reason that the message above has too is said once, and so is what can be done about it. That goes
+ * for what came back with it as well.
+ */
 const isFirst = ({ reason }: HeldMessage, index: number, held: readonly HeldMessage[]): boolean =>
-  reason !== held[index - 1]?.reason;
+  index === 0 || (reason !== held[index - 1]?.reason && reason !== WAITED);
 
 function withSameReason(held: readonly HeldMessage[], first: number): readonly HeldMessage[] {
   const end = held.findIndex((message, index) => index > first && isFirst(message, index, held));
@@ -91,8 +93,7 @@ function withSameReason(held: readonly HeldMessage[], first: number): readonly H
 
 function edit(key: ConversationKey, message: HeldMessage, draft: DraftStore): void {
   takeBack(key, message.id);
-  const images = message.images.map(attachmentFromMobileImage);
-  rewrite(draft, joined({ text: message.text, images }, draft.getState()));
+  rewrite(draft, joined(message, draft.getState()));
   messageBox.current?.focus();
 }
 
@@ -104,7 +105,7 @@ function MessageText({ message: { text, images } }: { message: OutgoingMessage }
           {text}
         </p>
       )}
-      <Thumbnails images={images.map(attachmentFromMobileImage)} name="Unsent attachment" />
+      <Thumbnails images={images} name="Unsent attachment" />
     </>
   );
 }

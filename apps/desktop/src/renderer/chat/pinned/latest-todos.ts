@@ -1,6 +1,7 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { textOf } from "../../../shared/records.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { newestReply, type Reply } from "../../chat-state/projection/replies.ts";
 import { parseTodos, type TodoItem } from "../../chat-state/tool-input.ts";
 import { isTodoWrite } from "../../chat-state/tool-names.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
@@ -14,19 +15,15 @@ export interface TodoList {
 
 /** The list of the last to-do call that succeeded, or of the one that is running now. */
 export const extractLatestTodos = memoByIdentity(
-  ({ timeline, liveSegments, conversation }: ConversationProjection): TodoList | null => {
-    for (let index = timeline.length - 1; index >= 0; index -= 1) {
-      const entry = timeline[index];
-      const reply =
-        entry?.kind === "assistant_segment" && liveSegments.get(entry.assistantMessageId);
-      if (!reply) continue;
-      const { open, latestId, saved } = todoCallsIn(reply.events);
+  (projection: ConversationProjection): TodoList | null => {
+    const listIn = ({ content, status, runId }: Reply) => {
+      const { open, latestId, saved } = todoCallsIn(content.events);
       const pending = open.get(latestId);
-      const isRunning = reply.status === "streaming" && reply.runId === conversation.activeTurnId;
-      if (isRunning && pending?.todos.length) return pending;
-      if (saved) return saved;
-    }
-    return null;
+      const isRunning = status === "streaming" && runId === projection.conversation.activeTurnId;
+      return isRunning && pending?.todos.length ? pending : saved;
+    };
+    const reply = newestReply(projection, (reply) => listIn(reply) !== null);
+    return reply ? listIn(reply) : null;
   },
 );
 

@@ -212,9 +212,11 @@ test("an objective that was changed elsewhere is replaced only by saving again",
   act(() =>
     useGoalStore.setState(({ snapshots }) => ({
       snapshots: Object.fromEntries(
-        Object.entries(snapshots).map(([id, { goal, ...snapshot }]) => [
+        Object.entries(snapshots).map(([id, snapshot]) => [
           id,
-          { ...snapshot, goal: goal && { ...goal, objective: "Theirs" } },
+          snapshot?.goal
+            ? { ...snapshot, goal: { ...snapshot.goal, objective: "Theirs" } }
+            : snapshot,
         ]),
       ),
     })),

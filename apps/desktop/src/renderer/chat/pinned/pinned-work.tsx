@@ -3,6 +3,8 @@ import { useShallow } from "zustand/react/shallow";
 import { summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalBandMode } from "../../chat-state/goal-words.ts";
+import { messagesInOrder } from "../../chat-state/projection/messages.ts";
+import { isReply } from "../../chat-state/projection/replies.ts";
 import {
   type SwarmStripSummary,
   subagentEventsIn,
@@ -22,9 +24,9 @@ const useDismissedTodos = createHqStore<Readonly<Record<string, string>>>(() => 
 
 /** What the agent works on, above the composer. An unfinished goal speaks for all of it. */
 export function PinnedWork({ chat }: { chat: SelectedChat }) {
-  const { ref, key } = chat;
-  const goal = useChatStore(useShallow((state) => summaryOf(state, ref)?.goal));
-  const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[ref.id]));
+  const { key } = chat;
+  const goal = useChatStore(useShallow((state) => summaryOf(state, key)?.goal));
+  const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[key]));
   const swarm = useSwarm(chat);
   const list = useChatStore(({ projections }) => {
     const projection = projections[key];
@@ -61,15 +63,10 @@ function useSwarm({ key, activeTurnId }: SelectedChat): SwarmStripSummary | null
   const entries = useChatStore((state) => state.subagents);
   const events = useChatStore(
     useShallow(({ projections }) => {
-      const { timeline = [], liveSegments } = projections[key] ?? {};
-      const before = timeline.findLastIndex(
-        (entry) => entry.kind === "assistant_segment" && entry.runId !== activeTurnId,
-      );
-      return timeline.slice(before + 1).flatMap((entry) => {
-        const reply =
-          entry.kind === "assistant_segment" && liveSegments?.get(entry.assistantMessageId);
-        return reply ? subagentEventsIn(reply.events) : [];
-      });
+      const projection = projections[key];
+      const replies = projection ? messagesInOrder(projection).filter(isReply) : [];
+      const before = replies.findLastIndex(({ runId }) => runId !== activeTurnId);
+      return replies.slice(before + 1).flatMap(({ content }) => subagentEventsIn(content.events));
     }),
   );
   return summarizeSwarmStrip(events, true, entries);

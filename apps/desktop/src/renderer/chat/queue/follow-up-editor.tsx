@@ -39,7 +39,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
         images={images}
         name="Editor attachment"
         disabled={isSending}
-        onRemove={(id) => removeImage(draft, id)}
+        onRemove={(image) => removeImage(draft, image)}
       />
       <ImageProblem draft={draft} maxImages={maxImages} />
       <div className="flex items-center gap-2">

@@ -6,7 +6,6 @@ import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../d
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { asSent, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
-import { attachmentFromMobileImage, mobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
 
@@ -45,15 +44,14 @@ export function openEditor(conversation: ConversationKey, item: Item): void {
   const key = editorKey(conversation, inputId);
   const pictures = picturesKey(conversation, inputId);
   const kept = readEdit(conversation, item);
-  const draft = createDraft(item.text, kept.images.map(attachmentFromMobileImage));
+  const draft = createDraft(item.text, kept.images);
   if (kept.isChanged) writeText(draft, kept.text);
   draft.subscribe((now, before) => {
     // A picture or an answer may still come once the editor is closed.
     if (useFollowUpEditors.getState()[key]?.draft !== draft) return;
     keepDraft(key, now.text === item.text ? undefined : now.text);
     if (now.images === before.images) return;
-    const changed = now.images.map(mobileImage);
-    keepDraft(pictures, isEqual(changed, images) ? undefined : changed);
+    keepDraft(pictures, isEqual(now.images, images) ? undefined : now.images);
   });
   useFollowUpEditors.setState({ [key]: { inputId, draft, pictures } });
 }

@@ -129,7 +129,7 @@ test("a change that wasn't saved before a reload is open again, or moves on when
   await click("Cancel edit");
   await click("Edit Follow Up, position 1 of 2");
   expect(screen.queryByAltText("Editor attachment 1")).toBeNull();
-  keepDraft(editorKey("gateway:c2", "gone out since"), "with the right place");
+  keepDraft(editorKey("c2", "gone out since"), "with the right place");
   await show(dates);
   expect(unsent()).toContain("with the right place");
 });

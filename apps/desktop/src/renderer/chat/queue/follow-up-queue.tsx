@@ -4,6 +4,7 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { queuedFollowUps } from "../../chat-state/projection/order.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
@@ -39,7 +40,7 @@ interface QueueProps {
   chat: SelectedChat;
 }
 
-function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
+function Queue({ items, isPaused, chat: { key } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
   const [failure, say] = useRefusal("The Follow Ups could not be changed");
 
@@ -50,7 +51,7 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
   };
   const resume = () => {
     report(null);
-    run(() => useChatStore.getState().resumeFollowUps(ref).catch(report));
+    run(() => useChatStore.getState().resumeFollowUps(key).catch(report));
   };
 
   return (
@@ -79,7 +80,7 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
               key={item.inputId}
               item={item}
               position={`position ${index + 1} of ${items.length}`}
-              conversation={ref}
+              conversation={key}
               report={report}
             />
           ))}
@@ -90,4 +91,4 @@ function Queue({ items, isPaused, chat: { key, ref } }: QueueProps) {
 }
 
 const followUps = (projection: ConversationProjection | undefined): readonly PendingInput[] =>
-  projection?.queueOrder.flatMap((id) => projection.inputs.get(id) ?? []) ?? [];
+  queuedFollowUps(projection?.inputs.values() ?? []);

@@ -1,11 +1,10 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { useHqReturn } from "../../asking/hq-return.ts";
 import { isHqAway } from "../../asking/ipc-error.ts";
-import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
@@ -13,7 +12,6 @@ import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
-import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
@@ -22,14 +20,14 @@ interface FollowUpRowProps {
   item: PendingInput;
   /** "position 1 of 3": it tells the controls of one row from those of the others. */
   position: string;
-  conversation: ConversationRef;
+  conversation: ConversationKey;
   /** What the last change failed for; null as the next one begins. */
   report: (failure: unknown) => void;
 }
 
 export function FollowUpRow({ item, position, conversation, report }: FollowUpRowProps) {
   const { inputId, revision, state } = item;
-  const editor = editorKey(conversationKey(conversation), inputId);
+  const editor = editorKey(conversation, inputId);
   const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
   const [isRemoving, run] = useUnderWay(`removal ${editor}`);
   const row = useRef<HTMLLIElement>(null);
@@ -52,7 +50,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   };
   const edit = () => {
     report(null);
-    flushSync(() => openEditor(conversationKey(conversation), item));
+    flushSync(() => openEditor(conversation, item));
     // Not in the editor itself: one that opens with its chat must not take the keyboard from another field.
     row.current?.querySelector("textarea")?.focus();
   };
@@ -125,8 +123,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   );
 }
 
-function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingInput }) {
-  const attachments = useMemo(() => images?.map(attachmentFromMobileImage) ?? [], [images]);
+function FollowUpContent({ item: { text, images = [], routedBy } }: { item: PendingInput }) {
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-1.5 py-0.5">
       {routedBy === "auto" && (
@@ -140,7 +137,7 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
           {text}
         </p>
       )}
-      <Thumbnails images={attachments} name="Follow Up attachment" />
+      <Thumbnails images={images} name="Follow Up attachment" />
     </div>
   );
 }

@@ -1,12 +1,7 @@
-import type { MobileImage, QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import type { SentMessage } from "../../chat-state/chat-store/state.ts";
 import type { ConversationProjection, TimelineEntry } from "../../chat-state/projection/model.ts";
 
-export interface RetryableMessage {
-  readonly runId: string;
-  readonly text: string;
-  readonly images: readonly MobileImage[] | undefined;
-  readonly questionAnswers: QuestionCardAnswers | undefined;
-}
+export type RetryableMessage = SentMessage & Required<Pick<SentMessage, "retryOf">>;
 
 /**
  * The message that began the conversation's last run, if that is over and the user wrote it: the
@@ -21,15 +16,15 @@ export function latestRetryableUser(projection: ConversationProjection): Retryab
     if (entry.kind === "input") {
       const input = inputs.get(entry.inputId);
       if (input?.kind !== "follow_up" || !input.runId) return undefined;
-      const { runId, text, images } = input;
-      return { runId, text, images, questionAnswers: undefined };
+      const { runId: retryOf, text, images } = input;
+      return { retryOf, text, images };
     }
     const message = entry.kind === "message" ? messages.get(entry.messageId) : undefined;
     if (message?.role !== "user" || message.deliveryKind === "steer") return undefined;
-    const { runId, origin = "user", content } = message;
+    const { runId: retryOf, origin = "user", content } = message;
     if (origin !== "user" || content.type !== "user") return null;
     const { text, images, questionAnswers } = content;
-    return { runId, text, images, questionAnswers };
+    return { retryOf, text, images, questionAnswers };
   };
   const last = timeline.findLast((entry) => begunBy(entry) !== undefined);
   return (last && begunBy(last)) ?? null;

@@ -1,9 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import type { ConversationRef } from "../../../shared/conversations.ts";
 import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { isUnsafeRetryRefusal } from "../../chat-state/chat-errors.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { withoutKey } from "../../lib/without.ts";
@@ -40,15 +40,13 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
     navigate({ to: "/settings/ai-providers" });
   }, [navigate]);
 
-  const ref = chat?.ref;
+  const key = chat?.key;
   const controls = useMemo((): RecoveryControls => {
-    async function retry(to: ConversationRef, message: RetryableMessage): Promise<void> {
-      const { runId, text, images, questionAnswers } = message;
+    async function retry(to: ConversationKey, message: RetryableMessage): Promise<void> {
+      const { retryOf: runId } = message;
       setRetries((known) => withoutKey(known, runId));
       try {
-        await useChatStore
-          .getState()
-          .sendMessage(to, text, images, undefined, questionAnswers, runId);
+        await useChatStore.getState().sendMessage(to, message);
       } catch (error) {
         const isRefused = isUnsafeRetryRefusal(error);
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
@@ -65,13 +63,13 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
         keyCheck: checks.get(runId),
         retryRefused: retries[runId] === "refused",
         retryFailed: retries[runId] === "failed",
-        onRetry: ref && retryable?.runId === runId ? () => retry(ref, retryable) : undefined,
+        onRetry: key && retryable?.retryOf === runId ? () => retry(key, retryable) : undefined,
       }),
       onNavigateToConnections: (failed) =>
         failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
       navigateToLogs: () => navigate({ to: "/under-the-hood" }),
     };
-  }, [ref, retryable, retries, checks, navigate, openProvidersPage]);
+  }, [key, retryable, retries, checks, navigate, openProvidersPage]);
 
   return {
     controls,

@@ -51,11 +51,11 @@ export function changeModel(agentId: string, model: ModelOption): void {
 }
 
 export async function changeEffort(
-  { ref }: SelectedChat,
+  { key }: SelectedChat,
   effort: MobileEffort | null,
 ): Promise<void> {
   try {
-    await useChatStore.getState().setConversationEffort(ref, effort);
+    await useChatStore.getState().setConversationEffort(key, effort);
     showToast("change", { text: `Effort set to ${effort ? effortLabel(effort) : "default"}` });
   } catch (failure) {
     console.error("[Chat] Failed to set conversation effort:", failure);

@@ -1,4 +1,5 @@
-import type { ConversationProjection, TimelineEntry } from "../../chat-state/projection/model.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { newestReply } from "../../chat-state/projection/replies.ts";
 import { extractUsage, type TokenUsage } from "../../transcript/reply/reply-text.ts";
 
 export interface ContextStatus {
@@ -46,14 +47,9 @@ export function computeContextStatus(usage: TokenUsage, model = ""): ContextStat
 }
 
 /** The newest counts of a conversation; the same record until newer ones come. */
-export function latestUsageFromConversation({
-  timeline,
-  liveSegments,
-}: ConversationProjection): TokenUsage | undefined {
-  const usageOf = (entry: TimelineEntry) => {
-    const reply = entry.kind === "assistant_segment" && liveSegments.get(entry.assistantMessageId);
-    return reply ? extractUsage(reply.events) : undefined;
-  };
-  const newest = timeline.findLast(usageOf);
-  return newest && usageOf(newest);
+export function latestUsageFromConversation(
+  projection: ConversationProjection,
+): TokenUsage | undefined {
+  const newest = newestReply(projection, ({ content }) => Boolean(extractUsage(content.events)));
+  return newest && extractUsage(newest.content.events);
 }

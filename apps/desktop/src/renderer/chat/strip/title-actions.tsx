@@ -23,7 +23,7 @@ export function ChatTitleActions({ chat }: { chat: SelectedChat }) {
     setOpen(null);
     useChatStore
       .getState()
-      .deleteConversation(chat.ref)
+      .deleteConversation(chat.key)
       .catch((error) => showFailure(deleteFailure(error)));
   };
 

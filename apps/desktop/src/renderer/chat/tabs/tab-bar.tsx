@@ -4,7 +4,7 @@ import { useShallow } from "zustand/react/shallow";
 import { UNTITLED } from "../../../shared/conversations.ts";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import { comingChatKey, isComing, requestOf, shownChatKey } from "../../chat-state/coming-chat.ts";
-import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -24,7 +24,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
   const conversations = useChatStore((state) => state.conversations);
   // A tab whose chat the list doesn't have keeps its place, but there is nothing to draw.
   const chats = useMemo(() => {
-    const rows = new Map(conversations.map((chat) => [conversationKey(chat), chat]));
+    const rows = new Map(conversations.map((chat) => [chat.id, chat]));
     return openTabKeys.flatMap((key) => rows.get(key) ?? []);
   }, [openTabKeys, conversations]);
   const shownKey = useChatStore(shownChatKey);
@@ -42,7 +42,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
         className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]"
       >
         {chats.map((chat, index) => {
-          const key = conversationKey(chat);
+          const key = chat.id;
           const isSelected = key === shownKey;
           const tabsBefore = isSelected ? index : 0;
           return <Tab key={key} id={tabId(chat)} {...{ chat, isSelected, tabsBefore }} />;

@@ -3,7 +3,6 @@ import { memo, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { type ConversationSummary, UNTITLED } from "../../../shared/conversations.ts";
 import { isLocked } from "../../chat-state/chat-store/writable.ts";
-import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
@@ -25,7 +24,7 @@ interface TabProps {
 /** Most stay as they are when the list changes, and there may be hundreds. */
 export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabProps) {
   const [isRenaming, setRenaming] = useState(false);
-  const key = conversationKey(chat);
+  const key = chat.id;
   // Until it has a title of its own, only its agent tells it from other new ones.
   const agentName = useAgentsStore((state) => currentAgentName(state, chat));
   const name = (chat.title === UNTITLED && agentName) || chat.title;
@@ -81,7 +80,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
             title={dotted(chat.title, agentName)}
             // The browser leaves one that is cut where it is. Under the pointer none may move.
             onFocus={({ target }) => target.matches(":focus-visible") && scrollToTab(target)}
-            onClick={() => showChat(refFor(chat))}
+            onClick={() => showChat(chat.id)}
             onDoubleClick={() => !locked && setRenaming(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && setRenaming(true)}
             className={cx(

@@ -3,6 +3,7 @@ import { createRef, useEffect } from "react";
 import { create } from "zustand";
 import { onHqReturn } from "../../asking/hq-return.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { isReply } from "../../chat-state/projection/replies.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { usedBrowserTool } from "../../chat-state/tool-step.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -67,7 +68,7 @@ export function SidePanels({ chat }: { chat: SelectedChat }) {
 
   return (
     <div ref={column} className={panelColumnClass(showsBrowser)}>
-      {showsBrowser && <BrowserViewPanel conversationRef={chat.ref} onClose={closeBrowser} />}
+      {showsBrowser && <BrowserViewPanel chat={chat.key} onClose={closeBrowser} />}
       {swarm && offersSwarm && <SwarmPanel onClose={closeSwarm} />}
       {threadId !== null && (
         <ThreadPanel key={threadId} threadId={threadId} onClose={closeThread} />
@@ -82,7 +83,9 @@ export function BrowserToggle({ chat: { key } }: { chat: SelectedChat }) {
   const isOffered = useChatStore(
     ({ browserSessions, projections }) =>
       browserSessions[key]?.open ||
-      projections[key]?.liveSegments.values().some(({ events }) => usedBrowserTool(events)),
+      projections[key]?.messages
+        .values()
+        .some((message) => isReply(message) && usedBrowserTool(message.content.events)),
   );
   if (!isOffered) return null;
   return (

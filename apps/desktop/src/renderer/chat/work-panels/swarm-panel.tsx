@@ -89,7 +89,7 @@ const SubagentRow = memo(function SubagentRow({ entry }: { entry: SubagentEntry 
   const store = useChatStore.getState;
 
   const send = async (text: string) => {
-    const typed = draftKey(...subagentDraft(store().selectedConversationRef, id));
+    const typed = draftKey(...subagentDraft(store().selectedKey, id));
     const isSent = await store().resumeSubagent(id, text);
     if (isSent && readDraft(typed, "") === "") setComposing(false);
     focusIfLost(head.current);

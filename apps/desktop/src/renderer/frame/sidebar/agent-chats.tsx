@@ -4,7 +4,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { hasMoreThanRecent, recentChats } from "../../chat-state/chats-by-agent.ts";
-import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Chevron } from "../../ui/chevron.tsx";
@@ -50,7 +50,7 @@ export function AgentChats({
 
   const rows = (chats: readonly ConversationSummary[]) =>
     chats.map((chat) => {
-      const key = conversationKey(chat);
+      const key = chat.id;
       return (
         <ChatRow
           key={key}

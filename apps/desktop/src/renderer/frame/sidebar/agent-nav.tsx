@@ -2,7 +2,6 @@ import { useEffect, useMemo, useRef } from "react";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
-import { keyOrNull } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
@@ -20,10 +19,9 @@ import { useAgentWork } from "./use-agent-work.ts";
 export function AgentNav({ collapsed }: { collapsed: boolean }) {
   const agents = useAgentsStore((state) => state.agents);
   const conversations = useChatStore((state) => state.conversations);
-  const selectedRef = useChatStore((state) => state.selectedConversationRef);
-  const selectedKey = keyOrNull(selectedRef);
+  const selectedKey = useChatStore((state) => state.selectedKey);
   const shownKey = useChatStore(shownChatKey);
-  const selectedAgent = selectedRef ? rowOf({ conversations }, selectedRef)?.agentId : undefined;
+  const selectedAgent = selectedKey ? rowOf({ conversations }, selectedKey)?.agentId : undefined;
   const chats = useMemo(
     () => chatsByAgent(conversations, selectedKey),
     [conversations, selectedKey],

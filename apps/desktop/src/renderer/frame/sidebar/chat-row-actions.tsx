@@ -1,7 +1,6 @@
 import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from "lucide-react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
-import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
@@ -76,9 +75,7 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
       <DropdownMenu
         entries={entries}
         label={`${chat.title} actions`}
-        onOpenChange={(isOpen) =>
-          useChatRows.setState({ menu: isOpen ? conversationKey(chat) : null })
-        }
+        onOpenChange={(isOpen) => useChatRows.setState({ menu: isOpen ? chat.id : null })}
       >
         <IconButton label={`More for ${chat.title}`} tooltip="More" size="small">
           <Ellipsis />

@@ -2,7 +2,6 @@ import { Target } from "lucide-react";
 import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archivedLine, isAtWork, isPutAway, previewOf } from "../../chat-state/chats-by-agent.ts";
-import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
@@ -22,7 +21,7 @@ interface ChatRowProps {
 }
 
 export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported }: ChatRowProps) {
-  const key = conversationKey(chat);
+  const key = chat.id;
   const archived = chat.status === "archived";
   const { open } = useOpenChat();
   const renaming = useChatRows((rows) => rows.renaming === key);

@@ -4,12 +4,7 @@ import { type ChatRefusal, isObstacleGone } from "../../chat-state/archive.ts";
 import { deleteFailure, refusalFor, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  draftOwner,
-  refFor,
-} from "../../chat-state/conversation-keys.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft } from "../../drafts/drafts.ts";
@@ -43,16 +38,16 @@ export const useChatRows = createHqStore<ChatRows>(() => ({
 }));
 
 export function failureOf(chat: ConversationSummary, { failures }: ChatRows): string | undefined {
-  const failure = failures[conversationKey(chat)];
+  const failure = failures[chat.id];
   return failure?.isMade(chat) ? undefined : failure?.sentence;
 }
 
 export const openNameField = (chat: ConversationSummary): void =>
-  useChatRows.setState({ renaming: conversationKey(chat) });
+  useChatRows.setState({ renaming: chat.id });
 export const closeNameField = (): void => useChatRows.setState({ renaming: null });
 
 export const askToDelete = (chat: ConversationSummary): void =>
-  useChatRows.setState({ deleting: conversationKey(chat) });
+  useChatRows.setState({ deleting: chat.id });
 export const dismissFailure = (chat: ConversationSummary): void => setFailure(chat, null);
 export const keepChat = (): void => useChatRows.setState({ deleting: null });
 
@@ -60,9 +55,9 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
   closeNameField();
   const title = typed.trim();
   if (!title || title === chat.title) return;
-  const field = draftKey(draftOwner(conversationKey(chat)), "name");
+  const field = draftKey(draftOwner(chat.id), "name");
   const rename = (store: ChatStore) =>
-    store.renameConversation(refFor(chat), title).then(
+    store.renameConversation(chat.id, title).then(
       () => null,
       (error) => {
         // For the next try: the field in which it was typed has closed.
@@ -76,7 +71,7 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
 export function deleteChat(chat: ConversationSummary): void {
   keepChat();
   const remove = (store: ChatStore) =>
-    store.deleteConversation(refFor(chat)).then(
+    store.deleteConversation(chat.id).then(
       () => null,
       (error) => refusalFor(error, deleteFailure(error)),
     );
@@ -85,13 +80,13 @@ export function deleteChat(chat: ConversationSummary): void {
 
 export async function archiveChat(chat: ConversationSummary, source: ArchiveSource): Promise<void> {
   const isSameHq = holdHq();
-  const archive = (store: ChatStore) => store.archiveConversation(refFor(chat), source);
+  const archive = (store: ChatStore) => store.archiveConversation(chat.id, source);
   const archived = await attempt(chat, archive, isArchived);
   if (archived && isSameHq()) tellArchived(chat);
 }
 
 export async function restoreChat(chat: ConversationSummary, source: RestoreSource): Promise<void> {
-  const restore = (store: ChatStore) => store.restoreConversation(refFor(chat), source);
+  const restore = (store: ChatStore) => store.restoreConversation(chat.id, source);
   await attempt(chat, restore, (now) => !isArchived(now));
 }
 
@@ -106,7 +101,7 @@ async function attempt(
   if (!failure) return true;
   // The reason may be one that the page hasn't heard of.
   void useWorkStore.getState().refresh(chat.agentId);
-  const isSaid = () => useChatRows.getState().failures[conversationKey(chat)] === failure;
+  const isSaid = () => useChatRows.getState().failures[chat.id] === failure;
   const stop = whileSeen(() => {
     if (isSaid() && !isReasonGone(chat, failure)) return;
     stop();
@@ -117,11 +112,11 @@ async function attempt(
 
 const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void =>
   useChatRows.setState(({ failures }) => ({
-    failures: { ...failures, [conversationKey(chat)]: failure },
+    failures: { ...failures, [chat.id]: failure },
   }));
 
 function isReasonGone(chat: ConversationSummary, refusal: ChatRefusal): boolean {
-  const now = rowOf(useChatStore.getState(), chat) ?? chat;
+  const now = rowOf(useChatStore.getState(), chat.id) ?? chat;
   const work = useWorkStore.getState();
   const isUnread = !(chat.agentId in work.byAgent);
   return isObstacleGone(refusal, now, {

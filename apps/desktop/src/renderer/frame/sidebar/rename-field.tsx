@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { conversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import { draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../drafts/drafts.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { NameField, onLeave } from "../../ui/name-field.tsx";
@@ -8,7 +8,7 @@ import { closeNameField, renameChat } from "./chat-rows.ts";
 import { focusNext } from "./focus-next.ts";
 
 export function RenameField({ chat }: { chat: ConversationSummary }) {
-  const key = conversationKey(chat);
+  const key = chat.id;
   const draft = useDraft(draftOwner(key), "name", chat.title);
   // Closing the field takes it away under the focus, and that blur would save once more.
   const closed = useRef(false);

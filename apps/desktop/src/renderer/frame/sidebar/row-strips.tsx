@@ -1,7 +1,6 @@
 import { X } from "lucide-react";
 import type { RefObject } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
@@ -14,7 +13,7 @@ interface RowStripsProps {
 
 /** What a chat's row has to ask or to say, right under it. */
 export function RowStrips({ chat, row }: RowStripsProps) {
-  const key = conversationKey(chat);
+  const key = chat.id;
   const deleting = useChatRows((rows) => rows.deleting === key);
   const error = useChatRows((rows) => failureOf(chat, rows));
   const dismiss = () => dismissFailure(chat);

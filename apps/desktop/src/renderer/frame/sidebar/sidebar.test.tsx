@@ -302,7 +302,7 @@ test("a refusal goes with its reason, once it could be read", async () => {
 
 test("an agent is marked for its unread chats while these are folded away", async () => {
   await openSidebar();
-  act(() => useChatStore.setState({ unreadConversations: new Set(["gateway:c1"]) }));
+  act(() => useChatStore.setState({ unreadConversations: new Set(["c1"]) }));
   expect(screen.getAllByText("Unread")).toHaveLength(1);
   click(/^Ada/);
   expect(button(/^Ada/).textContent).toContain("Unread");
@@ -320,7 +320,7 @@ test("the list follows to the selected chat, and stays where its agent is unfold
   };
   press(/Scribe/);
   scroll.mockClear();
-  act(() => useChatStore.setState({ selectedConversationRef: { id: "c1", origin: "gateway" } }));
+  act(() => useChatStore.setState({ selectedKey: "c1" }));
   expect(scroll).toHaveBeenCalledOnce();
 
   press(/^Ada/);

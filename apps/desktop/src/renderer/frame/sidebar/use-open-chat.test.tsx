@@ -24,5 +24,5 @@ test("a new chat is shown though its click came while the chat screen was being 
   });
   await after(100);
   expect(history.location.pathname).toBe("/chat");
-  expect(useChatStore.getState().selectedConversationRef?.id).toBe("new");
+  expect(useChatStore.getState().selectedKey).toBe("new");
 });

@@ -1,6 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 
@@ -16,7 +15,7 @@ export function useOpenChat() {
   return {
     open(chat: ConversationSummary): void {
       if (useChatStore.getState().mainChatSurfaceActive) {
-        showChat(refFor(chat));
+        showChat(chat.id);
         stay();
       } else {
         const { agentId, id: conversationId, origin } = chat;
@@ -26,7 +25,7 @@ export function useOpenChat() {
     start(agentId: string): void {
       const store = useChatStore.getState();
       if (store.mainChatSurfaceActive) {
-        store.createConversation(agentId, store.reserveMainChatSelection()).catch(() => {});
+        store.createConversation(agentId).catch(() => {});
         stay();
       } else {
         router.navigate({ to: "/chat", search: { agentId } });

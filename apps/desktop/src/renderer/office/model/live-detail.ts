@@ -1,7 +1,7 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isNonemptyString } from "../../../shared/records.ts";
-import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
-import { newestSegment } from "../../chat-state/projection/segments.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { newestReply, type Reply } from "../../chat-state/projection/replies.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
 import { summarize } from "../../chat-state/tool-input.ts";
 import { currentStep } from "../../chat-state/tool-step.ts";
@@ -15,15 +15,15 @@ type Events = readonly MobileAgentEvent[];
 /** What the turn that runs in a conversation is doing. */
 export function deriveLiveDetail(projection: ConversationProjection): LiveDetail | undefined {
   const { activeTurnId } = projection.conversation;
-  const segment =
-    newestSegment(projection, ({ runId }) => runId === activeTurnId) ??
-    newestSegment(projection, isStreaming);
-  return segment && isStreaming(segment) ? scanSegment(segment.events) : undefined;
+  const reply =
+    newestReply(projection, ({ runId }) => runId === activeTurnId) ??
+    newestReply(projection, isStreaming);
+  return reply && isStreaming(reply) ? detailOf(reply.content.events) : undefined;
 }
 
-const isStreaming = ({ status }: LiveSegment): boolean => status === "streaming";
+const isStreaming = ({ status }: Reply): boolean => status === "streaming";
 
-const scanSegment = memoByIdentity((events: Events): LiveDetail | undefined => {
+const detailOf = memoByIdentity((events: Events): LiveDetail | undefined => {
   const tool = currentStep(events);
   // After a "question" the run stands still until the user has answered it.
   if (tool?.name === ASK_USER_QUESTION_TOOL || events.at(-1)?.type === "question") {

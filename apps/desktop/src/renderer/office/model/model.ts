@@ -2,7 +2,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
 import type { GatewayStatus } from "../../../shared/hq.ts";
 import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
-import type { SegmentStatus } from "../../chat-state/projection/model.ts";
+import type { Reply } from "../../chat-state/projection/replies.ts";
 import type { AgentWork } from "../../hq-state/work-store.ts";
 import type { PetMood } from "../../pets/moods.ts";
 
@@ -38,7 +38,7 @@ export type Outcomes = Readonly<Record<string, RunOutcome>>;
 export interface RunOutcome {
   readonly conversationId: string;
   readonly runId: string;
-  readonly outcome: Exclude<SegmentStatus, "streaming">;
+  readonly outcome: Exclude<Reply["status"], "streaming">;
   /** The conversation's latest change by then. */
   readonly updatedAt: string;
 }

@@ -1,6 +1,5 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
-import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -58,7 +57,7 @@ export const isFirstListPending = (): boolean =>
   useHqStatus.getState().status !== "unhealthy";
 
 export const projectionOf = (conversationId: string): ConversationProjection | undefined =>
-  useChatStore.getState().projections[conversationKey(hqConversation(conversationId))];
+  useChatStore.getState().projections[conversationId];
 
 /** The list's rows; of a held conversation its frames may know more than the list. */
 export function authoritativeRows(held: Holds): readonly ConversationSummary[] {

@@ -43,8 +43,8 @@ function createOfficeStore(
   }
 
   function watchChat(chat: ChatStore, before: ChatStore): void {
-    const selected = chat.selectedConversationRef?.id;
-    const isNew = selected !== before.selectedConversationRef?.id;
+    const selected = chat.selectedKey;
+    const isNew = selected !== before.selectedKey;
     // A chat stays selected while the user is in the office, so going back to it selects nothing.
     const wasShown = before.mainChatSurfaceActive && !chat.mainChatSurfaceActive;
     if (selected && (isNew || wasShown)) forgetOutcome(selected);

@@ -1,15 +1,15 @@
-import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
-import { newestSegment } from "../../chat-state/projection/segments.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { newestReply, type Reply } from "../../chat-state/projection/replies.ts";
 import { isNews } from "../../chat-state/quiet-reply.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 
 /** How the latest run ended, or of those that are meant; one without news leaves what was told. */
 export function outcomeOf(
   projection: ConversationProjection,
-  isMeant?: (reply: LiveSegment) => boolean,
+  isMeant?: (reply: Reply) => boolean,
 ): RunOutcome | undefined {
   const { id: conversationId, activeTurnId, updatedAt } = projection.conversation;
-  const reply = newestSegment(projection, isMeant);
+  const reply = newestReply(projection, isMeant);
   if (activeTurnId !== null || !reply || reply.status === "streaming") return undefined;
   if (!isNews(reply)) return undefined;
   return { conversationId, runId: reply.runId, outcome: reply.status, updatedAt };

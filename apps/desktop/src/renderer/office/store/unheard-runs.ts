@@ -1,7 +1,7 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { newestChange } from "../../chat-state/chat-store/unread.ts";
 import { isRunning } from "../../chat-state/chats-by-agent.ts";
-import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
+import { refOf } from "../../chat-state/conversation-keys.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { isNews } from "../../chat-state/quiet-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -25,7 +25,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
 
   async function ask({ id }: Chats[number], since: string): Promise<void> {
     try {
-      const bootstrap = await api().chatGetInitialState(hqConversation(id));
+      const bootstrap = await api().chatGetInitialState(refOf(id));
       // The chat may have changed in another way: a new name isn't the end of a run.
       const recent = new Set(
         bootstrap.messages.flatMap(({ runId, updatedAt }) => (updatedAt > since ? runId : [])),
@@ -50,7 +50,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
       const { unreadConversations } = useChatStore.getState();
       start = newestChange(chats, null);
       for (const chat of chats) {
-        const isUnread = unreadConversations.has(conversationKey(chat));
+        const isUnread = unreadConversations.has(chat.id);
         known.set(chat.id, isUnread ? (outcomes[chat.id]?.updatedAt ?? "") : chat.updatedAt);
       }
     },
@@ -62,7 +62,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
       for (const chat of chats) {
         const { id, updatedAt, status } = chat;
         const since = known.get(id) ?? start;
-        const isOpen = conversationKey(chat) in subscribedConversations;
+        const isOpen = chat.id in subscribedConversations;
         if (updatedAt <= since || isRunning(chat) || (isHeld(id) && !isOpen)) continue;
         known.set(id, updatedAt);
         const isUsers = (chat.kind ?? "user") === "user" && status !== "deleted";

@@ -1,7 +1,6 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { hqConversation } from "../../chat-state/conversation-keys.ts";
-import { newestSegment } from "../../chat-state/projection/segments.ts";
+import { newestReply } from "../../chat-state/projection/replies.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
@@ -47,9 +46,8 @@ export interface Visit {
 
 /** What fails here is told by the chat store; the office shows what the stores hold. */
 const liveApi: LiveApi = {
-  open: (id) => quietly(useChatStore.getState().openConversation(hqConversation(id), OFFICE_OWNER)),
-  close: (id) =>
-    quietly(useChatStore.getState().closeConversation(hqConversation(id), OFFICE_OWNER)),
+  open: (id) => quietly(useChatStore.getState().openConversation(id, OFFICE_OWNER)),
+  close: (id) => quietly(useChatStore.getState().closeConversation(id, OFFICE_OWNER)),
 };
 
 const quietly = (call: Promise<void>): void => void call.catch(() => {});
@@ -127,7 +125,7 @@ export function beginVisit(
     for (const { id, activeTurnId } of conversations) {
       if (!held.has(id) || told.has(id)) continue;
       const projection = projectionOf(id);
-      const runId = projection && newestSegment(projection)?.runId;
+      const runId = projection && newestReply(projection)?.runId;
       told.set(id, runId === activeTurnId ? undefined : runId);
     }
   }

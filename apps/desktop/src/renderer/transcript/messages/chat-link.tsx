@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 
@@ -27,7 +26,7 @@ export function ChatLink({ conversationId, fallbackTitle, children }: ChatLinkPr
       <button
         type="button"
         title={children ? `Open “${title}”` : "Open this chat"}
-        onClick={() => showChat(hqConversation(conversationId))}
+        onClick={() => showChat(conversationId)}
         className="text-start font-medium text-ink hover:underline"
       >
         {children ?? title}

@@ -34,7 +34,7 @@ test("questions are answered one at a time and sent in the order of their option
   const onSubmit = vi.fn();
   const cardIn = (state: QuestionCardState) => (
     <QuestionCard
-      conversation="gateway:c1"
+      conversation="c1"
       toolCallId="a"
       questions={parseQuestionCardInput(input) ?? []}
       state={state}
@@ -84,7 +84,7 @@ test("questions are answered one at a time and sent in the order of their option
 
 test("an answer can be written on while none can be sent", () => {
   const onAnswer = vi.fn();
-  const question = { conversation: "gateway:c1", id: "q", question: "Who?", options: [] } as const;
+  const question = { conversation: "c1", id: "q", question: "Who?", options: [] } as const;
   const block = (onAnswer?: (answer: string) => void) => (
     <QuestionBlock
       {...question}
@@ -108,7 +108,7 @@ test("an answer that was sent waits only until the agent goes on", () => {
   const attempt = { runId: "r1", questionId: "q", answer: "Ada" };
   const block = (isOpen: boolean, state: "pending" | "rejected" = "pending") => (
     <QuestionBlock
-      conversation="gateway:c1"
+      conversation="c1"
       id="q"
       question="Who?"
       options={[]}

@@ -1,5 +1,4 @@
 import { createContext, useContext } from "react";
-import { keyOrNull } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 
 interface CardPlace {
@@ -13,8 +12,6 @@ export const CardPlaceContext = createContext<CardPlace>({ depth: 0 });
 /** The store follows the sub-agents of the selected conversation only. */
 export function useCardPlace(): CardPlace & { readonly isSelected: boolean } {
   const place = useContext(CardPlaceContext);
-  const isSelected = useChatStore(
-    ({ selectedConversationRef }) => keyOrNull(selectedConversationRef) === place.conversationKey,
-  );
+  const isSelected = useChatStore(({ selectedKey }) => selectedKey === place.conversationKey);
   return { ...place, isSelected };
 }

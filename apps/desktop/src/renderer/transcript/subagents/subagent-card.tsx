@@ -10,7 +10,7 @@ import {
   type SubagentGroup,
   type SubagentStatus,
 } from "../../chat-state/subagent-groups.ts";
-import { openQuestionOf, subagentKey } from "../../chat-state/subagent-rows.ts";
+import { openQuestionOf } from "../../chat-state/subagent-rows.ts";
 import {
   formatUsage,
   subagentStatusLabel,
@@ -57,9 +57,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const asks = asksUntold || told !== undefined;
   const isFollowed = isOpen || asksUntold;
   useFollowing(id, isFollowed);
-  const failure = useChatStore(
-    ({ openErrorByConversation: errors }) => isFollowed && errors[subagentKey(id)],
-  );
+  const failure = useChatStore(({ openErrorByConversation: errors }) => isFollowed && errors[id]);
 
   const title = subagentTitle(group);
   const header = (

@@ -24,7 +24,7 @@ export function SubagentComposer({
   onSend,
 }: SubagentComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null);
-  const selected = useChatStore((state) => state.selectedConversationRef);
+  const selected = useChatStore((state) => state.selectedKey);
   const { value: draft, write } = useDraft(...subagentDraft(selected, subagentId), "");
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
   const isRefused = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice != null);

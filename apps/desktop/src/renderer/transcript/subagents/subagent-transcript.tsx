@@ -1,6 +1,6 @@
 import { memo, useContext, useMemo } from "react";
-import { messagesInOrder, type ShownMessage } from "../../chat-state/projection/messages.ts";
-import { subagentKey } from "../../chat-state/subagent-rows.ts";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
+import { messagesInOrder } from "../../chat-state/projection/messages.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { Reading } from "../../ui/read-state.tsx";
@@ -13,9 +13,8 @@ const NO_CONTROLS: TranscriptControls = {};
 
 /** A sub-agent's own conversation, to be read only. */
 export function SubagentTranscript({ subagentId }: { subagentId: string }) {
-  const key = subagentKey(subagentId);
-  const projection = useChatStore(({ projections }) => projections[key]);
-  const hasFailed = useChatStore(({ openErrorByConversation: errors }) => key in errors);
+  const projection = useChatStore(({ projections }) => projections[subagentId]);
+  const hasFailed = useChatStore(({ openErrorByConversation: errors }) => subagentId in errors);
   const around = useContext(CardPlaceContext);
   const place = useMemo(() => ({ ...around, depth: around.depth + 1 }), [around]);
 
@@ -36,7 +35,7 @@ export function SubagentTranscript({ subagentId }: { subagentId: string }) {
   );
 }
 
-const Row = memo(function Row({ row: { content, status, origin } }: { row: ShownMessage }) {
+const Row = memo(function Row({ row: { content, status, origin } }: { row: ConversationMessage }) {
   if (content.type === "assistant") return <Reply events={content.events} status={status} />;
   const isOrder = origin === "parent" || origin === "notification";
   return (

@@ -5,9 +5,7 @@ import { plural } from "../../words/plural.ts";
 /** Opens the thread that a message belongs to, and reads it if nobody has yet. */
 export function ThreadLink({ threadId }: { threadId: string }) {
   const count = useThreadStore(({ details }) => details[threadId]?.thread.messageCount);
-  const isKnown = useThreadStore(
-    ({ details, missing }) => threadId in details || threadId in missing,
-  );
+  const isKnown = useThreadStore(({ details }) => threadId in details);
   useEffect(() => {
     if (!isKnown) void useThreadStore.getState().load(threadId);
   }, [threadId, isKnown]);

@@ -19,7 +19,7 @@ export function useThread(threadId: string) {
   return {
     detail,
     agentNames: agentNamesFor(agents, !areKnown, detail?.thread),
-    isMissing: useThreadStore(({ missing }) => threadId in missing),
+    isMissing: detail === null,
     error: useThreadStore(({ errors }) => errors[threadId]),
     pending: useThreadStore(({ pending }) => pending[threadId]),
     async act(action: ThreadAction) {

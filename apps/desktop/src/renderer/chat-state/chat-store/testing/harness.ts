@@ -1,4 +1,3 @@
-import type { BridgeApi } from "../../../../shared/bridge-api.ts";
 import type {
   ConversationBootstrap,
   ConversationSummary,
@@ -7,17 +6,15 @@ import { accepted, bootstrap, c1, listOf, summary } from "../../testing/fixtures
 import type { ChatApi, ChatDependencies } from "../context.ts";
 import { createChatStore } from "../store.ts";
 
-type Bridge = ChatApi & Pick<BridgeApi, "subagentsList" | "subagentStop" | "subagentResume">;
-
 /** The real store with a scripted HQ behind its bridge and a clock that the test turns. */
-export function chatHarness(changes: Partial<Bridge> = {}) {
+export function chatHarness(changes: Partial<ChatApi> = {}) {
   const hq = {
     conversations: [summary()] as ConversationSummary[],
     bootstrap: bootstrap() as ConversationBootstrap,
   };
   const rowOf = (id: string) => hq.conversations.find((row) => row.id === id) ?? null;
 
-  const bridge: { -readonly [Method in keyof Bridge]?: Bridge[Method] } = {
+  const bridge: { -readonly [Method in keyof ChatApi]?: ChatApi[Method] } = {
     chatListConversations: async () => listOf(hq.conversations),
     chatGetConversation: async ({ id }) => rowOf(id),
     chatGetInitialState: async ({ id }) => ({
@@ -34,8 +31,8 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
   };
   /** Every call of a bridge method, newest last. */
   const calls: [method: string, ...args: unknown[]][] = [];
-  const spied = new Proxy(bridge as Bridge, {
-    get: (methods, name: keyof Bridge) => {
+  const spied = new Proxy(bridge as ChatApi, {
+    get: (methods, name: keyof ChatApi) => {
       const method = methods[name] as ((...args: unknown[]) => unknown) | undefined;
       return (...args: unknown[]) => {
         calls.push([name, ...args]);
@@ -54,7 +51,6 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
 
   const store = createChatStore({
     chat: spied,
-    subagentApi: () => spied,
     now: () => time,
     after(delayMs, run) {
       const wait = { at: time + delayMs, run };
@@ -77,7 +73,7 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
     hq,
     bridge,
     calls,
-    callsOf: (method: keyof Bridge) => calls.filter(([name]) => name === method),
+    callsOf: (method: keyof ChatApi) => calls.filter(([name]) => name === method),
     /** Usage events, newest last. */
     tracked,
     /** How often the other stores were asked to read everything again. */
