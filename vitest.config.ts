@@ -1,4 +1,3 @@
-import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
@@ -58,8 +57,8 @@ class LongestFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
-    // More than there are cores: most tests often wait for another process. Of a percentage only 100 count.
-    maxWorkers: Math.ceil(availableParallelism() * 1.5),
+    // More of them would only make each other slower.
+    maxWorkers: "100%",
     projects: [
       {
         test: {

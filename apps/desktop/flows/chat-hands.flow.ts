@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
+import { doubleClick } from "./support/hand.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -14,7 +15,7 @@ test("the second half of a double click doesn't press what has come under the po
   const app = await openChat();
   const { page, home } = app;
   await send(app, "/question");
-  await page.getByRole("radio").first().dblclick();
+  await doubleClick(page.getByRole("radio").first());
   await page.getByRole("checkbox").first().waitFor();
   expect(await page.getByRole("checkbox", { checked: true }).count()).toBe(0);
 
@@ -25,7 +26,7 @@ test("the second half of a double click doesn't press what has come under the po
   await button(page, "Show goal details").click();
   // It has come under the pointer, where it is pressed only once it could be seen.
   await page.waitForTimeout(600);
-  await button(page, "Clear").dblclick();
+  await doubleClick(button(page, "Clear"));
   await button(page, "Keep").click();
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
 });
@@ -40,7 +41,7 @@ test("a question has its safe answer where the button was that asked", async () 
 
 test("a double click leaves a menu open", async () => {
   const { page } = await openChat();
-  await button(page, "Set directory…").dblclick({ delay: 20 });
+  await doubleClick(button(page, "Set directory…"));
   await page.getByRole("menuitem", { name: "Change directory…" }).click({ trial: true });
 });
 
@@ -84,7 +85,7 @@ test("selected text can be dragged into the message box", async () => {
     return [x + width / 2, y + height / 2] as const;
   };
   const word = conversation(app).getByText("Dragged", { exact: true });
-  await word.dblclick();
+  await doubleClick(word);
   await page.mouse.move(...(await middleOf(word)));
   await page.mouse.down();
   await page.mouse.move(...(await middleOf(messageBox(app))), { steps: 10 });
@@ -109,7 +110,7 @@ test("what is written goes to the message box, at its caret, after a copy and a 
   await page.keyboard.type("1", { delay: 30 });
   await expect.poll(() => box.inputValue()).toBe("<1>");
 
-  await conversation(app).getByText("Plans", { exact: true }).dblclick();
+  await doubleClick(conversation(app).getByText("Plans", { exact: true }));
   await page.keyboard.press("Control+C");
   await page.keyboard.press("Control+V");
   await expect.poll(() => box.inputValue()).toBe("<1Plans>");

@@ -30,6 +30,15 @@ export async function pressAt({ mouse }: Page, [x, y]: Spot): Promise<void> {
   await mouse.up();
 }
 
+/** As fast as a finger, however busy the computer is. */
+export async function doubleClick(control: Locator): Promise<void> {
+  await control.hover();
+  const { mouse } = control.page();
+  await Promise.all(
+    [1, 2].flatMap((clickCount) => [mouse.down({ clickCount }), mouse.up({ clickCount })]),
+  );
+}
+
 /** As fast as a slip, while `keyboard.press` is always meant. */
 export async function slip({ keyboard }: Page, ...keys: string[]): Promise<void> {
   await Promise.all(keys.flatMap((key) => [keyboard.down(key), keyboard.up(key)]));
