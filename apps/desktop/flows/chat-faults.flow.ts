@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./support/app.ts";
 import {
+  chooseForChat,
   conversation,
   endOfReply,
   messageBox,
@@ -161,11 +162,6 @@ test.each([
 test("what can't be done to a chat says why, and an archived one can be deleted", async () => {
   const app = await startTwoChats();
   const { page } = app;
-  const choose = async (title: string, entry: string) => {
-    await page.getByRole("navigation").getByTitle(title, { exact: true }).hover();
-    await page.getByRole("button", { name: `More for ${title}` }).click();
-    await page.getByRole("menuitem", { name: entry }).click();
-  };
 
   play(app, {
     speed: 1,
@@ -176,15 +172,15 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   await page.getByRole("tab").last().click();
   await send(app, "/wait 3600");
   await conversation(app).getByText("Let me think about it").waitFor();
-  await choose("Notes", "Rename");
+  await chooseForChat(app, "Notes", "Rename");
   await page.getByRole("textbox", { name: "Chat name" }).fill("Ideas");
   await page.keyboard.press("Enter");
   await page.getByText('Could not rename the chat to "Ideas". Stop the reply first.').waitFor();
 
   const [plans] = (await app.api.chatListConversations()).items.filter((c) => c.title === "Plans");
-  await choose("Plans", "Archive chat");
+  await chooseForChat(app, "Plans", "Archive chat");
   await page.getByRole("button", { name: /^Archived/ }).click();
-  await choose("Plans", "Delete…");
+  await chooseForChat(app, "Plans", "Delete…");
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await expect.poll(async () => (await app.api.chatListConversations()).items).toHaveLength(1);
 

@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
+import { chooseForChat, conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -21,12 +20,6 @@ const ABSENCES = {
   ],
 } as const;
 
-async function choose({ page }: RunningApp, title: string, entry: string): Promise<void> {
-  await page.getByRole("navigation").getByTitle(title, { exact: true }).hover();
-  await button(page, `More for ${title}`).click();
-  await page.getByRole("menuitem", { name: entry }).click();
-}
-
 test.each(Object.entries(ABSENCES))(
   "what failed for an HQ that was %s says so until it is back",
   async (_, [leave, comeBack]) => {
@@ -37,14 +30,14 @@ test.each(Object.entries(ABSENCES))(
     await sidebar(app).getByTitle("Plans", { exact: true }).waitFor();
 
     leave(home.data);
-    await choose(app, "Plans", "Delete…");
+    await chooseForChat(app, "Plans", "Delete…");
     await button(page, "Delete").click();
     const refusal = sidebar(app).getByRole("alert");
     await refusal.getByText(/^Could not delete the chat\. HQ offline/).waitFor();
     comeBack(home.data);
     await refusal.waitFor({ state: "detached" });
     expect((await app.api.chatListConversations()).items).toMatchObject([{ title: "Plans" }]);
-    await choose(app, "Plans", "Delete…");
+    await chooseForChat(app, "Plans", "Delete…");
     await button(page, "Delete").click();
     await sidebar(app).getByTitle("Plans", { exact: true }).waitFor({ state: "detached" });
   },
@@ -125,7 +118,7 @@ test("what a running reply forbids is said until that has ended, or until it was
   await row.waitFor();
   const refusal = sidebar(app).getByText("Stop the reply first.");
   const rename = async () => {
-    await choose(app, "Wait 3600", "Rename");
+    await chooseForChat(app, "Wait 3600", "Rename");
     await page.keyboard.type("Ideas");
     await page.keyboard.press("Enter");
     await refusal.waitFor();
@@ -137,7 +130,7 @@ test("what a running reply forbids is said until that has ended, or until it was
   await button(page, "Cancel response").click();
   await refusal.waitFor({ state: "detached" });
 
-  await choose(app, "Wait 3600", "Rename");
+  await chooseForChat(app, "Wait 3600", "Rename");
   expect(await page.getByRole("textbox", { name: "Chat name" }).inputValue()).toBe("Ideas");
   await page.keyboard.press("Enter");
   await sidebar(app).getByTitle("Ideas", { exact: true }).waitFor();

@@ -28,6 +28,17 @@ export async function newChat({ page }: RunningApp, agent = "Robin"): Promise<vo
   await button(page, `New chat with ${agent}`).click();
 }
 
+/** From its menu in the sidebar. By key, since a row may move just before a click, which then does nothing. */
+export async function chooseForChat(
+  { page }: RunningApp,
+  title: string,
+  entry: string,
+): Promise<void> {
+  await page.getByRole("navigation").getByTitle(title, { exact: true }).hover();
+  await button(page, `More for ${title}`).press("Enter");
+  await page.getByRole("menuitem", { name: entry }).press("Enter");
+}
+
 export const messageBox = ({ page }: RunningApp): Locator =>
   page.getByRole("textbox", { name: "Message" });
 
