@@ -156,7 +156,6 @@ export function subagents(context: ChatContext) {
 
     async resumeSubagent(id, message, { answering = false } = {}) {
       const { selectedKey: selected } = get();
-      const key = id;
       const typed = draftKey(...subagentDraft(selected, id));
       const requestId = randomId();
       const entry = get().subagents.find((subagent) => subagent.id === id);
@@ -167,14 +166,14 @@ export function subagents(context: ChatContext) {
       if (isShownAtOnce) {
         const submittedAt = new Date(now()).toISOString();
         const intent = { turnId: requestId, text: message, submittedAt };
-        context.change(key, (state) => withMessageShown(state, key, intent));
+        context.change(id, (state) => withMessageShown(state, id, intent));
       }
 
       const resuming = settle(() => chat.subagentResume(id, message, requestId));
       const notice = await resuming.then(refusalOf, failureOn(id));
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
-        context.change(key, (state) => withMessageTakenBack(state, key, requestId));
+        context.change(id, (state) => withMessageTakenBack(state, id, requestId));
         change(id, { sending: false, notice });
         return false;
       }

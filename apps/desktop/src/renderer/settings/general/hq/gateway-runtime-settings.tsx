@@ -37,7 +37,8 @@ export function GatewayRuntimeSettings() {
     put(next);
     setShowWizard(false);
     // With another HQ the page begins anew at its top, far from these controls.
-    const name = next.profile.mode === "local" ? "the HQ on this computer" : statusLabel(next);
+    const { profile } = next;
+    const name = profile.mode === "local" ? "the HQ on this computer" : profile.name || "that HQ";
     useUndoToastStore.getState().show(`orvanta now uses ${name}.`);
   };
   const choice = useConnectionWizard(connected);
