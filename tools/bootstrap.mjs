@@ -33,7 +33,7 @@ if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
     process.exit(1);
   }
   console.log("Installing the packages (a minute or two)…");
-  const code = await installPackages(root);
+  const [code] = await Promise.all([installPackages(root), installForFlows()]);
   if (code !== 0) {
     if (onWindows) console.error("If orvanta is running, quit it first: Windows holds its files.");
     process.exit(code);
@@ -45,6 +45,12 @@ if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
 
 const [tool, ...rest] = process.argv.slice(2);
 process.exit(tool ? await run(node, [join(root, tool), ...rest], { cwd: root }) : 0);
+
+/** What the tests need of the system comes meanwhile. Where it can't, they say so themselves. */
+async function installForFlows() {
+  if (process.argv[2] !== "tools/test/test.ts") return;
+  await run(node, [join(root, "tools/system/packages.ts")], { stdio: "ignore" });
+}
 
 async function isOrvantaOpen() {
   const ask = join(root, "tools/start/is-checkout-held.ts");

@@ -92,3 +92,5 @@ async function installMissing(needed: readonly SystemProgram[]): Promise<void> {
 
 /** What it takes to run the application in a desktop of its own. */
 export const FOR_FLOWS = [chromium, virtualDisplay, sessionBus, keyring];
+
+if (import.meta.main) await ensureSystemPrograms(FOR_FLOWS);

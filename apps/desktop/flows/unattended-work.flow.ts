@@ -145,7 +145,7 @@ test("what its agent held up for a day is missed, and done when the user says so
     .toEqual(["paused", "paused"]);
   await refresh();
   await mainButton(page, "Enable").click();
-  await wakeUps.getByText(/Missed \d/).waitFor();
+  await wakeUps.getByText("· Missed").waitFor();
   await button(wakeUps, "Run now").click();
   await wakeUps.waitFor({ state: "detached" });
   await routines.getByRole("switch", { name: "Greet" }).click();
