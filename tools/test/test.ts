@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync, statfsSync } from "node:fs";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -21,7 +22,7 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
   await together([withFlows && ensureSystemPrograms(FOR_FLOWS), check(), build()]);
 
   // All temporary files of the tests lie in here, and by its name one knows their processes.
-  const folder = await mkdtemp(join(tmpdir(), "orvanta-test-"));
+  const folder = await mkdtemp(join(hasRoom(IN_MEMORY) ? IN_MEMORY : tmpdir(), "orvanta-test-"));
   atEnd.defer(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   atEnd.defer(() => endProcessesOf(folder));
   const report = join(folder, "report.json");
@@ -48,6 +49,16 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
   );
   console.log(`\n${passed} passed, ${failed} failed`);
   return code === 0 && passed > 0 ? 0 : 1;
+}
+
+const IN_MEMORY = "/dev/shm";
+const ROOM_BYTES = 4e9;
+
+/** The tests write hundreds of databases and browser profiles, for which a disk takes its time. */
+function hasRoom(place: string): boolean {
+  if (!existsSync(place)) return false;
+  const { bavail, bsize } = statfsSync(place);
+  return bavail * bsize > ROOM_BYTES;
 }
 
 /** Applications and HQs outlive a run that was broken off. */

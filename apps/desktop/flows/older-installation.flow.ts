@@ -1,8 +1,9 @@
 import { once } from "node:events";
-import { globSync, readdirSync, readFileSync } from "node:fs";
+import { globSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { cp, mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { newHome, startApp, startAppProcess } from "./support/app.ts";
@@ -11,6 +12,9 @@ import { killedAfterChanges } from "./support/main-process-preload.ts";
 
 /** Nothing names a folder, as on a user's computer. */
 const env = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
+
+const inMemory = "/dev/shm";
+const ANOTHER_DISK = statSync(tmpdir()).dev === statSync(inMemory).dev ? "/var/tmp" : inMemory;
 
 async function homeWith(files: (folder: string) => Record<string, unknown>) {
   const home = await newHome();
@@ -120,7 +124,7 @@ test("a legacy home on another disk moves whole, and nothing written there later
     ".zelk/workspaces/greta/notes.md": "Buy milk",
   }));
   const legacy = join(home.folder, ".zelk");
-  const otherDisk = await mkdtemp("/dev/shm/orvanta-flow-");
+  const otherDisk = await mkdtemp(join(ANOTHER_DISK, "orvanta-flow-"));
   onTestFinished(() => rm(otherDisk, { recursive: true }));
   await cp(legacy, otherDisk, { recursive: true });
   await rm(legacy, { recursive: true });
