@@ -10,9 +10,10 @@ export interface SendMessageResult {
 }
 
 export function parseSendMessageResult(text: string | null | undefined): SendMessageResult | null {
-  const value = parseRecord(text);
-  const status = STATUSES.find((known) => known === value?.status);
-  if (!value || !status) return null;
+  const value = parseJson(text);
+  if (!isRecord(value)) return null;
+  const status = STATUSES.find((known) => known === value.status);
+  if (!status) return null;
   const { deliveredTo, reason } = value;
   return {
     status,
@@ -26,10 +27,11 @@ export function parseSendMessageResult(text: string | null | undefined): SendMes
 }
 
 /** The name of the agent that a "send_message" call writes to, or an empty text. */
-export const sendMessageRecipient = (input: string | undefined): string =>
-  textOf(parseRecord(input)?.to).replace(/^agent:/, "");
+export const sendMessageRecipient = (input: unknown): string =>
+  isRecord(input) ? textOf(input.to).replace(/^agent:/, "") : "";
 
-export const sendMessageText = (input: string): string => textOf(parseRecord(input)?.message);
+export const sendMessageText = (input: unknown): string =>
+  isRecord(input) ? textOf(input.message) : "";
 
 export function sendMessageOutcome(result: SendMessageResult | null, to: string): string {
   if (!result) return "";
@@ -74,9 +76,4 @@ export function refusalReason(code: string, agent: string): string | null {
     default:
       return null;
   }
-}
-
-function parseRecord(text: string | null | undefined): Record<string, unknown> | null {
-  const value = parseJson(text);
-  return isRecord(value) ? value : null;
 }

@@ -1,4 +1,4 @@
-import { isNonemptyString, isRecord, parseJson } from "../../shared/records.ts";
+import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import { truncateText } from "../words/truncate-text.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";
@@ -42,12 +42,11 @@ const HIDDEN_KEYS = new Map([
 ]);
 
 /** A call in one line; empty when its input says nothing. */
-export function summarize(name: string, input?: string, result?: string): string {
-  const fields = parseJson(input);
-  if (typeof fields !== "object" || fields === null) return "";
-  const values = fields as Readonly<Record<string, unknown>>;
+export function summarize(name: string, input: unknown, result?: string): string {
+  if (typeof input !== "object" || input === null) return "";
+  const values = input as Readonly<Record<string, unknown>>;
 
-  const todos = isTodoWrite(name) && todosOf(fields);
+  const todos = isTodoWrite(name) && todosIn(input);
   if (todos && todos.length > 0) {
     return `${todos.filter(({ status }) => status === "completed").length}/${todos.length} done`;
   }
@@ -64,11 +63,11 @@ export function summarize(name: string, input?: string, result?: string): string
     ?.map((key) => values[key])
     .find(isNonemptyString);
   if (primary !== undefined) return truncate(tool === "bash" ? shortenCommand(primary) : primary);
-  return truncate(Object.values(fields).find(isNonemptyString) ?? "");
+  return truncate(Object.values(input).find(isNonemptyString) ?? "");
 }
 
 /** The input's fields that the summary doesn't show, whole: nobody trusts what can't be read. */
-export function formatVisibleDetails(name: string, input: string): ToolDetailLine[] {
+export function formatVisibleDetails(name: string, input: unknown): ToolDetailLine[] {
   const hidden = HIDDEN_KEYS.get(normalizeTool(name)) ?? [];
   const summary = summarize(name, input);
   return formatDetails(input).filter(
@@ -76,10 +75,9 @@ export function formatVisibleDetails(name: string, input: string): ToolDetailLin
   );
 }
 
-function formatDetails(input: string): ToolDetailLine[] {
-  const fields = parseJson(input);
-  if (!isRecord(fields)) return [{ key: "input", value: input }];
-  return Object.entries(fields).map(([key, value]) => ({ key, value: formatValue(value) }));
+function formatDetails(input: unknown): ToolDetailLine[] {
+  if (!isRecord(input)) return input ? [{ key: "input", value: formatValue(input) }] : [];
+  return Object.entries(input).map(([key, value]) => ({ key, value: formatValue(value) }));
 }
 
 const MAX_LINE = 80;
@@ -91,10 +89,8 @@ function formatValue(value: unknown): string {
 }
 
 /** Null when the input holds no to-do list. */
-export const parseTodos = (input: string): TodoItem[] | null => todosOf(parseJson(input));
-
-function todosOf(fields: unknown): TodoItem[] | null {
-  const todos = isRecord(fields) ? fields.todos : null;
+export function todosIn(input: unknown): TodoItem[] | null {
+  const todos = isRecord(input) ? input.todos : null;
   if (!Array.isArray(todos)) return null;
   const items = todos.filter(
     (item): item is TodoItem => isRecord(item) && typeof item.content === "string",

@@ -21,7 +21,7 @@ export function resultSummary(
   content: string | undefined,
   isError = false,
   details?: unknown,
-  input?: string,
+  input?: unknown,
 ): string {
   if (content === undefined) return "";
   const sent = name === "send_message" && !isError ? parseSendMessageResult(content) : null;

@@ -40,8 +40,7 @@ const STEP_SUMMARY_MAX = 40;
 /** Why a steer hasn't reached the agent yet: the step that it waits for. */
 export function steerWait(step: ToolStep | null, elapsedMs: number | null): SteerWait | null {
   if (!step) return null;
-  const input = step.input === undefined ? undefined : JSON.stringify(step.input);
-  const command = [...summarize(step.name, input)];
+  const command = [...summarize(step.name, step.input)];
   return {
     tool: toolLabel(step.name),
     command:

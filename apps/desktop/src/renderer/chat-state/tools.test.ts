@@ -1,9 +1,9 @@
 import { describe, expect, it } from "vitest";
 import {
   formatVisibleDetails,
-  parseTodos,
   shortenCommand,
   summarize,
+  todosIn,
   truncate,
 } from "./tool-input.ts";
 import { toolLabel, toolNamespace } from "./tool-names.ts";
@@ -61,30 +61,28 @@ it.each([
   ["unknown", null, ""],
   ["unknown", 3, ""],
 ])("%#: sums up a call of %s", (name, input, summary) => {
-  expect(summarize(name, JSON.stringify(input))).toBe(summary);
+  expect(summarize(name, input)).toBe(summary);
 });
 
 it("calls no message sent that was refused", () => {
   const sum = (status: string) =>
-    summarize("send_message", '{"to":"agent:Grace"}', JSON.stringify({ status }));
+    summarize("send_message", { to: "agent:Grace" }, JSON.stringify({ status }));
   expect(["queued", "refused"].map(sum)).toEqual(["Sent to Grace", "To Grace"]);
 });
 
-it("sums up nothing where the input isn't there or torn", () => {
-  expect([summarize("bash"), summarize("bash", '{"comm')]).toEqual(["", ""]);
-  expect(parseTodos('{"todos":[{"x":1}]}')).toBeNull();
+it("finds no list of things to do in what is none", () => {
+  expect(todosIn({ todos: [{ x: 1 }] })).toBeNull();
 });
 
 it("lists the fields that the summary doesn't show, and each of them whole", () => {
-  const input = JSON.stringify({ path: "a.ts", limit: 5, mode: "fast", range: { from: 1 } });
+  const input = { path: "a.ts", limit: 5, mode: "fast", range: { from: 1 } };
   const range = { key: "range", value: '{"from":1}' };
   expect(formatVisibleDetails("read", input)).toEqual([{ key: "mode", value: "fast" }, range]);
   const command = `cd /srv && ${"make ".repeat(20)} && rm -rf build`;
-  expect(formatVisibleDetails("bash", JSON.stringify({ command }))).toEqual([
-    { key: "command", value: command },
-  ]);
-  expect(formatVisibleDetails("bash", '{"command":"ls"}')).toEqual([]);
-  expect(formatVisibleDetails("read", "torn {")).toEqual([{ key: "input", value: "torn {" }]);
+  expect(formatVisibleDetails("bash", { command })).toEqual([{ key: "command", value: command }]);
+  expect(formatVisibleDetails("bash", { command: "ls" })).toEqual([]);
+  expect(formatVisibleDetails("read", "a.ts")).toEqual([{ key: "input", value: "a.ts" }]);
+  expect(formatVisibleDetails("read", undefined)).toEqual([]);
 });
 
 describe("the words on a result", () => {
@@ -102,7 +100,7 @@ describe("the words on a result", () => {
     ["TodoWrite", "ok", ""],
     ["send_message", '{"status":"queued"}', "Queued until Grace finishes"],
   ])("%#: of %s", (name, content, words) => {
-    expect(resultSummary(name, content, false, undefined, '{"to":"agent:Grace"}')).toBe(words);
+    expect(resultSummary(name, content, false, undefined, { to: "agent:Grace" })).toBe(words);
   });
 
   it("shows an error's first line and an edit's changes", () => {

@@ -1,5 +1,4 @@
 import { type ReactNode, use } from "react";
-import { parseJson } from "../../shared/records.ts";
 import { CONNECT_ACCOUNT_TOOL, parseConnectCardInput } from "../chat-state/connect-card.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../hq-state/hq-capabilities.ts";
@@ -12,8 +11,7 @@ import { ServiceCard } from "./service-card.tsx";
 interface Call {
   readonly toolCallId: string;
   readonly name: string;
-  /** As JSON text. */
-  readonly input: string;
+  readonly input: unknown;
   readonly isError?: boolean;
 }
 
@@ -22,9 +20,7 @@ export function AccountCall({ call, row }: { call: Call; row: ReactNode }) {
   const action = use(HeldActionsContext)?.get(call.toolCallId);
   if (action) return <ConfirmCard key={action.id} action={action} place="chat" />;
   if (call.name !== CONNECT_ACCOUNT_TOOL || call.isError) return row;
-  return (
-    <ConnectAccountCall toolCallId={call.toolCallId} input={parseJson(call.input)} row={row} />
-  );
+  return <ConnectAccountCall toolCallId={call.toolCallId} input={call.input} row={row} />;
 }
 
 const CHAT_CARD_NOTE =

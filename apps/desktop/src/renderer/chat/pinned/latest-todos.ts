@@ -2,7 +2,7 @@ import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { textOf } from "../../../shared/records.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { newestReply, type Reply } from "../../chat-state/projection/replies.ts";
-import { parseTodos, type TodoItem } from "../../chat-state/tool-input.ts";
+import { type TodoItem, todosIn } from "../../chat-state/tool-input.ts";
 import { isTodoWrite } from "../../chat-state/tool-names.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
@@ -50,6 +50,6 @@ const todoCallsIn = reduceGrowing<MobileAgentEvent, TodoCalls>(
 );
 
 const listOf = memoByIdentity(({ id, input }: MobileAgentEvent): TodoList | null => {
-  const todos = parseTodos(JSON.stringify(input ?? null));
+  const todos = todosIn(input);
   return todos && { callId: textOf(id), todos };
 });

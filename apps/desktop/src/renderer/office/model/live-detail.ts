@@ -30,7 +30,7 @@ const detailOf = memoByIdentity((events: Events): LiveDetail | undefined => {
     return { phase: "asking" };
   }
   if (tool) {
-    const subject = summarize(tool.name, JSON.stringify(tool.input));
+    const subject = summarize(tool.name, tool.input);
     return { phase: "tool", toolName: tool.name, ...(subject && { subject }) };
   }
   if (hasRunningSubagent(events)) return { phase: "child" };

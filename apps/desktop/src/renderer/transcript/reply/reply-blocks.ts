@@ -13,7 +13,6 @@ import {
 import { terminalText } from "../../chat-state/terminal-text.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { goesOnFrom } from "../../lib/growing-lists.ts";
-import { memoByIdentity } from "../../lib/memo.ts";
 import { reuseList } from "../../lib/reuse.ts";
 import { groupCrewletSends, isCrewletSend } from "../threads/crewlet-sends.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
@@ -31,7 +30,7 @@ interface Prose {
 interface OpenCall {
   readonly index: number;
   readonly name: string;
-  readonly input: string;
+  readonly input: unknown;
 }
 
 /** Folds what an agent did into what is shown of it, in the order in which it happened. */
@@ -116,10 +115,10 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
   function startCall(event: MobileAgentEvent): void {
     const toolCallId = textOf(event.id);
     const name = textOf(event.name);
-    const input = inputText(event.input);
+    const { input } = event;
     giveUpCall(toolCallId);
     openCalls.set(toolCallId, { index: blocks.length, name, input });
-    const questions = name === ASK_USER_QUESTION_TOOL && parseQuestionCardInput(event.input);
+    const questions = name === ASK_USER_QUESTION_TOOL && parseQuestionCardInput(input);
     if (questions) {
       add({ kind: "questions", toolCallId, questions }, `questions-${toolCallId}`);
     } else {
@@ -129,7 +128,7 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
 
   /** Of two calls with one id the later gets the result. */
   function giveUpCall(toolCallId: string): void {
-    const { index = -1, name = "", input = "" } = openCalls.get(toolCallId) ?? {};
+    const { index = -1, name = "", input } = openCalls.get(toolCallId) ?? {};
     const block = blocks[index];
     if (block?.kind !== "step") return;
     const call = { toolCallId, name, input, result: "", isError: false, isRunning: true };
@@ -145,7 +144,7 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
     const isError = event.isError === true;
     // Its answers come with the user's next message.
     if (started?.kind === "questions" && !isError) return;
-    const call = finishedCall(event, start?.name || textOf(event.name), start?.input ?? "");
+    const call = finishedCall(event, start?.name || textOf(event.name), start?.input);
     hasSends ||= isCrewletSend(call);
     if (started) blocks[start.index] = { key: started.key, kind: "tool", call };
     else add({ kind: "tool", call });
@@ -203,7 +202,7 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
 const finishedCalls = new WeakMap<MobileAgentEvent, ToolCall>();
 
 /** The very same record for the same call: a reply may hold a thousand, and is read again at its end. */
-function finishedCall(event: MobileAgentEvent, name: string, input: string): ToolCall {
+function finishedCall(event: MobileAgentEvent, name: string, input: unknown): ToolCall {
   const known = finishedCalls.get(event);
   if (known?.name === name && known.input === input) return known;
   const call = {
@@ -226,9 +225,3 @@ const isImage = (image: unknown): image is MobileImage =>
   isRecord(image) &&
   IMAGE_MEDIA_TYPES.some((type) => type === image.mediaType) &&
   typeof image.data === "string";
-
-/** A long file may stand in a call's input: it isn't written out anew whenever the reply is read. */
-const jsonOf = memoByIdentity((input: object) => JSON.stringify(input));
-
-const inputText = (input: unknown): string =>
-  typeof input === "object" && input !== null ? jsonOf(input) : "";

@@ -11,8 +11,7 @@ import { ToolLine } from "./tool-line.tsx";
 export interface RunningCall {
   readonly toolCallId: string;
   readonly name: string;
-  /** The call's input as JSON text. */
-  readonly input: string;
+  readonly input: unknown;
   /** False once the reply has ended without the call's result. */
   readonly isLive: boolean;
 }

@@ -8,7 +8,7 @@ const STATUS_INDICATOR = {
   pending: { mark: "○", look: "text-ink-faint" },
 };
 
-export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; input: string }) {
+export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; input: unknown }) {
   const completed = todos.filter(({ status }) => status === "completed").length;
   return (
     <>
@@ -16,7 +16,7 @@ export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; in
         {completed}/{todos.length} completed
       </p>
       <TodoItems todos={todos} />
-      <Disclosure what="raw">{input}</Disclosure>
+      <Disclosure what="raw">{JSON.stringify(input)}</Disclosure>
     </>
   );
 }

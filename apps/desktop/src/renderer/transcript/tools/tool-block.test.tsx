@@ -5,10 +5,10 @@ import { ToolBlock, type ToolCall } from "./tool-block.tsx";
 
 afterEach(cleanup);
 
-const call = (changes: Partial<ToolCall> & { fields?: object }): ToolCall => ({
+const call = (changes: Partial<ToolCall>): ToolCall => ({
   toolCallId: "1",
   name: "read",
-  input: JSON.stringify(changes.fields ?? { path: "src/a.ts" }),
+  input: { path: "src/a.ts" },
   result: "",
   isError: false,
   ...changes,
@@ -19,13 +19,13 @@ const isOpen = () => header().getAttribute("aria-expanded") === "true";
 
 test("a drawing whose writing failed stays text, since its call opens by itself", () => {
   const content = '<svg xmlns="http://www.w3.org/2000/svg"/>';
-  const fields = { path: "a.svg", content };
-  render(<ToolBlock {...call({ name: "write", fields, result: "No access", isError: true })} />);
+  const input = { path: "a.svg", content };
+  render(<ToolBlock {...call({ name: "write", input, result: "No access", isError: true })} />);
   expect(screen.getByText(content)).toBeTruthy();
   expect(screen.queryByRole("img", { name: "SVG preview" })).toBeNull();
 });
 
-test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
+test.each<[string, Partial<ToolCall>, string]>([
   ["nothing", { result: " \n" }, "No output"],
   ["numbered source", { result: "1|let a;\n2|let b;" }, "1|let a;\n2|let b;\n"],
   [
@@ -46,29 +46,29 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
     "Dear Ada,\n  see you",
   ],
   ["an empty file", { result: "<path>a</path>\n<content>\n</content>" }, "No output"],
-  ["a short text", { name: "bash", fields: { command: "x" }, result: "done" }, "done"],
+  ["a short text", { name: "bash", input: { command: "x" }, result: "done" }, "done"],
   [
     "an output as it is, with its first column and its indentation",
-    { name: "bash", fields: { command: "x" }, result: "  7|Alice\n8|Bob\n9|Cleo\n10|Dan\n" },
+    { name: "bash", input: { command: "x" }, result: "  7|Alice\n8|Bob\n9|Cleo\n10|Dan\n" },
     "  7|Alice\n8|Bob\n9|Cleo\n10|Dan",
   ],
   [
     "a written file, indented",
     {
       name: "write",
-      fields: { path: "a.json", content: '{"id":1234567890123456789}' },
+      input: { path: "a.json", content: '{"id":1234567890123456789}' },
       result: "Wrote it",
     },
     '{\n  "id": 1234567890123456789\n}\n',
   ],
   [
     "a to-do list",
-    { name: "TodoWrite", fields: { todos: [{ content: "Test", status: "completed" }] } },
+    { name: "TodoWrite", input: { todos: [{ content: "Test", status: "completed" }] } },
     "1/1 completed✓TestShow raw",
   ],
   [
     "a connector's fields",
-    { name: "files__read_text", fields: { file: "a", deep: { x: 1 } }, result: "text" },
+    { name: "files__read_text", input: { file: "a", deep: { x: 1 } }, result: "text" },
     'Deep:{"x":1}text',
   ],
 ])("a finished call opens to %s", (_, changes, content) => {
@@ -95,8 +95,8 @@ test("a failure is open from the start, and opens a block that turns into one", 
 });
 
 test("an edit is open from the start, with its diff in place of its input", () => {
-  const fields = { path: "a.txt", oldText: "b" };
-  const edit = (diff: string) => call({ name: "edit", fields, details: { diff }, result: "ok" });
+  const input = { path: "a.txt", oldText: "b" };
+  const edit = (diff: string) => call({ name: "edit", input, details: { diff }, result: "ok" });
   const { rerender } = render(<ToolBlock {...edit("+ 1 a")} />);
   expect(isOpen()).toBe(true);
   expect(screen.queryByText("OldText:")).toBeNull();

@@ -3,12 +3,7 @@ import { useEffect, useId, useState } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
-import {
-  formatVisibleDetails,
-  parseTodos,
-  summarize,
-  truncate,
-} from "../../chat-state/tool-input.ts";
+import { formatVisibleDetails, summarize, todosIn, truncate } from "../../chat-state/tool-input.ts";
 import { isTodoWrite, normalizeTool, toolNamespace } from "../../chat-state/tool-names.ts";
 import { editDiff, resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
@@ -24,8 +19,8 @@ import { writtenFile } from "./written-file.tsx";
 export interface ToolCall {
   readonly toolCallId: string;
   readonly name: string;
-  /** The call's input as JSON text; empty when it isn't known. */
-  readonly input: string;
+  /** Undefined when it isn't known. */
+  readonly input: unknown;
   readonly result: string;
   readonly isError: boolean;
   readonly details?: unknown;
@@ -117,13 +112,13 @@ function summaryOf({ name, input, result }: ToolCall): string {
 
 function ToolBody({ diff, ...call }: ToolCall & { diff: string }) {
   const { name, input, result, isError } = call;
-  const todos = isTodoWrite(name) && !isError ? parseTodos(input) : null;
+  const todos = isTodoWrite(name) && !isError ? todosIn(input) : null;
   if (todos && todos.length > 0) return <TodoListBlock todos={todos} input={input} />;
 
   const file = writtenFile(name, input, isError);
   return (
     <>
-      {input && <Details name={name} input={input} hasDiff={diff !== ""} />}
+      <Details name={name} input={input} hasDiff={diff !== ""} />
       {(!file || isError) && !gavePicturesOnly(call) && (
         <ToolResult {...{ name, input, result, isError, diff }} />
       )}
@@ -132,7 +127,7 @@ function ToolBody({ diff, ...call }: ToolCall & { diff: string }) {
   );
 }
 
-function Details({ name, input, hasDiff }: { name: string; input: string; hasDiff: boolean }) {
+function Details({ name, input, hasDiff }: { name: string; input: unknown; hasDiff: boolean }) {
   // The diff tells all the rest.
   const details = formatVisibleDetails(name, input).filter(({ key }) => !hasDiff || key === "path");
   if (details.length === 0) return null;

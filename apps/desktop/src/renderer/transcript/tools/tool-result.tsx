@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from "../../../shared/records.ts";
+import { isRecord } from "../../../shared/records.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { EMPTY_DIRECTORY, fitsInline } from "../../chat-state/tool-result.ts";
@@ -10,8 +10,7 @@ import { SourceCode } from "./source-code.tsx";
 
 interface ToolResultProps {
   name: string;
-  /** The call's input as JSON text. */
-  input: string;
+  input: unknown;
   result: string;
   isError: boolean;
   /** Of an edit. */
@@ -21,7 +20,7 @@ interface ToolResultProps {
 /** What a finished call gave, in the view that suits it. */
 export function ToolResult({ name, input, result, isError, diff }: ToolResultProps) {
   if (isError) return <CodeArea code={result} className="text-bad" />;
-  const inputPath = pathIn(input);
+  const inputPath = isRecord(input) && typeof input.path === "string" ? input.path : undefined;
   if (diff) return <DiffView diff={diff} path={inputPath} />;
 
   const { path, type, content } = readToolText(result);
@@ -62,11 +61,6 @@ const PathLine = ({ path }: { path: string }) => (
     {path}
   </p>
 );
-
-function pathIn(input: string): string | undefined {
-  const fields = parseJson(input);
-  return isRecord(fields) && typeof fields.path === "string" ? fields.path : undefined;
-}
 
 /** Most lines begin with their number. */
 const isNumberedSource = (text: string): boolean => mostLines(text, /^\s*\d+[\t|]/);

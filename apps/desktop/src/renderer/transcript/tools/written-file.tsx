@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { isRecord, parseJson, textOf } from "../../../shared/records.ts";
+import { isRecord, textOf } from "../../../shared/records.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { Markdown } from "../markdown/markdown.tsx";
@@ -12,11 +12,11 @@ import { svgPreview } from "./svg-preview.ts";
  * whose input holds no text. A call that failed opens by itself, so it shows a drawing as text: some
  * keep the browser busy for ever.
  */
-export function writtenFile(name: string, input: string, isError: boolean): ReactNode {
-  const fields = normalizeTool(name) === "write" ? parseJson(input) : null;
-  if (!isRecord(fields) || typeof fields.content !== "string") return null;
-  const { content } = fields;
-  const path = textOf(fields.path);
+export function writtenFile(name: string, input: unknown, isError: boolean): ReactNode {
+  if (normalizeTool(name) !== "write" || !isRecord(input)) return null;
+  const { content } = input;
+  if (typeof content !== "string") return null;
+  const path = textOf(input.path);
   switch (path.split(".").at(-1)?.toLowerCase()) {
     case "md":
     case "mdx":
