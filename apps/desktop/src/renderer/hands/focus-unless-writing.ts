@@ -11,7 +11,10 @@ export function focusUnlessWriting(
 
 /** The same for what opens over everything else, or only `within` a dialog. */
 export function isWritingElsewhere(within: Element | null = null): boolean {
-  const { activeElement } = document;
+  // A field that is switched off keeps the focus for a moment more, and nobody writes there.
+  const activeElement = document.activeElement?.matches(":disabled")
+    ? null
+    : document.activeElement;
   const dialog = activeElement?.closest("[role=dialog]");
   return Boolean(
     activeElement?.matches("input, textarea:not(:placeholder-shown), canvas") ||

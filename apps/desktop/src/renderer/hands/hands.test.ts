@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { fireEvent } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
+import { focusUnlessWriting } from "./focus-unless-writing.ts";
 import { ignoreStrayPresses } from "./stray-presses.ts";
 import { isFocusLost, mindWhatGoes } from "./what-goes.ts";
 
@@ -115,4 +116,34 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   expect(isFocusLost()).toBe(true);
   vi.advanceTimersByTime(3000);
   expect(shown()).toEqual([""]);
+});
+
+test("a control that was off gets the focus back, also behind another window, and holds up no answer", async () => {
+  show("<button>Save</button><input><h1 tabindex='-1'>Answer</h1>");
+  const [save, field, answer] = ["button", "input", "h1"].map((name) =>
+    document.querySelector(name),
+  );
+  if (!(save instanceof HTMLButtonElement && field instanceof HTMLInputElement)) throw new Error();
+  const turn = async (on: boolean) => {
+    save.disabled = !on;
+    save.append("…");
+    await Promise.resolve();
+  };
+  save.focus();
+  await turn(false);
+  // There the browser says nothing of it.
+  const keepSecret = (event: Event) => event.stopImmediatePropagation();
+  window.addEventListener("focusout", keepSecret, true);
+  field.focus();
+  field.blur();
+  window.removeEventListener("focusout", keepSecret, true);
+  await turn(true);
+  expect(document.activeElement).toBe(save);
+
+  field.focus();
+  focusUnlessWriting(answer as HTMLElement);
+  expect(document.activeElement).toBe(field);
+  field.disabled = true;
+  focusUnlessWriting(answer as HTMLElement);
+  expect(document.activeElement).toBe(answer);
 });

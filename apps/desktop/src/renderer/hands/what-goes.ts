@@ -30,13 +30,15 @@ export function mindWhatGoes(page: Document): void {
     owner = target;
     heir = null;
   });
-  page.addEventListener("focusout", ({ target }) => {
-    if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
-  });
   page.addEventListener("pointerdown", () => (off = null), true);
 
   const changes = new MutationObserver((records) => {
-    if (off?.matches(":enabled")) {
+    // It still has the focus in this moment. In a window behind another one no event tells of the loss.
+    const { activeElement } = page;
+    if (activeElement instanceof HTMLElement && activeElement.matches(":disabled")) {
+      off = activeElement;
+    }
+    if (off && !off.matches(":disabled")) {
       if (isFocusLost()) off.focus({ preventScroll: true });
       off = null;
     }
