@@ -57,8 +57,8 @@ class LongestFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
-    // More of them would only make each other slower.
-    maxWorkers: "100%",
+    // Each waits now and then. More of them would only make each other slower.
+    maxWorkers: "125%",
     projects: [
       {
         test: {

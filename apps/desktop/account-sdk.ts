@@ -9,7 +9,8 @@ const read = (part: string) => readFileSync(join(folder, part), "utf8");
 
 /**
  * The account SDK in its form for applications, a fifth as large: what few accounts need, such as
- * wallets, it loads from beside the page when somebody does.
+ * wallets, it loads from beside the page when somebody does. All that it names as a dependency for them
+ * is built into these files, so the checkout's package.json leaves out the largest.
  */
 export const accountSdkInParts: Plugin = {
   name: "account-sdk-in-parts",

@@ -19,7 +19,13 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
   if (!withFlows) {
     console.log("The flows, and the tests of processes and keychains, run on Linux only.");
   }
-  await together([withFlows && ensureSystemPrograms(FOR_FLOWS), check(), build()]);
+  // A fault that the checks find ends the tests.
+  const [code] = await Promise.all([runTests(atEnd), check()]);
+  return code;
+}
+
+async function runTests(atEnd: AsyncDisposableStack): Promise<number> {
+  await together([withFlows && ensureSystemPrograms(FOR_FLOWS), build()]);
 
   // All temporary files of the tests lie in here, and by its name one knows their processes.
   const folder = await mkdtemp(join(hasRoom(IN_MEMORY) ? IN_MEMORY : tmpdir(), "orvanta-test-"));
