@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
@@ -58,7 +59,7 @@ export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
     // Each waits now and then. More of them would only make each other slower.
-    maxWorkers: "125%",
+    maxWorkers: Math.ceil(availableParallelism() * 1.25),
     projects: [
       {
         test: {

@@ -12,6 +12,9 @@ const onWindows = process.platform === "win32";
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
 const trouble = ownerTrouble(root);
 if (trouble) giveUp(new Error(trouble));
+const stamp = join(root, "node_modules", ".installed-for");
+// Beside the Node that may have to be installed: npm runs on any.
+const firstPackages = existsSync(stamp) ? undefined : install();
 // One among the packages came with an older checkout, and is about to be replaced with them.
 const isLasting = !process.execPath.startsWith(join(root, "node_modules"));
 const isNewEnough = Number.parseInt(process.versions.node, 10) >= 24;
@@ -20,20 +23,18 @@ const node = isNewEnough && isLasting ? process.execPath : await installNode().c
 process.env.PATH = [dirname(node), process.env.PATH].join(delimiter);
 Object.assign(process.env, directHere(process.env));
 
-const stamp = join(root, "node_modules", ".installed-for");
 const wanted = createHash("sha256")
   .update(readFileSync(join(root, "package-lock.json")))
   .digest("hex");
-if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
-  if (existsSync(stamp) && (await isOrvantaOpen())) {
+if (firstPackages || readFileSync(stamp, "utf8") !== wanted) {
+  if (!firstPackages && (await isOrvantaOpen())) {
     console.error(
       "orvanta runs, on packages that have to be replaced.\n" +
         "First end it with Ctrl+C where it was started. Its HQ runs on.",
     );
     process.exit(1);
   }
-  console.log("Installing the packages (a minute or two)…");
-  const [code] = await Promise.all([installPackages(root), installForFlows()]);
+  const [code] = await Promise.all([firstPackages ?? install(), installForFlows()]);
   if (code !== 0) {
     if (onWindows) console.error("If orvanta is running, quit it first: Windows holds its files.");
     process.exit(code);
@@ -45,6 +46,11 @@ if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
 
 const [tool, ...rest] = process.argv.slice(2);
 process.exit(tool ? await run(node, [join(root, tool), ...rest], { cwd: root }) : 0);
+
+function install() {
+  console.log("Installing the packages (a minute or two)…");
+  return installPackages(root);
+}
 
 /** What the tests need of the system comes meanwhile. Where it can't, they say so themselves. */
 async function installForFlows() {
