@@ -31,8 +31,10 @@ export function Sidebar() {
   useEffect(readHqName, []);
 
   return (
-    <section
+    // biome-ignore lint/a11y/useSemanticElements: a section counts as a row, and this doesn't come and go
+    <div
       ref={column}
+      role="region"
       aria-label="Sidebar"
       // Only the screen that is shown is lit up, not the chat that waits behind it.
       data-shows-chat={showsChat || undefined}
@@ -76,7 +78,7 @@ export function Sidebar() {
         </footer>
       </div>
       {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
-    </section>
+    </div>
   );
 }
 
