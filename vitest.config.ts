@@ -1,4 +1,5 @@
 import { availableParallelism } from "node:os";
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
@@ -77,7 +78,14 @@ export default defineConfig({
         // The real application in its real window, each with a home of its own.
         test: {
           name: "flows",
-          env,
+          env: {
+            ...env,
+            FLOWS_CHROMIUM: process.env.CHROMIUM_SHELL_CHROMIUM || "chromium",
+            CHROMIUM_SHELL_CHROMIUM: join(
+              import.meta.dirname,
+              "apps/desktop/flows/support/chromium.sh",
+            ),
+          },
           include: ["apps/desktop/flows/**/*.flow.ts"],
           globalSetup: ["desktop-session", "slow-screen"].map(
             (name) => `apps/desktop/flows/support/${name}.ts`,

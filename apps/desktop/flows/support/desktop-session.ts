@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { connectToDisplay } from "../../../../packages/chromium-shell/src/x11/connection.ts";
 import { isBuildOutdated } from "../../../../tools/lib/build.ts";
 import { startVirtualDisplay } from "../../../../tools/system/display.ts";
@@ -15,10 +14,7 @@ export default async function setUp(): Promise<() => void> {
     console.warn("The flows test the last build, and sources have changed since: `npm run build`.");
   }
   const display = await startVirtualDisplay(`${WIDTH}x1000`);
-  Object.assign(process.env, display.env, {
-    FLOWS_CHROMIUM: process.env.CHROMIUM_SHELL_CHROMIUM || "chromium",
-    CHROMIUM_SHELL_CHROMIUM: join(import.meta.dirname, "chromium.sh"),
-  });
+  Object.assign(process.env, display.env);
   // In the middle of the screen, where it is at first, a page would hear it move in the middle of a
   // click or a hover, whenever the window of another flow opens or closes above.
   const { send, root } = await connectToDisplay(display.env.DISPLAY);
