@@ -13,8 +13,8 @@ import { killedAfterChanges } from "./support/main-process-preload.ts";
 /** Nothing names a folder, as on a user's computer. */
 const env = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
 
-const inMemory = "/dev/shm";
-const ANOTHER_DISK = statSync(tmpdir()).dev === statSync(inMemory).dev ? "/var/tmp" : inMemory;
+const IN_MEMORY = "/dev/shm";
+const ANOTHER_DISK = statSync(tmpdir()).dev === statSync(IN_MEMORY).dev ? "/var/tmp" : IN_MEMORY;
 
 async function homeWith(files: (folder: string) => Record<string, unknown>) {
   const home = await newHome();

@@ -1,3 +1,6 @@
+/** A field that is switched off keeps the focus for a moment more, and nobody writes there. */
+const WRITTEN_IN = "input:not(:disabled), textarea:not(:disabled, :placeholder-shown), canvas";
+
 /**
  * For an answer that comes when it comes: whoever writes somewhere by then, or is in a dialog, isn't
  * interrupted. The message box may just have the focus because nothing else had it.
@@ -11,13 +14,7 @@ export function focusUnlessWriting(
 
 /** The same for what opens over everything else, or only `within` a dialog. */
 export function isWritingElsewhere(within: Element | null = null): boolean {
-  // A field that is switched off keeps the focus for a moment more, and nobody writes there.
-  const activeElement = document.activeElement?.matches(":disabled")
-    ? null
-    : document.activeElement;
+  const { activeElement } = document;
   const dialog = activeElement?.closest("[role=dialog]");
-  return Boolean(
-    activeElement?.matches("input, textarea:not(:placeholder-shown), canvas") ||
-      (dialog && !dialog.contains(within)),
-  );
+  return Boolean(activeElement?.matches(WRITTEN_IN) || (dialog && !dialog.contains(within)));
 }
