@@ -4,7 +4,6 @@ import type {
   PluginPatch,
   PluginRecord,
 } from "../../shared/integrations.ts";
-import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/bridge.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
@@ -17,8 +16,6 @@ interface PluginsStore {
   /** The list was read at least once. */
   readonly loaded: boolean;
   readonly loading: boolean;
-  /** Until it is known what became of it, which may outlast the page that asked for it. */
-  readonly installing: boolean;
   /** Why the last read failed. */
   readonly error: string | null;
   loadPlugins(): Promise<void>;
@@ -51,7 +48,6 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     records: [],
     loaded: false,
     loading: false,
-    installing: false,
     error: null,
     loadPlugins: load,
     refreshPlugins: refresh,
@@ -85,7 +81,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     // another version. In a list that wasn't read before, nobody can tell which that is.
     install(request) {
       const { records: before, loaded } = get();
-      const installing = change<PluginInstallAnswer>({
+      return change<PluginInstallAnswer>({
         send: async () => keepScan(await api().plugins.install(request)),
         find(records) {
           const isNew = ({ name, version }: PluginRecord) =>
@@ -94,10 +90,6 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
           return installed && keepScan({ ...installed, ...UNKNOWN_SCAN });
         },
       });
-      const end = () => set({ installing: false });
-      set({ installing: true });
-      untilKnown(installing, () => {}).then(end, end);
-      return installing;
     },
 
     remove: (name) =>

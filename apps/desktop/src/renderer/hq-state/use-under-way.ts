@@ -4,7 +4,7 @@ const useRunning = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 
 /**
  * Whether a change of what `name` stands for is on its way, and how one begins. When the user
- * leaves the chat and comes back, it is still running. The work tells by itself how it failed.
+ * leaves the screen and comes back, it is still running. The work tells by itself how it failed.
  */
 export function useUnderWay(
   name: string,

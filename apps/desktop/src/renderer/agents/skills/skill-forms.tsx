@@ -3,7 +3,7 @@ import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { type Draft, useDraft } from "../../drafts/drafts.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
-import { createHqStore } from "../../lib/hq-store.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -13,9 +13,6 @@ import { goneText } from "../use-open-forms.ts";
 
 /** The fields of their drafts. */
 export const SKILL_DRAFTS = { create: "new skill", install: "skill to install" } as const;
-
-/** The forms that wait for an answer: one that is left and opened again can't be sent once more. */
-const useSent = createHqStore<Readonly<Record<string, boolean>>>(() => ({}));
 
 interface CreateFormProps {
   agentId: string;
@@ -111,18 +108,18 @@ interface SkillFormProps {
 export function SkillForm(props: SkillFormProps) {
   const { submitLabel, id, draft, note, isGone, onSubmit, onClose, children } = props;
   const { busy, run: attempt } = useWrite("The skill could not be saved");
-  const isSent = useSent((sent) => sent[id] ?? false);
+  // One that is left and opened again while it waits for its answer can't be sent once more.
+  const [isSent, send] = useUnderWay(id);
   const cancel = () => {
     draft.letGo();
     useAgentSkillsStore.getState().clearError();
     onClose();
   };
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
-    useSent.setState({ [id]: true });
-    const isDone = await attempt(() => bringMadeIntoView(onSubmit()), onClose);
-    useSent.setState({ [id]: false });
-    if (isDone) draft.letGo();
+    send(async () => {
+      if (await attempt(() => bringMadeIntoView(onSubmit()), onClose)) draft.letGo();
+    });
   };
   return (
     <form ref={bringIntoView} onSubmit={submit}>

@@ -2,6 +2,7 @@ import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { createHqStore } from "../../lib/hq-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -26,12 +27,9 @@ const TYPES = [
 ] as const;
 
 /** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
-const useNewConnector = createHqStore(() => ({
-  draft: EMPTY_DRAFT,
-  /** The draft that is being added. The form may be left and opened again meanwhile. */
-  sent: null as ConnectorDraft | null,
-}));
-const forget = () => useNewConnector.setState({ draft: EMPTY_DRAFT });
+const useNewConnector = createHqStore(() => EMPTY_DRAFT);
+const edit = useNewConnector.setState;
+const forget = () => edit(EMPTY_DRAFT);
 
 interface ConnectorFormProps {
   onAdd: ConnectorFlows["add"];
@@ -39,13 +37,12 @@ interface ConnectorFormProps {
 }
 
 export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
-  const { draft, sent } = useNewConnector();
+  const draft = useNewConnector();
   const [fault, setFault] = useState<string | null>(null);
-  const { busy, failure, run } = useWrite("New connector");
+  // The form may be left and opened again while its connector is added.
+  const [isSending, underWay] = useUnderWay("new connector");
+  const { failure, run } = useWrite("New connector");
   const error = failure ?? fault;
-  const isSending = busy || sent === draft;
-  const edit = (change: Partial<ConnectorDraft>) =>
-    useNewConnector.setState({ draft: { ...draft, ...change } });
   const field = (name: Exclude<keyof ConnectorDraft, "type" | "variables">) => ({
     compact: true,
     autoComplete: "off",
@@ -54,15 +51,15 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
     onChange: (event: ChangeEvent<HTMLInputElement>) => edit({ [name]: event.currentTarget.value }),
   });
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
     const found = draftFault(draft);
     setFault(found);
     if (found) return;
-    useNewConnector.setState({ sent: draft });
-    const isAdded = await run(() => bringMadeIntoView(onAdd(connectorConfig(draft), setFault)));
-    useNewConnector.setState({ sent: null });
-    if (isAdded && useNewConnector.getState().draft === draft) forget();
+    underWay(async () => {
+      const isAdded = await run(() => bringMadeIntoView(onAdd(connectorConfig(draft), setFault)));
+      if (isAdded && useNewConnector.getState() === draft) forget();
+    });
   }
 
   function cancel() {

@@ -7,6 +7,7 @@ import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../drafts/drafts.ts";
 import { scanWarning } from "../../hq-state/plugin-scans.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -18,7 +19,7 @@ export function InstallPanel() {
   const draft = useDraft("hq", "plugin to install", { source: "", name: "" });
   const { source, name } = draft.value;
   const { failure, run } = useWrite("The plugin could not be installed");
-  const isInstalling = usePluginsStore(({ installing }) => installing);
+  const [isInstalling, underWay] = useUnderWay("a plugin's install");
   // About a plugin that was installed all the same.
   const [warning, setWarning] = useRefusal("The new plugin");
   const [note, setNote] = useState<string | null>(null);
@@ -32,13 +33,15 @@ export function InstallPanel() {
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
     // The button stays off once its source is gone, and would lose the focus.
     sourceField.current?.focus();
     setWarning(null);
     setNote(null);
-    if (await run(() => bringMadeIntoView(install()))) draft.letGo();
+    underWay(async () => {
+      if (await run(() => bringMadeIntoView(install()))) draft.letGo();
+    });
   }
 
   const field = { compact: true, spellCheck: false, readOnly: isInstalling };
