@@ -59,8 +59,8 @@ describe("one sub-agent's events", () => {
 
   it("drop a question that nobody waits for any more", () => {
     const asked = [started("s"), progress("s", { status: "waiting_input", question: "?" })];
-    expect(only([...asked, finished("s")])).not.toHaveProperty("question");
-    expect(only([...asked, progress("s")])).not.toHaveProperty("question");
+    expect(only([...asked, finished("s")])).toMatchObject({ question: undefined });
+    expect(only([...asked, progress("s")])).toMatchObject({ question: undefined });
   });
 });
 

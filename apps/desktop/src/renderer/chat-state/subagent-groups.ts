@@ -170,22 +170,15 @@ function groupOf(fold: Fold, isStreaming: boolean, adjacentToPrevious: boolean):
     anchorIndex: fold.anchorIndex,
     orphan: !fold.started,
     adjacentToPrevious,
-    ...known({
-      name: fold.name,
-      endedAt: fold.endedAt,
-      model: fold.model,
-      usage: fold.usage,
-      report: fold.report,
-      question: isTerminalSubagentStatus(status) ? undefined : fold.question,
-      detail: fold.detail ?? (description || undefined),
-    }),
+    name: fold.name,
+    endedAt: fold.endedAt,
+    model: fold.model,
+    usage: fold.usage,
+    report: fold.report,
+    question: isTerminalSubagentStatus(status) ? undefined : fold.question,
+    detail: fold.detail ?? (description || undefined),
   };
 }
-
-const known = <T extends object>(fields: T): Partial<T> =>
-  Object.fromEntries(
-    Object.entries(fields).filter(([, value]) => value !== undefined),
-  ) as Partial<T>;
 
 const isAdjacent = (
   previous: Fold | undefined,
