@@ -104,7 +104,7 @@ export function Chat() {
               >
                 {chat && <PinnedWork key={`work ${chat.key}`} chat={chat} />}
                 {chat && <DisabledAgentNotice agentId={chat.agentId} />}
-                {chat?.isEditable && <ConnectorBanner agentId={chat.agentId} />}
+                {chat?.isEditable && <ConnectorBanner key={chat.agentId} agentId={chat.agentId} />}
                 {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} />}
                 <MessageBox chat={chat} />
               </div>

@@ -1,9 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useEffect, useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
+import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -13,28 +14,19 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const connectors = useConnectors();
   const broken = agent && firstBroken(agent, connectors);
   const navigate = useNavigate();
-  /** The others can be repaired meanwhile. */
-  const [repairing, setRepairing] = useState<readonly string[]>([]);
-  const shownFor = useRef<string | null>(null);
-  useEffect(() => {
-    shownFor.current = agentId;
-    return () => {
-      shownFor.current = null;
-    };
-  }, [agentId]);
+  const [isRepairing, run] = useUnderWay(`repair of ${broken?.name}`);
+  const isShown = useIsShown();
 
   if (!broken) return null;
   const { name, status } = broken;
   const needsSignIn = status === "needs_reauth";
   const repair = async () => {
     const { reauthorizeConnector, reconnectConnector } = useConnectorsStore.getState();
-    setRepairing((others) => [...others, name]);
     // After a failure the banner stays.
     const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(name).catch(
       () => null,
     );
-    setRepairing((all) => all.filter((other) => other !== name));
-    if (repaired?.status === "awaiting_authorization" && shownFor.current === agentId) {
+    if (repaired?.status === "awaiting_authorization" && isShown()) {
       navigate({ to: "/settings/connectors", state: { authorizeConnector: name } });
     }
   };
@@ -43,7 +35,7 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
       tone="warn"
       role="status"
       action={
-        <Button size="small" busy={repairing.includes(name)} onClick={repair}>
+        <Button size="small" busy={isRepairing} onClick={() => run(repair)}>
           {needsSignIn ? "Re-authorize" : "Reconnect"}
         </Button>
       }
