@@ -1,11 +1,10 @@
-import { type KeyboardEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { useIsShown } from "../asking/use-is-shown.ts";
 import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { isComposing } from "../hands/is-composing.ts";
 import { cx } from "../ui/cx.ts";
-import { onLeave, selectName } from "../ui/name-field.tsx";
+import { NameField, onLeave } from "../ui/name-field.tsx";
 import { showFailure } from "./toasts.tsx";
 
 interface TitleFieldProps {
@@ -57,33 +56,17 @@ export function TitleField({
     close();
   };
 
-  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    // Neither the tab or list around it nor the window's shortcuts take what is typed here.
-    event.stopPropagation();
-    if (isComposing(event.nativeEvent)) return;
-    if (event.key !== "Enter" && event.key !== "Escape") return;
-    // The same press would otherwise reach the button that takes the focus, and open this again.
-    event.preventDefault();
-    if (event.key === "Enter") save(event.currentTarget.value, true);
-    else close();
-  };
-
   return (
-    <input
+    <NameField
       aria-label={label}
-      dir="auto"
-      autoComplete="off"
       defaultValue={untouched}
       // What was typed now would go with the field.
       readOnly={last?.isSaving}
-      ref={selectName}
-      // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
-      autoFocus
-      onKeyDown={onKeyDown}
+      keepsKeys
+      onSave={(typed) => save(typed, true)}
+      onCancel={close}
       // Closing the field moves the focus, so it waits until the focus is where the user has put it.
       onBlur={onLeave(({ value }) => setTimeout(() => save(value, false)))}
-      onClick={(event) => event.stopPropagation()}
-      onDoubleClick={(event) => event.stopPropagation()}
       className={cx(
         "h-7 min-w-0 rounded-small bg-canvas px-2 text-ink text-ui outline-none ring-1 ring-accent ring-inset",
         className,

@@ -6,17 +6,20 @@ interface NameFieldProps extends ComponentProps<"input"> {
   onSave: (typed: string) => void;
   /** After Escape. */
   onCancel: () => void;
+  /** No key pressed in it reaches what is around it, nor the page's shortcuts. */
+  keepsKeys?: boolean;
 }
 
 /** Stands in a name's place while the user changes that. */
-export const NameField = ({ onSave, onCancel, ...input }: NameFieldProps) => (
+export const NameField = ({ onSave, onCancel, keepsKeys, ...input }: NameFieldProps) => (
   <input
     dir="auto"
     autoComplete="off"
-    ref={selectName}
+    ref={selectAll}
     // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
     autoFocus
     onKeyDown={(event) => {
+      if (keepsKeys) event.stopPropagation();
       if (isComposing(event.nativeEvent) || !["Enter", "Escape"].includes(event.key)) return;
       // The same press would otherwise reach the button that takes the focus, and open this again.
       event.preventDefault();
@@ -27,8 +30,8 @@ export const NameField = ({ onSave, onCancel, ...input }: NameFieldProps) => (
   />
 );
 
-/** The ref of a field that opens in a name's place: the whole name is selected, once. */
-export function selectName(field: HTMLInputElement | null): void {
+/** Once, as it opens. */
+function selectAll(field: HTMLInputElement | null): void {
   if (!field) return;
   field.select();
   // A long name shows its beginning.
