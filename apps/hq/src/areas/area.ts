@@ -25,7 +25,7 @@ export interface Area {
   /** Chat commands for what the application itself can't bring about. */
   readonly scenarios?: readonly Scenario[];
   /** What waits for the user here, worked out from what is stored. */
-  needsYou?(): readonly NeedsYouItem[];
+  needsYou?(): readonly Need[];
   /** Its share of "/crewlet": gives the five new agents something to show. */
   furnish?(crew: Crew): void;
   /** Refuses while it has work planned in this conversation. */
@@ -34,6 +34,9 @@ export interface Area {
   forgetConversation?(conversationId: string): void;
   close?(): void;
 }
+
+/** Something that needs the user. Who asks gets it with the name that its agent has by then. */
+export type Need = Omit<NeedsYouItem, "agentName">;
 
 /** An agent in one of its chats. */
 export type Place = Pick<Scene, "agentId" | "conversationId">;

@@ -1,7 +1,7 @@
 import { compareText } from "@orvanta/desktop/shared/compare.ts";
 import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import { openAccounts } from "./accounts/accounts.ts";
-import type { Area, HqCore } from "./area.ts";
+import type { Area, HqCore, Need } from "./area.ts";
 import { openChannels } from "./channels/channels.ts";
 import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
@@ -69,8 +69,8 @@ export function openAreas(core: HqCore) {
 }
 
 /** An item goes with its agent, follows a new name, and never leads to a chat that is gone. */
-function asItStandsNow({ agents, store }: HqCore, stored: NeedsYouItem): NeedsYouItem[] {
-  if (!stored.agentId) return [stored];
+function asItStandsNow({ agents, store }: HqCore, stored: Need): NeedsYouItem[] {
+  if (!stored.agentId) return [{ ...stored, agentName: "" }];
   const agent = agents.find(stored.agentId);
   if (!agent) return [];
   const { conversationId, ...item } = stored;

@@ -1,11 +1,11 @@
-import type { AutonomyStatus, NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
+import type { AutonomyStatus } from "@orvanta/desktop/shared/work.ts";
 import type { Scene, Step } from "../agent/steps.ts";
 import { invalid } from "../failure.ts";
 import type { Call } from "../http/routes.ts";
 import { clockOf, nextMidnight } from "../lib/clock.ts";
 import type { Body } from "../routes/fields.ts";
 import { openRecords } from "../store/records.ts";
-import type { Area, HqCore } from "./area.ts";
+import type { Area, HqCore, Need } from "./area.ts";
 
 export const USD_PER_TURN = 0.04;
 
@@ -112,14 +112,13 @@ export function openLimits({ database, agents, store, log, trials }: HqCore) {
       },
     ],
     needsYou: () =>
-      agents.list().flatMap(({ id: agentId, name: agentName }): NeedsYouItem[] => {
+      agents.list().flatMap(({ id: agentId, name }): Need[] => {
         const { stopped, resetsAt } = today(agentId);
         if (!stopped) return [];
         const { at: createdAt, conversationId } = stopped;
-        const title = `${agentName} reached the daily limit. Raise it, or wait until 00:00.`;
-        const place = { agentId, agentName, conversationId };
+        const title = `${name} reached the daily limit. Raise it, or wait until 00:00.`;
         const id = `limit:${agentId}:${resetsAt}`;
-        return [{ id, kind: "limit", ...place, title, createdAt, ref: {} }];
+        return [{ id, kind: "limit", agentId, conversationId, title, createdAt, ref: {} }];
       }),
     furnish([mira, otto, , , wren]) {
       spend(mira.id, { usdEstimate: 1.2, turns: 3 });

@@ -1,8 +1,7 @@
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
-import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Step } from "../agent/steps.ts";
 import { QUESTION_TOOL } from "../store/conversation-store.ts";
-import type { Area, HqCore } from "./area.ts";
+import type { Area, HqCore, Need } from "./area.ts";
 import { openTitledChat } from "./titled-chat.ts";
 
 const ASK_FOR_THE_TONE: readonly Step[] = [
@@ -36,19 +35,18 @@ export const openQuestions = (core: HqCore): Area => ({
 });
 
 /** A question card waits until the user's next message in its chat. */
-const askedOnCards = (core: HqCore): NeedsYouItem[] =>
+const askedOnCards = (core: HqCore): Need[] =>
   core.store.questions().flatMap(({ agentId, message }) => {
     const { conversationId, content, updatedAt } = message;
     const { name } = core.agents.find(agentId) ?? { name: "" };
     return (content.type === "assistant" ? content.events : [])
       .filter((event) => event.type === "tool_use_start" && event.name === QUESTION_TOOL)
-      .map(({ id, input }): NeedsYouItem => {
+      .map(({ id, input }): Need => {
         const toolCallId = String(id);
         return {
           id: `question:${conversationId}:${toolCallId}`,
           kind: "question",
           agentId,
-          agentName: name,
           conversationId,
           title: titleOf(name, input),
           createdAt: updatedAt,
@@ -58,7 +56,7 @@ const askedOnCards = (core: HqCore): NeedsYouItem[] =>
   });
 
 /** A running reply waits for the answer. A sub-agent's question belongs to its parent's chat. */
-const askedInReplies = ({ runner, store, agents }: HqCore): NeedsYouItem[] =>
+const askedInReplies = ({ runner, store, agents }: HqCore): Need[] =>
   runner.openQuestions().flatMap(({ id, conversationId, text, askedAt }) => {
     const chat = store.summary(conversationId);
     const agent = chat && agents.find(chat.agentId);
@@ -67,7 +65,6 @@ const askedInReplies = ({ runner, store, agents }: HqCore): NeedsYouItem[] =>
       id: `question:${conversationId}:${id}`,
       kind: "question",
       agentId: agent.id,
-      agentName: agent.name,
       conversationId: chat.parentConversationId ?? conversationId,
       title: `${agent.name} asks: ${text}`,
       createdAt: askedAt,

@@ -1,12 +1,11 @@
 import type { AccountCommandResult } from "@orvanta/desktop/shared/connected-accounts.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
-import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import { invalid } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";
 import { type Body, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
-import type { Area, HqCore } from "../area.ts";
+import type { Area, HqCore, Need } from "../area.ts";
 import { openSignInPage } from "../sign-in-page.ts";
 import { openAccountBook } from "./account-book.ts";
 import { accountScenarios } from "./account-scenarios.ts";
@@ -65,15 +64,13 @@ export function openAccounts(core: HqCore): Area {
   }
 
   const expiredAccounts = () =>
-    book.accounts.all().flatMap(({ id, label, status, noticed }): NeedsYouItem[] => {
+    book.accounts.all().flatMap(({ id, label, status, noticed }): Need[] => {
       if (status !== "needs_reauth" || !noticed) return [];
-      const agent = core.agents.find(noticed.agentId);
       return [
         {
           id: `account:${id}`,
           kind: "account_needs_reauth",
-          agentId: agent?.id ?? "",
-          agentName: agent?.name ?? "",
+          agentId: core.agents.find(noticed.agentId)?.id ?? "",
           title: `The account “${label}” needs a new sign-in`,
           createdAt: noticed.at,
           ref: {},
@@ -86,19 +83,10 @@ export function openAccounts(core: HqCore): Area {
       .all()
       .filter(({ status }) => status === "pending")
       .map(
-        ({
-          id,
-          agentId,
-          agentName,
-          conversationId,
-          toolCallId,
-          title,
-          createdAt,
-        }): NeedsYouItem => ({
+        ({ id, agentId, conversationId, toolCallId, title, createdAt }): Need => ({
           id: `action:${id}`,
           kind: "confirm_action",
           agentId,
-          agentName,
           conversationId,
           title,
           createdAt,

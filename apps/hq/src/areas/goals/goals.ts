@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
-import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Scenario } from "../../agent/scenarios/scenario.ts";
 import type { Step } from "../../agent/steps.ts";
 import { postNotice } from "../../chat/turns.ts";
 import { conflict } from "../../failure.ts";
-import type { Area, HqCore, Place } from "../area.ts";
+import type { Area, HqCore, Need, Place } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { type Goal, hasEnded, newGoal, withStatus } from "./goal.ts";
@@ -47,15 +46,13 @@ export function openGoals(core: HqCore, limits: Limits): Area {
     pursuit.set(goal);
   };
 
-  const needsYou = (goal: Goal): NeedsYouItem[] => {
+  const needsYou = (goal: Goal): Need[] => {
     const { id, agentId, conversationId, objective, updatedAt: createdAt } = goal;
     const chat = store.summary(conversationId);
     const trouble = troubleOf(goal);
     if (!chat || chat.status === "archived" || !trouble) return [];
-    const { agentName } = chat;
     const title = `“${objective}” ${trouble}`;
-    const place = { agentId, agentName, conversationId };
-    return [{ id: `goal:${id}`, kind: "goal", ...place, title, createdAt, ref: {} }];
+    return [{ id: `goal:${id}`, kind: "goal", agentId, conversationId, title, createdAt, ref: {} }];
   };
 
   return {

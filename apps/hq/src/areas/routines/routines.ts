@@ -1,10 +1,10 @@
-import type { NeedsYouItem, RoutineRequest } from "@orvanta/desktop/shared/work.ts";
+import type { RoutineRequest } from "@orvanta/desktop/shared/work.ts";
 import { conflict, found } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { clockOf } from "../../lib/clock.ts";
 import { type Body, oneOf, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
-import type { Area, HqCore } from "../area.ts";
+import type { Area, HqCore, Need } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import {
   isLive,
@@ -66,14 +66,13 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     });
   }
 
-  function needsYou({ id, agentId, title, state, stoppedAt }: Routine): NeedsYouItem[] {
+  function needsYou({ id, agentId, title, state, stoppedAt }: Routine): Need[] {
     if (state !== "paused" || !stoppedAt) return [];
     return [
       {
         id: `routine:${id}`,
         kind: "routine",
         agentId,
-        agentName: agents.get(agentId).name,
         title: `“${title}” stopped after ${MOST_FAILURES} failed runs`,
         createdAt: stoppedAt,
         ref: { routineId: id },

@@ -1,7 +1,7 @@
 import type { AgentRecord } from "@orvanta/desktop/shared/agents.ts";
-import type { NeedsYouItem, ThreadPage } from "@orvanta/desktop/shared/work.ts";
+import type { ThreadPage } from "@orvanta/desktop/shared/work.ts";
 import type { Scene } from "../../agent/steps.ts";
-import type { Area, HqCore } from "../area.ts";
+import type { Area, HqCore, Need } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { openExchange } from "./exchange.ts";
@@ -60,7 +60,7 @@ export function openThreads(core: HqCore, limits: Limits): Area {
     ],
     // Who paused a thread knows about it.
     needsYou: () =>
-      exchange.all().flatMap(({ thread, updatedAt }): NeedsYouItem[] => {
+      exchange.all().flatMap(({ thread, updatedAt }): Need[] => {
         const { id, state, pausedReason, participants } = thread;
         const [first] = participants;
         if (!first || state !== "paused" || pausedReason === "user") return [];
