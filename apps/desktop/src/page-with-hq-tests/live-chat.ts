@@ -9,7 +9,7 @@ import { registerHqChannels } from "../main/ipc/hq-channels.ts";
 import { createPageCalls } from "../main/ipc/testing/page-calls.ts";
 import { listenToChat } from "../renderer/chat-state/chat-listeners.ts";
 import { createChatStore } from "../renderer/chat-state/chat-store/store.ts";
-import { withErrors } from "../renderer/lib/bridge.ts";
+import { withErrors } from "../renderer/lib/api.ts";
 import type { BridgeApi } from "../shared/bridge-api.ts";
 import { bridge } from "../shared/bridge-contract.ts";
 

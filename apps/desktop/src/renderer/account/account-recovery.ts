@@ -1,7 +1,7 @@
 import { useLayoutEffect } from "react";
 import { create } from "zustand";
 import { singleFlight } from "../../shared/single-flight.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 60_000;
@@ -58,10 +58,10 @@ export function AccountRecovery() {
       loadLate();
       return { client: null, environment: null };
     };
-    const stopHearingStatus = api().gatewayOnStatus((status) => {
+    const stopHearingStatus = api.gatewayOnStatus((status) => {
       // The HQ's keys could be read, so the keychain is open.
       if (status !== "healthy" || !sdk.client) return;
-      api()
+      api
         .accountKeychainOpened(!!sdk.session)
         .then((isKeptBack) => isKeptBack && loadLate())
         .catch(() => {});
@@ -86,7 +86,7 @@ function keepTrying(work: () => Promise<void>): () => void {
   let pause = FIRST_PAUSE_MS;
   let timer = setTimeout(attempt, pause);
   let isStopped = false;
-  const stopHearingWakeUps = api().onChatReconnectNow(attempt);
+  const stopHearingWakeUps = api.onChatReconnectNow(attempt);
   window.addEventListener("online", attempt);
 
   function attempt(): void {

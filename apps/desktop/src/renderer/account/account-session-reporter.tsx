@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { clearSkipped } from "./skipped-setup.ts";
 import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 import { clearUserSignOut, isUserSignOutPending } from "./user-sign-out.ts";
@@ -20,10 +20,7 @@ export function AccountSessionReporter() {
       if (!reportedUser.current) return;
       reportedUser.current = null;
       clearSkipped();
-      if (!isUserSignOutPending())
-        api()
-          .accountSignedOut()
-          .catch(() => {});
+      if (!isUserSignOutPending()) api.accountSignedOut().catch(() => {});
       clearUserSignOut();
       return;
     }
@@ -31,9 +28,7 @@ export function AccountSessionReporter() {
     reportedUser.current = userId;
     clearUserSignOut();
     const identity = { sessionId, orgId };
-    api()
-      .accountSignedIn(email, false, identity)
-      .catch(() => {});
+    api.accountSignedIn(email, false, identity).catch(() => {});
   }, [isSignedIn, userId, email, sessionId, orgId]);
   return null;
 }

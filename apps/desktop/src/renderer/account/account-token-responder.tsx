@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createTokenResponder } from "./token-responder.ts";
 import { useAccountAuth } from "./use-account-auth.ts";
 
@@ -10,7 +10,7 @@ export function AccountTokenResponder() {
   useEffect(() => responder.update(auth));
   useEffect(
     () =>
-      api().onAccountTokenRequest((requestId) => {
+      api.onAccountTokenRequest((requestId) => {
         // Unanswered, the main process goes on with the bearer that it has.
         responder.answer(requestId).catch(() => {});
       }),

@@ -1,5 +1,5 @@
 import type { AccountIdentity } from "../../shared/account.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import type { AccountAuth } from "./use-account-auth.ts";
 
 type Auth = Pick<AccountAuth, "isLoaded" | "sessionId" | "orgId" | "getToken">;
@@ -29,7 +29,7 @@ export function createTokenResponder(): TokenResponder {
     if (!session || isSame(session, reported)) return;
     const isFirst = reported === null;
     reported = session;
-    if (!isFirst) await api().accountTokenChanged(session);
+    if (!isFirst) await api.accountTokenChanged(session);
   };
 
   return {
@@ -52,7 +52,7 @@ export function createTokenResponder(): TokenResponder {
       const token = asked && auth ? await auth.getToken({ skipCache }) : null;
       // The main process must drop the bearer of the old session before it gets the new one.
       await reportChange();
-      await api().accountTokenResponse(requestId, session === asked ? token : null);
+      await api.accountTokenResponse(requestId, session === asked ? token : null);
     },
   };
 }

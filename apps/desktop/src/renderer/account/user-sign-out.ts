@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 
 let isPending = false;
@@ -30,15 +30,13 @@ export function useSignOut(): () => Promise<void> {
     const { sessionId } = auth;
     markUserSignOut();
     try {
-      await api().accountSignedOut();
+      await api.accountSignedOut();
       await auth.signOut();
     } catch (failure) {
       clearUserSignOut();
       const { orgId } = latest.current;
       if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
-        api()
-          .accountSignedIn(email, false, { sessionId, orgId })
-          .catch(() => {});
+        api.accountSignedIn(email, false, { sessionId, orgId }).catch(() => {});
       }
       throw failure;
     }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { failureKind, ipcErrorMessage } from "./ipc-error.ts";
 
@@ -17,7 +17,7 @@ it("what the bridge tells of a failed request is an error again, also in a group
     agentsList: () => Promise.reject(told),
     plugins: { list: () => Promise.reject(told) } as never,
   });
-  for (const call of [api().agentsList, api().plugins.list]) {
+  for (const call of [api.agentsList, api.plugins.list]) {
     const failure: unknown = await call().catch((error: unknown) => error);
     expect([ipcErrorMessage(failure), failureKind(failure)]).toEqual(["Gone", "conflict"]);
     expect(failure).toMatchObject({ apiError });
@@ -27,5 +27,5 @@ it("what the bridge tells of a failed request is an error again, also in a group
 it("passes on what the bridge itself failed for", async () => {
   const broken = new Error("No handler");
   installFakeBridge({ agentsList: () => Promise.reject(broken) });
-  await expect(api().agentsList()).rejects.toBe(broken);
+  await expect(api.agentsList()).rejects.toBe(broken);
 });

@@ -1,5 +1,5 @@
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import type { ChatStore } from "./chat-store/state.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
@@ -9,7 +9,7 @@ let isListening = false;
 export function initChatListeners(): void {
   if (isListening) return;
   isListening = true;
-  listenToChat(api(), useChatStore.getState);
+  listenToChat(api, useChatStore.getState);
   window.addEventListener("online", () => useChatStore.getState().retryReconnect());
 }
 

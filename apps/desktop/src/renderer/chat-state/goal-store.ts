@@ -4,7 +4,7 @@ import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { settle } from "../hq-state/settle.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 import { goalErrorSentence } from "./goal-words.ts";
@@ -49,7 +49,7 @@ export const createGoalStore = () =>
 
     // What a command was refused for stays until the next command.
     const reads = createKeyedReads({
-      read: (id) => api().goalGet(id),
+      read: (id) => api.goalGet(id),
       take: apply,
       setError,
     });
@@ -87,9 +87,9 @@ export const createGoalStore = () =>
             operation,
           };
           const commanding = settle(
-            () => api().goalCommand(id, request),
+            () => api.goalCommand(id, request),
             async () => {
-              const now = await api().goalGet(id);
+              const now = await api.goalGet(id);
               if (!now || !isAsAsked(operation, now)) return null;
               return { ok: true as const, result: { snapshot: now } };
             },

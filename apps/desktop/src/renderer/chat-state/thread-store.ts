@@ -4,7 +4,7 @@ import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { settle } from "../hq-state/settle.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 
@@ -37,7 +37,7 @@ export const createThreadStore = () =>
 
     // What an action failed for stays until the next action.
     const reads = createKeyedReads({
-      read: (id) => api().threadGet(id),
+      read: (id) => api.threadGet(id),
       take: (id, detail) => set(({ details }) => ({ details: { ...details, [id]: detail } })),
       setError,
     });
@@ -71,9 +71,9 @@ export const createThreadStore = () =>
         let failure: string | null = null;
         try {
           const acting = settle(
-            () => api().threadAction(id, action),
+            () => api.threadAction(id, action),
             async () => {
-              const now = (await api().threadGet(id))?.thread;
+              const now = (await api.threadGet(id))?.thread;
               return now?.state === STATE_AFTER[action] && now;
             },
           );

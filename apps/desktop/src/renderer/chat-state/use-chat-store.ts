@@ -1,4 +1,4 @@
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { track } from "../lib/usage.ts";
 import { createChatStore } from "./chat-store/store.ts";
 import { useGoalStore } from "./goal-store.ts";
@@ -7,7 +7,7 @@ import { useThreadStore } from "./thread-store.ts";
 
 /** The page's one chat store. */
 export const useChatStore = createChatStore({
-  chat: api(),
+  chat: api,
   now: Date.now,
   after(delayMs, run) {
     const timer = setTimeout(run, delayMs);

@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { companionBridge } from "../../shared/bridge-contract.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { AnimatedPixelPet } from "../pets/animated-pixel-pet.tsx";
 import {
   type CrewletKind,
@@ -15,13 +15,13 @@ import { CompanionErrorBoundary } from "./error-boundary.tsx";
 const CHARACTER_SIZE = 88;
 
 /** This page's bridge has two methods only. */
-const companionApi: () => Pick<ReturnType<typeof api>, keyof typeof companionBridge> = api;
+const companionApi: Pick<typeof api, keyof typeof companionBridge> = api;
 
 export function Widget() {
   const [crewlet, setCrewlet] = useState(DEFAULT_CREWLET);
   useEffect(
     () =>
-      companionApi().onCompanionPet((selection) => setCrewlet(parseCompanionSelection(selection))),
+      companionApi.onCompanionPet((selection) => setCrewlet(parseCompanionSelection(selection))),
     [],
   );
   return (
@@ -49,7 +49,7 @@ function CompanionCloseButton() {
       type="button"
       className="close"
       title="Hide companion"
-      onClick={() => companionApi().companionHide()}
+      onClick={() => companionApi.companionHide()}
     >
       <X aria-hidden size={14} strokeWidth={2} />
     </button>

@@ -1,6 +1,6 @@
 import type { AbsenceKind, CreationFailureKind, FailureKind } from "../../shared/failure-kinds.ts";
 import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 
 /** A button that leads on where an HQ did not start. */
 export interface WayOut {
@@ -20,14 +20,14 @@ interface Advice {
   readonly signInLabel?: string;
 }
 
-const RESET: WayOut = { label: "Reset HQ…", run: () => api().hqReset() };
+const RESET: WayOut = { label: "Reset HQ…", run: () => api.hqReset() };
 
 const DIFFERENT_ACCOUNT = "Sign in with a different account";
 
 /** For an HQ that hangs, or has a key that the keychain has lost: it outlives a quit of orvanta alone. */
 const STOP_HQ: Advice = {
   hint: "If it fails again, quit and stop the HQ, then open orvanta again.",
-  wayOut: { label: "Quit and stop HQ…", run: () => api().appQuitWithHq({}), isQuit: true },
+  wayOut: { label: "Quit and stop HQ…", run: () => api.appQuitWithHq({}), isQuit: true },
 };
 
 const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>>> = {
@@ -45,7 +45,7 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
   signedOut: { signInLabel: "Sign in again" },
   otherAccount: {
     hint: "To keep using the agents on this Mac, sign out, then sign in with the account they belong to.",
-    wayOut: { label: "Set up a new HQ", run: () => api().hqUseNewHq(), isOnlyWay: true },
+    wayOut: { label: "Set up a new HQ", run: () => api.hqUseNewHq(), isOnlyWay: true },
     signInLabel: "Sign out",
   },
   trustedDeviceRequired: {
@@ -53,9 +53,7 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
     wayOut: {
       label: "How to add a trusted phone",
       run: () =>
-        api().openExternal(
-          `${PRODUCT_ADDRESSES.helpSite}/troubleshooting#add-a-trusted-phone-first`,
-        ),
+        api.openExternal(`${PRODUCT_ADDRESSES.helpSite}/troubleshooting#add-a-trusted-phone-first`),
     },
     signInLabel: DIFFERENT_ACCOUNT,
   },
@@ -63,7 +61,7 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
     hint: "Your account has no HQ and no phone left, so no device can approve this Mac.",
     wayOut: {
       label: `Write to ${PRODUCT_ADDRESSES.support}`,
-      run: () => api().openExternal(`mailto:${PRODUCT_ADDRESSES.support}`),
+      run: () => api.openExternal(`mailto:${PRODUCT_ADDRESSES.support}`),
     },
     signInLabel: DIFFERENT_ACCOUNT,
   },

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { GatewayConnectionStatus, VpsDeployRequest } from "../../shared/hq.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 
 interface Deployment {
@@ -20,14 +20,14 @@ export const useDeployment = create<DeploymentStore>()(() => ({ deployment: null
 
 /** What became of it while no page was there to hear it. */
 export async function followDeployment(): Promise<void> {
-  const found = await api().gatewayDeployment();
+  const found = await api.gatewayDeployment();
   if (!found) return;
   const { name, state } = found;
   if (state === "interrupted") return show({ name, state });
   if (state === "running") {
     show({ name, state });
     try {
-      await api().gatewayDeploymentEnd();
+      await api.gatewayDeploymentEnd();
     } catch (failure) {
       show(null);
       return tellFailure(ipcErrorMessage(failure));
@@ -51,7 +51,7 @@ export async function deployHq(
   const { deployment: before } = useDeployment.getState();
   show({ name, state: "running" });
   try {
-    await api().gatewayDeployVps(request);
+    await api.gatewayDeployVps(request);
   } catch (failure) {
     show(before);
     throw failure;
@@ -68,7 +68,7 @@ export async function deployHq(
 }
 
 export async function chooseDeployedHq(): Promise<GatewayConnectionStatus | null> {
-  const status = await api().gatewayUseDeployed();
+  const status = await api.gatewayUseDeployed();
   if (status) show(null);
   return status;
 }

@@ -3,7 +3,7 @@ import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { settle } from "../hq-state/settle.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { endOnOurClock } from "./code-life.ts";
 
 const PHONE_POLL_MS = 2000;
@@ -47,7 +47,7 @@ export function createPhoneOffering(): PhoneOffering {
   async function showNewCode(): Promise<void> {
     const isCurrent = show({ kind: "starting" });
     try {
-      const offer = await api().phoneOfferCreate();
+      const offer = await api.phoneOfferCreate();
       if (!isCurrent()) {
         if (offer) cancel(offer.offerId);
       } else if (offer) awaitScan({ ...offer, expiresAt: endOnOurClock(offer.expiresAt) });
@@ -60,9 +60,7 @@ export function createPhoneOffering(): PhoneOffering {
   function awaitScan(offer: PhoneOffer): void {
     const isCurrent = show({ kind: "offer", offer, asking: false });
     const poll = async () => {
-      const list = await api()
-        .phoneApprovalsList()
-        .catch(() => NO_NEWS);
+      const list = await api.phoneApprovalsList().catch(() => NO_NEWS);
       if (!isCurrent()) return;
       const notice = list?.notices[0];
       const approval = list?.approvals.find(({ offerId }) => offerId === offer.offerId);
@@ -77,7 +75,7 @@ export function createPhoneOffering(): PhoneOffering {
 
   async function confirm(offer: PhoneOffer, approvalId: string): Promise<void> {
     const isCurrent = show({ kind: "offer", offer, asking: true });
-    const answered = settle(() => api().phoneApprovalConfirm(approvalId), findAdded);
+    const answered = settle(() => api.phoneApprovalConfirm(approvalId), findAdded);
     const ending = await untilKnown(answered, () => {}).then(
       ({ outcome, label }): PhoneOfferView => ({ kind: outcome, label }),
       (error) => failed(error, "Could not send your answer."),
@@ -92,7 +90,7 @@ export function createPhoneOffering(): PhoneOffering {
     view,
     showNewCode,
     enter() {
-      const stopListening = api().onPhoneOfferClosed((offerId) => {
+      const stopListening = api.onPhoneOfferClosed((offerId) => {
         if (offerId === offerIdOf(view.getState())) show({ kind: "stopped" });
       });
       showNewCode();
@@ -109,7 +107,7 @@ const offerIdOf = (view: PhoneOfferView): string | null =>
 
 /** A code is offered only to an account without a trusted phone. */
 const findAdded = async (): Promise<PhoneApprovalOutcome | false> =>
-  (await api().signersActiveCount()) > 0 && { outcome: "allowed", label: "" };
+  (await api.signersActiveCount()) > 0 && { outcome: "allowed", label: "" };
 
 const NO_NEWS: PhoneApprovalList = { approvals: [], notices: [] };
 
@@ -120,7 +118,5 @@ const failed = (error: unknown, fallback: string): PhoneOfferView => ({
 
 /** A code that can't be taken back runs out by itself. */
 function cancel(offerId: string): void {
-  api()
-    .phoneOfferCancel(offerId)
-    .catch(() => {});
+  api.phoneOfferCancel(offerId).catch(() => {});
 }

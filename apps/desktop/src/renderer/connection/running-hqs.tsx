@@ -5,7 +5,7 @@ import { tellLateChange } from "../asking/late-changes.ts";
 import { useKeptFresh } from "../asking/use-kept-fresh.ts";
 import { useRead } from "../asking/use-read.ts";
 import { useWrite } from "../asking/use-write.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { readStored, writeStored } from "../lib/page-storage.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
@@ -14,18 +14,18 @@ import { FailureLine } from "../ui/failure-line.tsx";
 /** Of the HQs that were left, those that the user wants to go on. */
 const KEPT_KEY = "orvanta.left-hqs-kept";
 
-const readRunning = () => api().hqOthersRunning();
+const readRunning = () => api.hqOthersRunning();
 
 /** The HQs that work on here, with their routines, bots and keys, though another one is in use. */
 function useRunningHqs() {
   const { value, refresh } = useRead(readRunning);
-  useEffect(() => api().onHqSwitched(refresh), [refresh]);
+  useEffect(() => api.onHqSwitched(refresh), [refresh]);
   return { running: value, refresh };
 }
 
 function useStop({ id, name }: OtherHq) {
   const { busy, failure, run } = useWrite(`${name} could not be stopped`);
-  const stop = () => run(() => api().hqStopOther(id), tellLateChange);
+  const stop = () => run(() => api.hqStopOther(id), tellLateChange);
   return { busy, failure, stop };
 }
 

@@ -1,5 +1,5 @@
 import { useRead } from "../asking/use-read.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 
 /** Whether the account has a trusted phone. The way to add one hangs on it, so it is never guessed. */
@@ -15,7 +15,7 @@ export function useTrustedPhone(): TrustedPhone {
   return { state: failure === null ? "reading" : "failed", retry };
 }
 
-const countPhones = () => api().signersActiveCount();
+const countPhones = () => api.signersActiveCount();
 
 /** Stands in for what can't be said until the answer is there. */
 export function TrustedPhoneUnknown({ state, retry }: TrustedPhone) {

@@ -6,7 +6,7 @@ import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
 import type { HqApproval, HqCreated, HqCreateProgress } from "../../shared/setup.ts";
 import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { tellLateChange } from "../asking/late-changes.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { track } from "../lib/usage.ts";
 
 export type CreationStage = HqCreateProgress["stage"];
@@ -74,12 +74,8 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
   async function checkAccount() {
     const shown = showing;
     const [listed, itemExists] = await Promise.all([
-      api()
-        .hqAccountGateways()
-        .catch(() => null),
-      api()
-        .hqKeychainItemExists()
-        .catch(() => true),
+      api.hqAccountGateways().catch(() => null),
+      api.hqKeychainItemExists().catch(() => true),
     ]);
     if (shown !== showing) return;
     const gateways = listed ?? [];
@@ -101,12 +97,10 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
       failure: null,
       failedStage: null,
     });
-    const { result, failure } = await api()
-      .hqCreate()
-      .then(
-        (result) => ({ result, failure: null }),
-        (error) => ({ result: null, failure: failureOf(error) }),
-      );
+    const { result, failure } = await api.hqCreate().then(
+      (result) => ({ result, failure: null }),
+      (error) => ({ result: null, failure: failureOf(error) }),
+    );
     if (shown !== showing) {
       tellLateChange();
       if (failure) onUnseenFailure?.(failure.sentence);
@@ -133,7 +127,7 @@ function createHqCreation(otherAccount: boolean, onUnseenFailure?: (error: strin
     start,
     /** Follows the creation while its screen is shown; the answer ends that. */
     enter() {
-      const stopFollowing = api().onHqCreateProgress(follow);
+      const stopFollowing = api.onHqCreateProgress(follow);
       if (get().phase === "checking") checkAccount();
       return () => {
         showing += 1;

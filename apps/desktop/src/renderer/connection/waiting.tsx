@@ -1,4 +1,4 @@
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { Button } from "../ui/button.tsx";
 
 export const WAITING = "Waiting for macOS secure storage";
@@ -9,9 +9,7 @@ export function WaitingHint() {
 
 export function QuitButton() {
   const quit = () => {
-    api()
-      .appQuit()
-      .catch((error) => console.warn("Could not quit", error));
+    api.appQuit().catch((error) => console.warn("Could not quit", error));
   };
   return (
     <Button look="quiet" onClick={quit}>

@@ -16,7 +16,7 @@ import {
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { lacksBrowser } from "../hq-state/browser-store.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { withPrimary } from "../providers/model-chain.ts";
 import { commaList } from "../words/comma-list.ts";
 import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
@@ -151,7 +151,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     watchSetup() {
       const check = () => void load();
       check();
-      const stop = api().gatewayOnStatus(check);
+      const stop = api.gatewayOnStatus(check);
       window.addEventListener("focus", check);
       return () => {
         stop();
@@ -222,9 +222,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
 
     async browseWorkspace() {
       const { scope } = stored();
-      const workspace = await api()
-        .dialogOpenDirectory()
-        .catch(() => null);
+      const workspace = await api.dialogOpenDirectory().catch(() => null);
       if (workspace && isShown && stored().scope === scope) {
         updateCreationDraft({ workspace });
       }

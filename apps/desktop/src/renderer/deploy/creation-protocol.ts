@@ -20,7 +20,7 @@ import { forgetOnReturn } from "../asking/hq-return.ts";
 import { failureKind, ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { track } from "../lib/usage.ts";
 import {
@@ -130,7 +130,7 @@ async function openFirstChat(page: CreationPage, operation: Operation, agentId: 
 }
 
 async function createChat(operation: Operation, agentId: string): Promise<string> {
-  const { authority, gatewayOnline } = await api().chatListConversations();
+  const { authority, gatewayOnline } = await api.chatListConversations();
   await operation.fenceOnPage();
   if (authority !== "gateway") {
     const unknown = "Chat status is Unknown. Retry the chat when HQ is online.";
@@ -141,7 +141,7 @@ async function createChat(operation: Operation, agentId: string): Promise<string
 
   const conversationRequestId = getState().conversationRequestId ?? crypto.randomUUID();
   operation.write({ conversationRequestId });
-  const { id } = await api().chatCreateConversation(agentId, conversationRequestId);
+  const { id } = await api.chatCreateConversation(agentId, conversationRequestId);
   operation.write({ conversationId: id });
   await operation.fenceOnPage();
   track("conversation_started");

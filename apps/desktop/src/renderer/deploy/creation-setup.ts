@@ -5,7 +5,7 @@ import {
   type CreationTarget,
   readCreationTarget,
 } from "../agent-parts/creation/creation-target.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { firstModelWithKey, type ModelChain } from "../providers/model-chain.ts";
 import { toModelOption } from "../providers/model-options.ts";
 import { providerLabel } from "../providers/provider-labels.ts";
@@ -44,16 +44,10 @@ export const creationSetupMessage = (status: CreationSetup["status"], selectedKe
 export async function readCreationSetup(refresh = false): Promise<CreationSetup> {
   const before = await readCreationTarget();
   const [catalog, keys, runtime, settings] = await Promise.all([
-    (refresh ? api().modelsRefresh() : api().modelsList()).catch(() => null),
-    api()
-      .credentialsList()
-      .catch(() => null),
-    api()
-      .plugins.runtime()
-      .catch(() => null),
-    api()
-      .settingsGet()
-      .catch(() => null),
+    (refresh ? api.modelsRefresh() : api.modelsList()).catch(() => null),
+    api.credentialsList().catch(() => null),
+    api.plugins.runtime().catch(() => null),
+    api.settingsGet().catch(() => null),
   ]);
   const target = await readCreationTarget();
   if (target.scope !== before.scope) throw targetChanged();

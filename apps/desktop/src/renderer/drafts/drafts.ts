@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { onHqSwitch } from "../lib/hq-store.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
@@ -109,7 +109,7 @@ function keep(entries: Drafts): void {
   if (stored.length === 0) return;
   const large = stored.filter(([key]) => isLarge(key));
   const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
-  api().draftsWrite({ ...Object.fromEntries(stored), ...Object.fromEntries(names) });
+  api.draftsWrite({ ...Object.fromEntries(stored), ...Object.fromEntries(names) });
   writeLargeDrafts(Object.fromEntries(large)).catch((error: unknown) =>
     console.error("[drafts] pictures could not be written:", error),
   );
@@ -143,7 +143,7 @@ onHqSwitch(() => {
 });
 
 /** Before the page is drawn. */
-export async function openDrafts(reading = api().draftsRead()): Promise<void> {
+export async function openDrafts(reading = api.draftsRead()): Promise<void> {
   const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
   if (!kept) return;
   const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
@@ -160,9 +160,7 @@ export async function openDrafts(reading = api().draftsRead()): Promise<void> {
  */
 export async function openNextDrafts(): Promise<void> {
   if (!isRead) return openDrafts();
-  hq = await api()
-    .draftsHq()
-    .catch(() => undefined);
+  hq = await api.draftsHq().catch(() => undefined);
 }
 
 /** Of a record only what the user has changed is kept; the rest follows what is saved. */

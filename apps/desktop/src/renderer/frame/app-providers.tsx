@@ -5,12 +5,12 @@ import { AccountSessionReporter } from "../account/account-session-reporter.tsx"
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
 import { prepareSdk } from "../account/prepare-sdk.ts";
 import { SdkAccount } from "../account/sdk-account.tsx";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { RENDERER_CHANNEL } from "../lib/renderer-channel.ts";
 import type { AppRouter } from "./routes/router.tsx";
 import { splitHref } from "./routes/split-href.ts";
 
-prepareSdk(api().accountKey);
+prepareSdk(api.accountKey);
 
 const SIGN_IN_PATH = "/account";
 
@@ -24,7 +24,7 @@ export function AppProviders({ router, children }: { router: AppRouter; children
   };
   return (
     <ClerkProvider
-      publishableKey={api().accountKey}
+      publishableKey={api.accountKey}
       allowedRedirectProtocols={[`${RENDERER_CHANNEL.scheme}:`]}
       signInUrl={SIGN_IN_PATH}
       signUpUrl={SIGN_IN_PATH}

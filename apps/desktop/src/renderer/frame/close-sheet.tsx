@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { Leaving } from "../../shared/app.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { prefersReducedMotion } from "../lib/reduced-motion.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
@@ -41,14 +41,14 @@ export function CloseSheet() {
 
   useEffect(() => {
     const stops = [
-      api().onCloseRequested((until, leaving) => {
+      api.onCloseRequested((until, leaving) => {
         // By then the window has closed without an answer. The question would stand there at its next opening.
         if (Date.now() > until) return;
-        api().appCloseAck();
+        api.appCloseAck();
         setWay(leaving);
         setStep((now) => (now === "closed" ? "asking" : now));
       }),
-      api().onHqStopping(() => setStep("stopping")),
+      api.onHqStopping(() => setStep("stopping")),
     ];
     return () => {
       for (const stop of stops) stop();
@@ -59,7 +59,7 @@ export function CloseSheet() {
 
   const leave = () => {
     if (remember) {
-      api()
+      api
         .appSetCloseSheetSeen(true)
         .catch((error) => console.warn("Could not save the close sheet preference", error));
     }
@@ -68,7 +68,7 @@ export function CloseSheet() {
 
   const quit = async () => {
     setStep("quitting");
-    await api()
+    await api
       .appQuitWithHq({ remember })
       .catch((error) => console.warn("Could not quit the HQ", error));
     // Still here: the user changed their mind, or the HQ did not stop.
@@ -119,7 +119,7 @@ function useLeave(way: Leaving | false, done: () => void) {
     if (!still) classList.add("window-leaving");
     const timer = setTimeout(
       () =>
-        (way === "quit" ? api().appQuit() : api().appHideToTray())
+        (way === "quit" ? api.appQuit() : api.appHideToTray())
           .catch((error) => console.warn("Could not leave the window", error))
           .then(done),
       still ? 0 : LEAVE_MS,

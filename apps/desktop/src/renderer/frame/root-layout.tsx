@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { DeploymentBanner } from "../connection/deployment-banner.tsx";
 import { LeftHqBanners } from "../connection/running-hqs.tsx";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { late } from "../lib/late.tsx";
 import { type Update, useUpdate } from "../lib/use-update.ts";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
@@ -29,9 +29,7 @@ export function RootLayout() {
   /** With an HQ elsewhere nobody has to finish the set-up of this computer. */
   const leaveSetup = async () => {
     if (launch.ready) return;
-    await api()
-      .setupCompleteLater()
-      .catch(() => {});
+    await api.setupCompleteLater().catch(() => {});
     await launch.askAgain();
   };
 

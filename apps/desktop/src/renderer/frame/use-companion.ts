@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { useUIStore } from "../lib/ui-store.ts";
 
 /**
@@ -12,14 +12,12 @@ export function useCompanion(hasShell: boolean | undefined): void {
 
   useEffect(() => {
     if (visible === undefined) return;
-    api()
-      .companionSetVisible(visible)
-      .catch(() => {});
+    api.companionSetVisible(visible).catch(() => {});
   }, [visible]);
 
   useEffect(
     () =>
-      api().onCompanionCommand((command) => {
+      api.onCompanionCommand((command) => {
         if (command === "show" || command === "hide") {
           useUIStore.getState().setCompanionVisible(command === "show");
         }
@@ -29,9 +27,9 @@ export function useCompanion(hasShell: boolean | undefined): void {
 
   useEffect(() => {
     if (!visible) return;
-    const publish = () => api().companionPublishPet(selection);
+    const publish = () => api.companionPublishPet(selection);
     publish();
     // A companion that has just opened doesn't know its character yet.
-    return api().onCompanionReplayRequest(publish);
+    return api.onCompanionReplayRequest(publish);
   }, [visible, selection]);
 }

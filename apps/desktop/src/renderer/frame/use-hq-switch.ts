@@ -4,7 +4,7 @@ import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
 import { openNextDrafts } from "../drafts/drafts.ts";
 import { ignoreTyping, isTyping } from "../hands/typing.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
@@ -18,7 +18,7 @@ export function useHqSwitch(): number {
   const [switches, setSwitches] = useState(0);
 
   useEffect(() => {
-    return api().onHqSwitched(async () => {
+    return api.onHqSwitched(async () => {
       // Half a message for an agent of the last HQ would go to one of the new.
       if (isTyping()) ignoreTyping();
       resetHqStores();

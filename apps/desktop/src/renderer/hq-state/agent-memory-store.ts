@@ -1,5 +1,5 @@
 import type { MemoryConfig, MemoryEntry, MemoryInput } from "../../shared/agents.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
@@ -28,8 +28,8 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
     nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
     async read(agentId) {
       const [memories, config] = await Promise.all([
-        api().memoryList(agentId),
-        api().memoryGetConfig(agentId),
+        api.memoryList(agentId),
+        api.memoryGetConfig(agentId),
       ]);
       return { memories, config };
     },
@@ -37,33 +37,33 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
   return {
     ...start,
     async open(agentId, name) {
-      const entry = await ask(agentId, () => api().memoryGet(agentId, name));
+      const entry = await ask(agentId, () => api.memoryGet(agentId, name));
       if (!entry) refresh(agentId);
       return entry;
     },
     async put(agentId, name, inputFrom) {
       const input = await ask(agentId, async () => {
-        const held = await api().memoryGet(agentId, name);
+        const held = await api.memoryGet(agentId, name);
         return inputFrom(held ? inputOf(held) : undefined);
       });
       await change(
         agentId,
-        () => api().memoryPut(agentId, name, input),
-        async () => includes(await api().memoryGet(agentId, name), input),
+        () => api.memoryPut(agentId, name, input),
+        async () => includes(await api.memoryGet(agentId, name), input),
       );
     },
     remove: (agentId, name) =>
       remove(
         agentId,
-        () => api().memoryRemove(agentId, name),
-        async () => (await api().memoryGet(agentId, name)) === null,
+        () => api.memoryRemove(agentId, name),
+        async () => (await api.memoryGet(agentId, name)) === null,
       ),
     saveConfig: (agentId, patch) =>
       change(
         agentId,
-        () => api().memoryUpdateConfig(agentId, patch),
+        () => api.memoryUpdateConfig(agentId, patch),
         async () => {
-          const now = await api().memoryGetConfig(agentId);
+          const now = await api.memoryGetConfig(agentId);
           return includes(now, patch) && now;
         },
         (config) => ({ config }),

@@ -1,5 +1,5 @@
 import type { BrowserProfile } from "../../shared/hq.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 
@@ -18,7 +18,7 @@ interface AgentProfilesStore extends ShownAgent, Held {
 export const useAgentProfilesStore = createHqStore<AgentProfilesStore>((set, get) => {
   const { start, isShown, remove } = holdShownAgent<Held>(set, get, {
     nothing: { profiles: [], leaving: [] },
-    read: async (agentId) => ({ profiles: await api().browserProfilesList(agentId) }),
+    read: async (agentId) => ({ profiles: await api.browserProfilesList(agentId) }),
   });
   return {
     ...start,
@@ -27,9 +27,9 @@ export const useAgentProfilesStore = createHqStore<AgentProfilesStore>((set, get
       const others = () => get().profiles.filter((profile) => profile.name !== name);
       await remove(
         agentId,
-        () => api().browserProfilesDelete(agentId, name),
+        () => api.browserProfilesDelete(agentId, name),
         async () =>
-          (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
+          (await api.browserProfilesList(agentId)).every((profile) => profile.name !== name),
         () => ({ profiles: others() }),
       ).finally(() => {
         if (isShown(agentId)) set({ leaving: get().leaving.filter((one) => one !== name) });

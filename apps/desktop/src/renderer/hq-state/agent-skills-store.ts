@@ -1,7 +1,7 @@
 import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore, holdHq } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { settle } from "./settle.ts";
@@ -51,8 +51,8 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       nothing: { skills: [], config: {}, picker: null },
       async read(agentId) {
         const [skills, config] = await Promise.all([
-          api().skillsList(agentId),
-          api().skillsGetConfig(agentId),
+          api.skillsList(agentId),
+          api.skillsGetConfig(agentId),
         ]);
         return { skills, config };
       },
@@ -61,17 +61,15 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
 
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
-    const keys = async () => (await api().skillsList(agentId)).map(skillKey);
+    const keys = async () => (await api.skillsList(agentId)).map(skillKey);
     // What the page holds may be another agent's, or older than the last install. A list that is read
     // while the install runs may hold its skill already.
     const before = await keys().catch(() => null);
     const installing = settle(
       () =>
-        api()
-          .skillsInstall(agentId, source, name)
-          .catch((failure) => {
-            throw installFailure(failure, source);
-          }),
+        api.skillsInstall(agentId, source, name).catch((failure) => {
+          throw installFailure(failure, source);
+        }),
       async () => before !== null && (await keys()).some((skill) => !before.includes(skill)),
     );
     await untilKnown(installing, sayer(agentId));
@@ -83,28 +81,28 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     create: (agentId, { name, description, content }) =>
       change(
         agentId,
-        () => api().skillsCreate(agentId, name, description, content),
-        async () => (await api().skillsGet(agentId, name))?.content === content,
+        () => api.skillsCreate(agentId, name, description, content),
+        async () => (await api.skillsGet(agentId, name))?.content === content,
       ),
     remove: (agentId, name) =>
       remove(
         agentId,
-        () => api().skillsRemove(agentId, name),
+        () => api.skillsRemove(agentId, name),
         async () => {
           // Once it is gone, a plugin's skill of the same name may appear in its place.
-          const now = await api().skillsGet(agentId, name);
+          const now = await api.skillsGet(agentId, name);
           return !now || !isEditable(now);
         },
       ),
 
     async edit(agentId, name, textFrom) {
       const content = await ask(agentId, async () =>
-        textFrom((await api().skillsGet(agentId, name))?.content),
+        textFrom((await api.skillsGet(agentId, name))?.content),
       );
       await change(
         agentId,
-        () => api().skillsUpdateContent(agentId, name, content),
-        async () => (await api().skillsGet(agentId, name))?.content === content,
+        () => api.skillsUpdateContent(agentId, name, content),
+        async () => (await api.skillsGet(agentId, name))?.content === content,
         // Should the reload fail, the next edit must not start from the old text. Where the HQ lists
         // none, the text is the form's.
         () => ({
@@ -120,15 +118,15 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     // Other directories bring other skills.
     async savePaths(agentId, pathsFrom) {
       const wanted = await ask(agentId, async () => {
-        const held: Partial<SkillsConfig> = await api().skillsGetConfig(agentId);
+        const held: Partial<SkillsConfig> = await api.skillsGetConfig(agentId);
         // The HQ may keep more settings there, which have to go back with the paths.
         return { ...held, paths: pathsFrom(held.paths ?? []) };
       });
       await change(
         agentId,
-        () => api().skillsUpdateConfig(agentId, wanted),
+        () => api.skillsUpdateConfig(agentId, wanted),
         async () => {
-          const now = await api().skillsGetConfig(agentId);
+          const now = await api.skillsGetConfig(agentId);
           return includes(now, wanted) && now;
         },
         (config) => ({ config }),

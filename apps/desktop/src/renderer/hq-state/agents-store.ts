@@ -5,7 +5,7 @@ import type {
   AgentRecord,
 } from "../../shared/agents.ts";
 import { forgetDrafts } from "../drafts/drafts.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
@@ -34,13 +34,13 @@ export interface AgentsStore {
 
 export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({
-    read: () => api().agentsList(),
+    read: () => api.agentsList(),
     held: () => get().agents,
     show: ({ items, ...state }) => set({ ...state, ...(items && { agents: items }) }),
   });
 
   const update = (id: string, patch: AgentPatch) => ({
-    send: () => api().agentsUpdate(id, patch),
+    send: () => api.agentsUpdate(id, patch),
     find: (agents: readonly AgentRecord[]) =>
       agents.find((agent) => agent.id === id && holds(agent, patch)),
     apply: (agents: readonly AgentRecord[], saved: AgentRecord) =>
@@ -66,9 +66,9 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
     async createAgent(agent) {
       const before = new Set(get().agents.map(({ id }) => id));
       const created = await settle(
-        () => api().agentsCreate(agent),
+        () => api.agentsCreate(agent),
         async () =>
-          (await api().agentsList()).find(({ id, name }) => name === agent.name && !before.has(id)),
+          (await api.agentsList()).find(({ id, name }) => name === agent.name && !before.has(id)),
       );
       track("agent_created");
       return created;
@@ -84,14 +84,14 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
       }),
     async removeAgent(id) {
       await remove(
-        () => api().agentsRemove(id),
+        () => api.agentsRemove(id),
         (agent) => agent.id === id,
       );
       track("agent_deleted");
       forgetDrafts((owner) => owner === `agent:${id}`);
     },
-    disableAgent: (id) => setStatus(id, "disabled", () => api().agentsDisable(id)),
-    enableAgent: (id) => setStatus(id, "active", () => api().agentsEnable(id)),
+    disableAgent: (id) => setStatus(id, "disabled", () => api.agentsDisable(id)),
+    enableAgent: (id) => setStatus(id, "active", () => api.agentsEnable(id)),
   };
 });
 

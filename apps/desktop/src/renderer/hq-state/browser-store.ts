@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { BrowserInstall, BrowserStatus } from "../../shared/hq.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore, onHqSwitch } from "../lib/hq-store.ts";
 import { reuse } from "../lib/reuse.ts";
 import { settle } from "./settle.ts";
@@ -45,7 +45,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
   /** Null when the read failed. */
   async function fetchStatus(options?: { refresh?: boolean }, isWanted = () => true) {
     try {
-      const status = await api().browserStatus(options);
+      const status = await api.browserStatus(options);
       if (isWanted()) set({ status: reuse(get().status, status), statusError: null });
       return status;
     } catch (error) {
@@ -85,9 +85,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       const before = get();
       // Once there is a status, the error may say why an install was refused, and stays.
       if (pollTimer || (before.status && before.statusError !== null)) return;
-      const status = await api()
-        .browserStatus()
-        .catch(() => null);
+      const status = await api.browserStatus().catch(() => null);
       // Meanwhile the user may have asked for an install or a check.
       if (status && get() === before) {
         set({ status: reuse(before.status, status), statusError: null });
@@ -100,9 +98,9 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       };
       try {
         const installing = settle(
-          () => api().browserInstall(),
+          () => api.browserInstall(),
           async () => {
-            const { install } = await api().browserStatus();
+            const { install } = await api.browserStatus();
             return isUnderWay(install) && install;
           },
         );

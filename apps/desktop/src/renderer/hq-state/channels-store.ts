@@ -1,5 +1,5 @@
 import type { ChannelConfig, ChannelPatch, ChannelRecord } from "../../shared/integrations.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
@@ -35,7 +35,7 @@ export const isOpenTo = ({ routing }: ChannelRecord, agentId: string): boolean =
 /** The messaging apps through which people reach the agents. */
 export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<ChannelRecord>({
-    read: () => api().channelsList(),
+    read: () => api.channelsList(),
     held: () => get().channels,
     show: ({ items, ...state }) =>
       set({ ...state, ...(items && { channels: items, loaded: true }) }),
@@ -54,7 +54,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
         channels.some(({ name }) => name === config.name);
       const wasFree = get().loaded && !isThere(get().channels);
       await change({
-        send: () => api().channelsCreate(config),
+        send: () => api.channelsCreate(config),
         find: (channels) => wasFree && isThere(channels),
       });
     },
@@ -67,14 +67,14 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
         }
         const patch = patchFor(channel);
         await change({
-          send: () => api().channelsUpdate(name, patch),
+          send: () => api.channelsUpdate(name, patch),
           find: (now) => now.some((one) => one.name === name && includes(one, patch)),
           apply: (now) => now.map((one) => (one.name === name ? { ...one, ...patch } : one)),
         });
       }),
     removeChannel: (name) =>
       remove(
-        () => api().channelsRemove(name),
+        () => api.channelsRemove(name),
         (channel) => channel.name === name,
       ),
   };

@@ -8,7 +8,7 @@ import type {
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 import {
@@ -82,7 +82,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     signInId?: string,
   ): Promise<AccountCommandAnswer> {
     const requestId = signInId ?? crypto.randomUUID();
-    const command = () => api().connectedAccountsCommand({ requestId, operation });
+    const command = () => api.connectedAccountsCommand({ requestId, operation });
     try {
       // A sign-in has begun only once its page opens here.
       const answer = await (signInId ? command() : settle(command));
@@ -134,7 +134,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     async load() {
       const reading = latest.begin();
       try {
-        const snapshot = await api().connectedAccountsGet();
+        const snapshot = await api.connectedAccountsGet();
         take(snapshot);
         if (reading.isNews()) set({ missing: snapshot === null, readError: null });
       } catch (failure) {
@@ -181,9 +181,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     },
 
     async actionDetail(actionId) {
-      const answer = await api()
-        .connectedAccountsAction(actionId)
-        .catch(() => null);
+      const answer = await api.connectedAccountsAction(actionId).catch(() => null);
       if (!answer) return null;
       if (answer.ok) return answer.detail;
       take(answer.error?.details.snapshot);

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { ACCOUNTS_CHANGED_EVENT } from "../../shared/connected-accounts.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "./hq-capabilities.ts";
 import { onHqChange } from "./hq-events.ts";
@@ -34,7 +34,7 @@ export function watchConnectedAccounts(): () => void {
   });
 
   load();
-  const stops = [api().gatewayOnStatus(load), stopEvents, stopRetrying];
+  const stops = [api.gatewayOnStatus(load), stopEvents, stopRetrying];
   window.addEventListener("focus", load);
   return () => {
     for (const stop of stops) stop();

@@ -7,7 +7,7 @@ import type {
 } from "../../shared/integrations.ts";
 import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
@@ -44,7 +44,7 @@ interface ConnectorsStore {
 export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
   // Why a change was refused stays in `error`, also when the read after it fails.
   const list = holdList<ConnectorRecord>({
-    read: () => api().mcpListConnectors(),
+    read: () => api.mcpListConnectors(),
     held: () => get().connectors,
     show: ({ items, error, ...state }) =>
       set(({ error: said }) => ({
@@ -55,7 +55,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     errorText: () => FAILED.refresh,
   });
   const patterns = holdList<string>({
-    read: () => api().mcpGetAllowlist(),
+    read: () => api.mcpGetAllowlist(),
     held: () => get().allowlist ?? [],
     show: ({ items, error }) =>
       set(({ allowlistError: said }) => ({
@@ -105,7 +105,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       const wasFree = get().loaded && get().connectors.every((one) => one.name !== name);
       return send(
         name,
-        () => api().mcpAddConnector(config),
+        () => api.mcpAddConnector(config),
         (kind) => {
           if (kind === "conflict") return nameTaken(name);
           return kind === "urlNotAllowed" ? FAILED.addForeign : FAILED.add;
@@ -114,13 +114,12 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       );
     },
     reconnectConnector: (name) =>
-      send(name, () => api().mcpReconnectConnector(name), FAILED.reconnect),
-    reauthorizeConnector: (name) =>
-      send(name, () => api().mcpReauthorize(name), FAILED.reauthorize),
+      send(name, () => api.mcpReconnectConnector(name), FAILED.reconnect),
+    reauthorizeConnector: (name) => send(name, () => api.mcpReauthorize(name), FAILED.reauthorize),
     cancelAuthorization: (name) =>
       send(
         name,
-        () => api().mcpCancelAuthorization(name),
+        () => api.mcpCancelAuthorization(name),
         FAILED.cancel,
         (connector) => connector?.status !== "awaiting_authorization",
       ),
@@ -128,7 +127,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     removeConnector: (name) =>
       list
         .remove(
-          () => api().mcpRemoveConnector(name),
+          () => api.mcpRemoveConnector(name),
           (connector) => connector.name === name,
         )
         .catch(told((kind) => (kind === "fromPlugin" ? fromPlugin(name) : FAILED.remove)))
@@ -142,7 +141,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
         .rewrite(async (stored) => {
           const wanted = patternsFrom(stored);
           await patterns.change({
-            send: () => api().mcpSetAllowlist([...wanted]),
+            send: () => api.mcpSetAllowlist([...wanted]),
             find: (now) => isEqual(now, wanted),
             apply: () => wanted,
           });
@@ -152,7 +151,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
 
     // A listener outlives a switch of the HQ, so it may not write through this builder's `set`.
     initConnectorListeners() {
-      const stopStatus = api().onMcpStatusChanged((told) => get().takeStatus(told));
+      const stopStatus = api.onMcpStatusChanged((told) => get().takeStatus(told));
       const stopEvents = onHqChange(CONNECTOR_EVENTS, () => get().loadConnectors());
       return () => {
         stopStatus();

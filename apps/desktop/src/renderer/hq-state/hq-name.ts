@@ -1,4 +1,4 @@
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore, holdHq } from "../lib/hq-store.ts";
 
 /** What the active HQ is called; null until that is known. */
@@ -7,7 +7,7 @@ export const useHqName = createHqStore<{ readonly name: string | null }>(() => (
 /** For a new page and a new name. */
 export function readHqName(): void {
   const isSameHq = holdHq();
-  api()
+  api
     .gatewayName()
     .then((name) => isSameHq() && useHqName.setState({ name }))
     .catch(() => {});

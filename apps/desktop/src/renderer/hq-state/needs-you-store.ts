@@ -2,7 +2,7 @@ import { compareText } from "../../shared/compare.ts";
 import { createLatest } from "../../shared/latest.ts";
 import type { NeedsYouItem } from "../../shared/work.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { reuseList } from "../lib/reuse.ts";
 
@@ -37,7 +37,7 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
     async load() {
       const reading = latest.begin();
       try {
-        const answer = await api().needsYouList();
+        const answer = await api.needsYouList();
         if (!reading.isNews()) return;
         const items = (answer?.items ?? []).toSorted((a, b) =>
           compareText(a.createdAt, b.createdAt),

@@ -4,7 +4,7 @@ import type {
   PluginPatch,
   PluginRecord,
 } from "../../shared/integrations.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
@@ -38,7 +38,7 @@ const UNKNOWN_SCAN = {
 
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<PluginRecord>({
-    read: () => api().plugins.list(),
+    read: () => api.plugins.list(),
     held: () => get().records,
     show: ({ items, ...state }) =>
       set({ ...state, ...(items && { records: items, loaded: true }) }),
@@ -54,7 +54,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
 
     setState: (name, patch) =>
       change({
-        send: () => api().plugins.setState(name, patch),
+        send: () => api.plugins.setState(name, patch),
         find: (records) =>
           records.find((record) => record.name === name && includes(record, patch)),
         apply: (records, changed) =>
@@ -82,7 +82,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     install(request) {
       const { records: before, loaded } = get();
       return change<PluginInstallAnswer>({
-        send: async () => keepScan(await api().plugins.install(request)),
+        send: async () => keepScan(await api.plugins.install(request)),
         find(records) {
           const isNew = ({ name, version }: PluginRecord) =>
             !before.some((one) => one.name === name && one.version === version);
@@ -94,12 +94,12 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
 
     remove: (name) =>
       remove(
-        () => api().plugins.remove(name),
+        () => api.plugins.remove(name),
         (record) => record.name === name,
       ),
 
     async reload() {
-      await api().plugins.reload();
+      await api.plugins.reload();
       await load();
     },
   };

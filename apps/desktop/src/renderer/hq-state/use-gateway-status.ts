@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 import type { GatewayStatus } from "../../shared/hq.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 
 interface HqStatus {
   /** Null until it has been heard. */
@@ -33,12 +33,10 @@ export function watchHqStatus(): () => void {
 function take(status: GatewayStatus): void {
   useHqStatus.setState(status === "healthy" ? { status, givenUpFor: null } : { status });
   if (status !== "unhealthy") return;
-  api()
-    .gatewayGivenUpFor()
-    .then(
-      (givenUpFor) => useHqStatus.setState(({ status }) => ({ status, givenUpFor })),
-      () => {},
-    );
+  api.gatewayGivenUpFor().then(
+    (givenUpFor) => useHqStatus.setState(({ status }) => ({ status, givenUpFor })),
+    () => {},
+  );
 }
 
 export function useGatewayStatus(): HqStatus & { readonly status: GatewayStatus } {
@@ -51,11 +49,11 @@ export function useGatewayStatus(): HqStatus & { readonly status: GatewayStatus 
 export function followGatewayStatus(tell: (status: GatewayStatus) => void): () => void {
   // What was pushed is newer than the answer.
   let isAnswerAwaited = true;
-  const stop = api().gatewayOnStatus((status) => {
+  const stop = api.gatewayOnStatus((status) => {
     isAnswerAwaited = false;
     tell(status);
   });
-  api()
+  api
     .gatewayGetStatus()
     .then((status) => isAnswerAwaited && tell(status))
     .catch(() => {});

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { HqCapability } from "../../shared/capabilities.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 
 type Trait = HqCapability | "local" | "relay";
@@ -26,9 +26,7 @@ const useProfile = createHqStore<ProfileStore>((set) => {
         isAsked = false;
       });
       const reading = latest.begin();
-      const answer = await api()
-        .gatewayConnectionGet()
-        .catch(() => null);
+      const answer = await api.gatewayConnectionGet().catch(() => null);
       if (answer && reading.isNews()) set({ profile: answer.profile });
     },
   };
@@ -60,7 +58,7 @@ function useTrait(trait: Trait): boolean | null {
   useEffect(() => {
     const read = () => void useProfile.getState().read();
     read();
-    return api().gatewayOnStatus(read);
+    return api.gatewayOnStatus(read);
   }, []);
   return useProfile(({ profile }) => profile && hasTrait(profile, trait));
 }

@@ -9,7 +9,7 @@ import type {
 } from "../../shared/work.ts";
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
@@ -57,9 +57,9 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
   const reads = createKeyedReads<AgentWork>({
     async read(agentId) {
       const [autonomy, goals, routines] = await Promise.all([
-        api().autonomyGet(agentId),
-        api().goalsList(agentId),
-        api().routinesList(agentId),
+        api.autonomyGet(agentId),
+        api.goalsList(agentId),
+        api.routinesList(agentId),
       ]);
       return { autonomy, goals: goals?.items ?? [], routines: routines?.items ?? [] };
     },
@@ -104,7 +104,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
     }
   }
 
-  const routinesOf = async (agentId: string) => (await api().routinesList(agentId))?.items ?? [];
+  const routinesOf = async (agentId: string) => (await api.routinesList(agentId))?.items ?? [];
 
   const routineOf = async (agentId: string, routineId: string) =>
     (await routinesOf(agentId)).find(({ id }) => id === routineId);
@@ -119,10 +119,10 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
 
     setLimit: (agentId, patchFor) =>
       run(agentId, `limit:${agentId}`, "limit", async () => {
-        const patch = patchFor(await api().autonomyGet(agentId));
+        const patch = patchFor(await api.autonomyGet(agentId));
         await settle(
-          () => api().autonomyPatch(agentId, patch),
-          async () => includes(await api().autonomyGet(agentId), patch),
+          () => api.autonomyPatch(agentId, patch),
+          async () => includes(await api.autonomyGet(agentId), patch),
         );
       }),
     createRoutine(agentId, request) {
@@ -134,7 +134,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
         const known = new Set(before.map(({ id }) => id));
         const isNew = ({ id, title }: RoutineRecord) => title === request.title && !known.has(id);
         await settle(
-          () => api().routineCreate(agentId, request),
+          () => api.routineCreate(agentId, request),
           async () => (await routinesOf(agentId)).some(isNew),
         );
       });
@@ -145,7 +145,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
           typeof change === "function" ? change(await routineOf(agentId, routineId)) : change;
         if (Object.keys(patch).length === 0) return;
         await settle(
-          () => api().routinePatch(routineId, patch),
+          () => api.routinePatch(routineId, patch),
           async () => includes(await routineOf(agentId, routineId), patch),
         );
       }),
@@ -157,7 +157,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
       return run(agentId, routineId, "run", () =>
         settle(
-          () => api().routineRun(routineId),
+          () => api.routineRun(routineId),
           async () => lastRun(await routineOf(agentId, routineId)) !== before,
         ),
       );
@@ -165,7 +165,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
     deleteRoutine: (agentId, routineId) =>
       run(agentId, routineId, "delete", () =>
         settleRemoval(
-          () => api().routineDelete(routineId),
+          () => api.routineDelete(routineId),
           async () => !(await routineOf(agentId, routineId)),
         ),
       ),

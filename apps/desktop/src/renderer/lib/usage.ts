@@ -1,4 +1,4 @@
-import { api } from "./bridge.ts";
+import { api } from "./api.ts";
 
 export type UsageProperties = Readonly<Record<string, string | number | boolean>>;
 export type Track = (event: string, properties?: UsageProperties) => void;
@@ -7,9 +7,7 @@ export type Track = (event: string, properties?: UsageProperties) => void;
 export const track: Track = (event, properties) => {
   // Counting must never break what is counted.
   try {
-    api()
-      .analyticsTrack(event, properties)
-      .catch(() => {});
+    api.analyticsTrack(event, properties).catch(() => {});
   } catch {}
 };
 

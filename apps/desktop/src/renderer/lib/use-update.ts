@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { api } from "./bridge.ts";
+import { api } from "./api.ts";
 
 export interface Update {
   readonly version: string;
@@ -9,9 +9,7 @@ export interface Update {
 
 /** The main process asks first, and says what fails. */
 export function restartToUpdate(): void {
-  api()
-    .updateRestart()
-    .catch((failure) => console.error("Could not restart to update:", failure));
+  api.updateRestart().catch((failure) => console.error("Could not restart to update:", failure));
 }
 
 /** A downloaded update stays on offer, whatever a later search for updates says. */
@@ -23,14 +21,14 @@ export function useUpdate(): Update | null {
     const unlessReady = (next: Update | null) =>
       setUpdate((current) => (current?.ready ? current : next));
 
-    api()
+    api
       .updateReadyVersion()
       .then((version) => version && offer(version))
       .catch(() => {});
     const stops = [
-      api().onUpdateAvailable(({ version }) => unlessReady({ version, ready: false })),
-      api().onUpdateDownloaded(({ version }) => offer(version)),
-      api().onUpdateFailed(() => unlessReady(null)),
+      api.onUpdateAvailable(({ version }) => unlessReady({ version, ready: false })),
+      api.onUpdateDownloaded(({ version }) => offer(version)),
+      api.onUpdateFailed(() => unlessReady(null)),
     ];
     return () => {
       for (const stop of stops) stop();

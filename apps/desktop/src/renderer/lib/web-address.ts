@@ -1,5 +1,5 @@
 import { isWebAddress } from "../../shared/web-address.ts";
-import { api } from "./bridge.ts";
+import { api } from "./api.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 
 const NO_BROWSER =
@@ -14,7 +14,5 @@ export function openWebAddress(address: string | undefined): void {
   const isSecondClick = address === last.address && performance.now() - last.at < DOUBLE_CLICK_MS;
   last = { address, at: performance.now() };
   if (isSecondClick) return;
-  void api()
-    .openExternal(address)
-    .catch(() => useUndoToastStore.getState().show(NO_BROWSER));
+  void api.openExternal(address).catch(() => useUndoToastStore.getState().show(NO_BROWSER));
 }

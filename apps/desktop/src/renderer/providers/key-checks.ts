@@ -3,7 +3,7 @@ import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import { tellLateChange } from "../asking/late-changes.ts";
 import { useIsShown } from "../asking/use-is-shown.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 
 export type KeyCheck = ProviderKeyCheck | "checking";
 
@@ -28,9 +28,7 @@ export function useKeyChecks(): KeyChecks {
       const own = { isRunning: true };
       newest.set(slot, own);
       setChecks((known) => new Map(known).set(slot, "checking"));
-      const answer = await api()
-        .credentialsCheckKey(provider, keyName)
-        .catch(() => NOT_CHECKED);
+      const answer = await api.credentialsCheckKey(provider, keyName).catch(() => NOT_CHECKED);
       own.isRunning = false;
       if (newest.get(slot) === own) setChecks((known) => new Map(known).set(slot, answer));
       if (!isShown()) tellLateChange();
@@ -42,9 +40,7 @@ export function useKeyChecks(): KeyChecks {
     async (slot, provider, keyName) => {
       const live = newest.get(slot);
       if (live?.isRunning) return;
-      const answer = await api()
-        .credentialsKeyCheck(provider, keyName)
-        .catch(() => null);
+      const answer = await api.credentialsKeyCheck(provider, keyName).catch(() => null);
       if (newest.get(slot) !== live) return;
       // A read that failed says nothing against what is known.
       setChecks((known) => new Map(known).set(slot, answer ?? known.get(slot) ?? NOT_CHECKED));

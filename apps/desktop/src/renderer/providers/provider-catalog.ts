@@ -1,5 +1,5 @@
 import type { RuntimeProvider, SignInResult } from "../../shared/models.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 
 export interface OAuthConfig {
   readonly service: string;
@@ -36,8 +36,8 @@ const OAUTH_CONFIG = new Map<string, OAuthConfig>([
       guidance: "For ChatGPT Plus or Pro. Your browser opens. You sign in there.",
       button: "Sign in with ChatGPT",
       browser: {
-        start: (keyName) => api().codexStartOAuth(keyName),
-        cancel: () => api().codexCancelOAuth(),
+        start: (keyName) => api.codexStartOAuth(keyName),
+        cancel: () => api.codexCancelOAuth(),
       },
     },
   ],
@@ -50,8 +50,8 @@ const OAUTH_CONFIG = new Map<string, OAuthConfig>([
       guidance: "Your browser opens. You sign in there. OpenRouter makes a key for orvanta.",
       button: "Sign in with OpenRouter",
       browser: {
-        start: (keyName) => api().openrouterStartOAuth(keyName),
-        cancel: () => api().openrouterCancelOAuth(),
+        start: (keyName) => api.openrouterStartOAuth(keyName),
+        cancel: () => api.openrouterCancelOAuth(),
       },
     },
   ],

@@ -3,7 +3,7 @@ import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import { isTrialKeyName } from "../../shared/provider-credentials.ts";
 import { useRead } from "../asking/use-read.ts";
 import { isFocusLost } from "../hands/what-goes.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { Dialog } from "../ui/dialog.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 import { providerKeyNames } from "./key-checks.ts";
@@ -93,7 +93,7 @@ function useSuspectKeys({ provider, credentialSlot, category }: ProviderFailure)
   const slot = isTrialKeyName(credentialSlot ?? "") ? null : credentialSlot;
   const isUnattributed = !slot && category !== "missing_credential";
   const read = useCallback(
-    async () => (isUnattributed ? providerKeyNames(await api().credentialsList(), provider) : []),
+    async () => (isUnattributed ? providerKeyNames(await api.credentialsList(), provider) : []),
     [isUnattributed, provider],
   );
   const stored = useRead(read);

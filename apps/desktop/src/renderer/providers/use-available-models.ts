@@ -3,7 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import { createLatest } from "../../shared/latest.ts";
 import type { ModelCatalog, RuntimeProvider } from "../../shared/models.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { modelLabel } from "./model-chain.ts";
 import { type ModelOption, toldApart, toModelOption } from "./model-options.ts";
@@ -71,8 +71,8 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
   async function read(listing: Promise<ModelCatalog>, isNews: () => boolean): Promise<void> {
     const [list, keys, runtime] = await Promise.all([
       orNull(listing),
-      orNull(api().credentialsList()),
-      orNull(api().plugins.runtime()),
+      orNull(api.credentialsList()),
+      orNull(api.plugins.runtime()),
     ]);
     const catalog = runtime?.providers ?? get().catalog;
     if (list && isNews()) {
@@ -84,7 +84,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     }
   }
 
-  const readModels = singleFlight(() => read(api().modelsList(), latest.begin().isNews));
+  const readModels = singleFlight(() => read(api.modelsList(), latest.begin().isNews));
 
   return {
     models: [],
@@ -100,7 +100,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     async refresh() {
       set({ refreshing: true });
       const reading = latestRefresh.begin();
-      await read(api().modelsRefresh(), () => {
+      await read(api.modelsRefresh(), () => {
         // A refresh takes longer than a plain read that begins meanwhile, and still knows more.
         latest.outdate();
         return reading.isNews();

@@ -8,7 +8,7 @@ import { untilKnown } from "../asking/outcome-unknown.ts";
 import { useIsShown } from "../asking/use-is-shown.ts";
 import { useToastIfLeft } from "../asking/use-refusal.ts";
 import { saveCredential } from "../hq-state/credentials.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { holdHq } from "../lib/hq-store.ts";
 import { type OAuthConfig, oauthConfig } from "./provider-catalog.ts";
 import { refreshModels } from "./use-available-models.ts";
@@ -69,7 +69,7 @@ export function useProviderConnect(
   const fail = (of: Way | "name", text: string) => setFailure({ of, text });
 
   const secretKey = providerSecretKey(provider.id, keyName);
-  const isStored = async () => (await api().credentialsList()).includes(secretKey);
+  const isStored = async () => (await api.credentialsList()).includes(secretKey);
 
   /** Why the key can't be kept under its name. */
   async function nameFault(): Promise<string | null> {
@@ -133,7 +133,7 @@ export function useProviderConnect(
 
   async function prepareClaude(isCurrent: () => boolean) {
     try {
-      const signIn = await api().claudePrepareOAuth();
+      const signIn = await api.claudePrepareOAuth();
       if (isCurrent()) setView({ name: "claude", signIn });
     } catch (thrown) {
       if (isCurrent()) fail("sign-in", plainError(thrown, "Sign-in did not start. Try again."));
@@ -145,7 +145,7 @@ export function useProviderConnect(
     const isCurrent = beginFlow();
     setBusy("sign-in");
     setFailure(null);
-    const reason = await failureOf(api().claudeCompleteOAuth(keyName, code, state, verifier));
+    const reason = await failureOf(api.claudeCompleteOAuth(keyName, code, state, verifier));
     // A user who has sent the code and left takes the provider for connected.
     tellIfLeft(reason);
     if (!isCurrent()) return tellIfStored(reason);

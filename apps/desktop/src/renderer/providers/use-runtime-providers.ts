@@ -1,7 +1,7 @@
 import type { RuntimePlugins } from "../../shared/models.ts";
 import { useHqReturn } from "../asking/hq-return.ts";
 import { useRead } from "../asking/use-read.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 
 interface RuntimeProviders extends RuntimePlugins {
   readonly loading: boolean;
@@ -11,7 +11,7 @@ interface RuntimeProviders extends RuntimePlugins {
 
 const NONE: RuntimePlugins = { providers: [], plugins: [] };
 
-const readRuntime = () => api().plugins.runtime();
+const readRuntime = () => api.plugins.runtime();
 
 /** The AI providers that the HQ knows, with the plugins that brought them. */
 export function useRuntimeProviders(): RuntimeProviders {

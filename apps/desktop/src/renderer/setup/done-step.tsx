@@ -2,7 +2,7 @@ import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { useRead } from "../asking/use-read.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { track } from "../lib/usage.ts";
 import { Button } from "../ui/button.tsx";
 import { rowsClass } from "../ui/card.tsx";
@@ -33,9 +33,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
   useEffect(() => {
     track("setup_step", { step: "done", result: "ok" });
     // The set-up doesn't come again after this page, even if steps were skipped.
-    api()
-      .setupCompleteLater()
-      .catch((error) => console.warn("setupCompleteLater failed", error));
+    api.setupCompleteLater().catch((error) => console.warn("setupCompleteLater failed", error));
   }, []);
 
   if (!fresh) return <Waiting>Checking your account…</Waiting>;

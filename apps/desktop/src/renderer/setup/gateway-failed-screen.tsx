@@ -6,7 +6,7 @@ import { AccountFrame } from "../account/sign-in/account-frame.tsx";
 import { type Failure, failureOf } from "../asking/ipc-error.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { Button } from "../ui/button.tsx";
 import { ScreenHeading } from "../ui/screen.tsx";
 import { Alert } from "./alert.tsx";
@@ -34,9 +34,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
   const refusal = connection && refusalOf(connection);
 
   useEffect(() => {
-    api()
-      .gatewayConnectionGet()
-      .then(setConnection, () => setConnection(null));
+    api.gatewayConnectionGet().then(setConnection, () => setConnection(null));
   }, []);
 
   // Once the HQ is back the application goes on by itself, but not while the user edits the connection.
@@ -61,12 +59,12 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
   };
 
   const reachRemoteHq = async () => {
-    const status = await api().gatewayConnectionGet();
+    const status = await api.gatewayConnectionGet();
     setConnection(status);
     if (status.health !== "healthy")
       throw new Error(refusalOf(status) ?? "HQ is still unreachable");
   };
-  const retry = () => recover("retry", isRemote ? reachRemoteHq : () => api().setupEnsureGateway());
+  const retry = () => recover("retry", isRemote ? reachRemoteHq : () => api.setupEnsureGateway());
 
   if (editing === "yes") {
     return (
@@ -113,7 +111,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
               size="large"
               disabled={running !== null}
               busy={running === "use-local"}
-              onClick={() => recover("use-local", () => api().gatewayConnectionUseLocal())}
+              onClick={() => recover("use-local", () => api.gatewayConnectionUseLocal())}
             >
               {running !== "use-local" && <Server />}
               Use this computer

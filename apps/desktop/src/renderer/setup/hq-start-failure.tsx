@@ -3,7 +3,7 @@ import type { Failure } from "../asking/ipc-error.ts";
 import { useWrite } from "../asking/use-write.ts";
 import { adviceFor, type WayOut } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { Button } from "../ui/button.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
 import { Alert } from "./alert.tsx";
@@ -71,7 +71,7 @@ export function HqStartFailure({
       </div>
       <Alert>{leaving.failure}</Alert>
       <div className="flex flex-wrap justify-center gap-2">
-        <Button look="quiet" onClick={() => showingLog.run(() => api().logsReveal("gateway"))}>
+        <Button look="quiet" onClick={() => showingLog.run(() => api.logsReveal("gateway"))}>
           Show the log
         </Button>
         {onEditConnection && (

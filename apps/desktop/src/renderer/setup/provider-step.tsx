@@ -1,7 +1,7 @@
 import { ArrowLeft } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RuntimeProvider } from "../../shared/models.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { track } from "../lib/usage.ts";
 import { useKeyChecks } from "../providers/key-checks.ts";
 import { oauthConfig, sortProviders } from "../providers/provider-catalog.ts";
@@ -137,7 +137,7 @@ function useEnd(onEvent: (event: SetupEvent) => void) {
   const doLater = async () => {
     if (isOver.current || isPuttingOff.current) return;
     isPuttingOff.current = true;
-    await api()
+    await api
       .setupCompleteLater()
       .catch((error) => console.warn("setupCompleteLater failed", error));
     end("later");

@@ -1,6 +1,6 @@
 import type { SetupFacts } from "../../shared/setup.ts";
 import { PHONE_ADDED_KEY, SKIPPED_KEY } from "../account/skipped-setup.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { readStored, writeStored } from "../lib/page-storage.ts";
 import type { SetupStep, SkippedSteps } from "./setup-steps.ts";
 
@@ -13,7 +13,7 @@ export function readSkipped(): SkippedSteps {
 
 /** With the phone that was allowed here, although the account may not list it yet. */
 export async function readFacts(options?: { afterHq: boolean }): Promise<SetupFacts> {
-  const facts = await api().setupFacts(options);
+  const facts = await api.setupFacts(options);
   return { ...facts, phonePaired: facts.phonePaired || readStored(PHONE_ADDED_KEY) === true };
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { BuildInfo } from "../../shared/app.ts";
-import { api } from "../lib/bridge.ts";
+import { api } from "../lib/api.ts";
 import { cx } from "./cx.ts";
 
 /** Which orvanta this is; an empty line until it is known. */
@@ -8,9 +8,7 @@ export function AppVersion({ size = "xs", className }: { size?: "xs" | "sm"; cla
   const [build, setBuild] = useState<BuildInfo | null>(null);
 
   useEffect(() => {
-    api()
-      .getBuildInfo()
-      .then(setBuild, () => {});
+    api.getBuildInfo().then(setBuild, () => {});
   }, []);
 
   return (

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { FinishInBrowser } from "../../ui/finish-in-browser.tsx";
@@ -23,7 +23,7 @@ interface AccountGateProps {
 export function AccountGate(props: AccountGateProps) {
   return (
     <AccountFrame>
-      {api().accountKey ? <AccountScreens {...props} /> : <NoAccountService />}
+      {api.accountKey ? <AccountScreens {...props} /> : <NoAccountService />}
     </AccountFrame>
   );
 }

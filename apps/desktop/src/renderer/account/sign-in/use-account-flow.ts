@@ -1,7 +1,7 @@
 import { useClerk, useSignIn, useSignUp } from "@clerk/electron/react";
 import { useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "zustand";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { RENDERER_CHANNEL } from "../../lib/renderer-channel.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { finishLateLoad } from "../account-recovery.ts";
@@ -59,8 +59,6 @@ const openFlow = (sdk: AccountSdk): AccountFlow =>
     dropCalls: dropSignInCalls,
     reopenBrowser: openWebAddress,
     reportSignIn: (email, identity) => {
-      api()
-        .accountSignedIn(email, true, identity)
-        .catch(() => {});
+      api.accountSignedIn(email, true, identity).catch(() => {});
     },
   });

@@ -1,7 +1,7 @@
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { parseJson } from "../../../shared/records.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 /** The HQ in which a new agent would land. */
 export interface CreationTarget {
@@ -12,10 +12,10 @@ export interface CreationTarget {
 }
 
 export async function readCreationTarget(): Promise<CreationTarget> {
-  const { profile, health } = await api().gatewayConnectionGet();
+  const { profile, health } = await api.gatewayConnectionGet();
   const { mode, name, managementBaseUrl = "", chatBaseUrl = "" } = profile;
   const isLocal = mode === "local";
-  const hqId = isLocal ? await api().hqId() : profile.gatewayId;
+  const hqId = isLocal ? await api.hqId() : profile.gatewayId;
   if (!hqId) throw new KnownFailure("Reconnect this HQ to confirm its identity", "hqUnidentified");
   return {
     scope: JSON.stringify([hqId, mode, managementBaseUrl, chatBaseUrl]),

@@ -3,7 +3,7 @@ import type { AgentConfig } from "../../../shared/agents.ts";
 import { WorkspaceField } from "../../agent-parts/workspace-field.tsx";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { customWorkspace } from "../../hq-state/workspace.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { CardNote, DraftCard } from "./config-card.tsx";
@@ -18,20 +18,11 @@ export function WorkspaceCard({ place }: { place: CardPlace }) {
   const canOpen = useIsLocalHq() && chosen !== "";
 
   const browse = async () => {
-    const folder = await api()
-      .dialogOpenDirectory()
-      .catch(() => null);
+    const folder = await api.dialogOpenDirectory().catch(() => null);
     if (folder) card.edit(folder);
   };
   const openFolder = canOpen && (
-    <IconButton
-      label="Open in Finder"
-      onClick={() =>
-        api()
-          .openPath(chosen)
-          .catch(() => {})
-      }
-    >
+    <IconButton label="Open in Finder" onClick={() => api.openPath(chosen).catch(() => {})}>
       <FolderOpen />
     </IconButton>
   );

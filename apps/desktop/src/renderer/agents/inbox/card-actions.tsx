@@ -11,7 +11,7 @@ import { useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -109,9 +109,9 @@ function ownActions(
 
   if (kind === "thread" && threadId) {
     const isSettled = async () =>
-      (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
+      (await api.needsYouList())?.items.every((waiting) => waiting.id !== id);
     const act = (action: ThreadAction) =>
-      settle(() => api().threadAction(threadId, action), isSettled);
+      settle(() => api.threadAction(threadId, action), isSettled);
     return [
       primary("Resume", () => act("resume")),
       { label: "Close thread", run: () => send(() => act("close")) },

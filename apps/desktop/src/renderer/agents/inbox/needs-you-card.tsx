@@ -21,7 +21,7 @@ import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-sto
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { dotted } from "../../words/dotted.ts";
@@ -123,7 +123,7 @@ function useLimitStatus(item: NeedsYouItem): AutonomyStatus | null {
   const { kind, agentId } = item;
   // Anew when the item has changed: a limit that was raised elsewhere may have been reached again.
   const read = useCallback(
-    async () => (item.kind === "limit" ? api().autonomyGet(item.agentId) : null),
+    async () => (item.kind === "limit" ? api.autonomyGet(item.agentId) : null),
     [item],
   );
   const { value } = useRead(read);

@@ -1,7 +1,7 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { settle } from "../../hq-state/settle.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { bringIntoViewOnceRead } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -20,9 +20,9 @@ export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   const retire = (id: string) =>
     run(async () => {
       const left = await settle(
-        () => api().skillsRetireLesson(agentId, name, id),
+        () => api.skillsRetireLesson(agentId, name, id),
         async () => {
-          const now = await api().skillsLessons(agentId, name);
+          const now = await api.skillsLessons(agentId, name);
           return now?.bullets.every((lesson) => lesson.id !== id) && now;
         },
       );

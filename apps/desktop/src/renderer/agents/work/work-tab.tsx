@@ -3,7 +3,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import { whileSeen } from "../../asking/while-seen.ts";
 import { isActiveAgent } from "../../hq-state/agents-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localTimeZone } from "../../words/time-zones.ts";
 import { GoalsCard } from "./goals-card.tsx";
@@ -35,7 +35,7 @@ export function WorkTab({ agent, editLimit }: WorkTabProps) {
     refresh();
     const stopReading = whileSeen(refresh, REFRESH_MS);
     // After a night's sleep, tomorrow is today.
-    const stopOpenings = api().onGatewayEventsOpened(refresh);
+    const stopOpenings = api.onGatewayEventsOpened(refresh);
     return () => {
       stopReading();
       stopOpenings();

@@ -1,6 +1,6 @@
 import { useWrite } from "../../asking/use-write.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Banner } from "../../ui/banner.tsx";
 import { Button } from "../../ui/button.tsx";
 
@@ -24,8 +24,8 @@ export function OfflineBanner({ isOffline, reason = OFFLINE }: OfflineBannerProp
 function StartBanner({ reason }: { reason: string }) {
   const { busy, failure, run } = useWrite("The HQ could not be started");
   const start = async () => {
-    const { hqId } = await api().gatewayGetHqVersion();
-    await api().gatewayRestart(hqId);
+    const { hqId } = await api.gatewayGetHqVersion();
+    await api.gatewayRestart(hqId);
   };
   const button = (
     <Button size="small" busy={busy} onClick={() => run(start)}>

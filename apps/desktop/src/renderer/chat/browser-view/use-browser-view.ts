@@ -3,7 +3,7 @@ import { createLatest } from "../../../shared/latest.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import {
   createViewerController,
   INITIAL_STATE,
@@ -26,31 +26,27 @@ export function useBrowserView(
     let isCurrent = true;
     const viewer = createViewerController({
       id,
-      send: (frame) => api().browserViewSend(frame),
+      send: (frame) => api.browserViewSend(frame),
       paint: painter.paint,
       onChange: setState,
     });
-    const stopListening = api().onBrowserViewFrame((frame) => {
+    const stopListening = api.onBrowserViewFrame((frame) => {
       if (frame.id === id && frame.type === "browser_view_error" && frame.code === "no_session") {
         useChatStore.getState().markBrowserSessionClosed(chat);
       }
       viewer.handleServerFrame(frame);
     });
     setController(viewer);
-    api()
-      .browserViewStart(refOf(chat), id)
-      .catch((failure) => {
-        if (!isCurrent) return;
-        const error = ipcErrorMessage(failure);
-        viewer.handleServerFrame({ type: "browser_view_error", id, code: "unavailable", error });
-      });
+    api.browserViewStart(refOf(chat), id).catch((failure) => {
+      if (!isCurrent) return;
+      const error = ipcErrorMessage(failure);
+      viewer.handleServerFrame({ type: "browser_view_error", id, code: "unavailable", error });
+    });
     return () => {
       isCurrent = false;
       painter.stop();
       stopListening();
-      api()
-        .browserViewStop()
-        .catch(() => {});
+      api.browserViewStop().catch(() => {});
     };
   }, [chat, canvas]);
 

@@ -10,7 +10,7 @@ import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
@@ -222,7 +222,7 @@ function giveBack(key: ConversationKey, id: string, reason: string): void {
 /** From now on it doesn't leave any more. It may have arrived, which the chat shows. */
 function withdraw(key: ConversationKey, id: string): void {
   const command = outgoing(key).find((message) => message.id === id)?.command;
-  if (command) api().chatWithdraw(command.commandId);
+  if (command) api.chatWithdraw(command.commandId);
 }
 
 export function takeBack(key: ConversationKey, id: string): void {

@@ -7,7 +7,7 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { customWorkspace, splitWorkspacePath } from "../../hq-state/workspace.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { holdHq } from "../../lib/hq-store.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showFailure } from "../toasts.tsx";
@@ -47,7 +47,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
       // The chooser sees and makes only folders of this computer.
       onSelect: () =>
         isLocalHq
-          ? run(() => change(async () => (await api().dialogOpenDirectory()) || null))
+          ? run(() => change(async () => (await api.dialogOpenDirectory()) || null))
           : setTyping(true),
     },
   ];
@@ -108,7 +108,5 @@ const Path = ({ parent, name }: { parent: string; name: string }) => (
 );
 
 function open(folder: string): void {
-  api()
-    .openPath(folder)
-    .catch((failure) => showFailure(ipcErrorMessage(failure)));
+  api.openPath(folder).catch((failure) => showFailure(ipcErrorMessage(failure)));
 }

@@ -2,7 +2,7 @@ import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { useRead } from "../../asking/use-read.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
@@ -26,7 +26,7 @@ const STEP_OF: Record<Action, Step> = {
 };
 
 /** The HQs that were in use before, on this computer and elsewhere. */
-const readKnown = () => api().hqOthers();
+const readKnown = () => api.hqOthers();
 
 /** Where the HQ runs: on this computer, behind a relay, or on a server that is yet to get one. */
 export function GatewayConnectionWizard(props: {

@@ -3,7 +3,7 @@ import { create } from "zustand";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { deployHq, tellFailure } from "../deployment.ts";
 import {
   emptyRelayForm,
@@ -70,22 +70,22 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     test: () =>
       run("test", "HQ connection test failed", async () => {
         setTested(null);
-        const answer = await api().gatewayConnectionTest(relayPayload(relay));
+        const answer = await api.gatewayConnectionTest(relayPayload(relay));
         if (answer.ok) setTested(relay);
         else setFailure({ action: "test", text: answer.message });
       }),
     save: () =>
       connect("save", async () => {
-        const status = await api().gatewayConnectionSaveRelay(relayPayload(relay));
+        const status = await api.gatewayConnectionSaveRelay(relayPayload(relay));
         if (status && useForms.getState().relay === relay) {
           useForms.setState({ relay: emptyRelayForm });
         }
         return status;
       }),
-    switchToLocal: () => connect("local", () => api().gatewayConnectionUseLocal()),
+    switchToLocal: () => connect("local", () => api.gatewayConnectionUseLocal()),
     chooseKnown(id: string) {
       setKnownId(id);
-      return connect("known", () => api().hqUseOther(id));
+      return connect("known", () => api.hqUseOther(id));
     },
     deploy: () =>
       connect("vps", async () => {
@@ -97,9 +97,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     cancel() {
       useForms.setState({ relay: emptyRelayForm, ...(running !== "vps" && { vps: emptyVpsForm }) });
       if (running === "local" || running === "known" || running === "save") {
-        api()
-          .gatewayConnectionKeep()
-          .catch(() => {});
+        api.gatewayConnectionKeep().catch(() => {});
       }
     },
   };

@@ -1,6 +1,6 @@
 import { KeyRound } from "lucide-react";
 import { useEffect, useState } from "react";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Banner } from "../../ui/banner.tsx";
 import { Button } from "../../ui/button.tsx";
 
@@ -10,20 +10,18 @@ export function ChatTokenNotice() {
 
   useEffect(() => {
     const look = () => {
-      api()
+      api
         .chatTokenNotice()
         .then((pending) => pending && setShown(true))
         .catch(() => {});
     };
     look();
-    return api().onChatTokenRotated(look);
+    return api.onChatTokenRotated(look);
   }, []);
 
   const close = () => {
     setShown(false);
-    api()
-      .dismissChatTokenNotice()
-      .catch(() => {});
+    api.dismissChatTokenNotice().catch(() => {});
   };
 
   return (

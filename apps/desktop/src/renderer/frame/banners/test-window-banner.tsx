@@ -1,7 +1,7 @@
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 export function TestWindowBanner() {
-  const label = api().testLabel?.trim();
+  const label = api.testLabel?.trim();
   if (!label) return null;
   return (
     <div

@@ -2,7 +2,7 @@ import { useNavigate, useRouter } from "@tanstack/react-router";
 import { type Dispatch, type SetStateAction, useEffect, useEffectEvent } from "react";
 import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
 import { isMac } from "../../hands/is-mac.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { matchShortcut } from "./match-shortcut.ts";
@@ -42,7 +42,7 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
       if (!event.repeat || command.endsWith("-tab")) run(command);
     };
     window.addEventListener("keydown", onKeyDown);
-    const stopMenu = api().onShortcutCommand(run);
+    const stopMenu = api.onShortcutCommand(run);
     // The key to what needs the user belongs to its row.
     const stopLeaving = router.subscribe("onBeforeNavigate", ({ pathChanged }) => {
       if (pathChanged) showSheet(false);

@@ -5,7 +5,7 @@ import { refOf } from "../../chat-state/conversation-keys.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { isNews } from "../../chat-state/quiet-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 import { outcomeOf } from "./outcomes.ts";
 
@@ -25,7 +25,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
 
   async function ask({ id }: Chats[number], since: string): Promise<void> {
     try {
-      const bootstrap = await api().chatGetInitialState(refOf(id));
+      const bootstrap = await api.chatGetInitialState(refOf(id));
       // The chat may have changed in another way: a new name isn't the end of a run.
       const recent = new Set(
         bootstrap.messages.flatMap(({ runId, updatedAt }) => (updatedAt > since ? runId : [])),

@@ -3,7 +3,7 @@ import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { settle } from "../../hq-state/settle.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -27,11 +27,11 @@ const OPTIONS = [
 
 const HEADING = "While a response is running";
 
-const readRouting = () => api().messageRoutingGetConfig();
+const readRouting = () => api.messageRoutingGetConfig();
 
 const setMode = (mode: "auto" | "ask") =>
   settle(
-    () => api().messageRoutingSetMode(mode),
+    () => api.messageRoutingSetMode(mode),
     async () => {
       const now = await readRouting();
       return now.config.mode === mode && now;

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useHqReturn } from "../../asking/hq-return.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 const CHECK_MS = 2000;
 const DEADLINE_MS = 300_000;
@@ -36,9 +36,7 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
     };
 
     const check = async () => {
-      const record = await api()
-        .mcpGetConnector(attempt.name)
-        .catch(() => null);
+      const record = await api.mcpGetConnector(attempt.name).catch(() => null);
       if (!isCurrent) return;
       if (!record) halt(STOPPED.unchecked);
       else if (record.status === "connected") {

@@ -4,7 +4,7 @@ import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { removeCredential, saveCredential } from "../../hq-state/credentials.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -19,7 +19,7 @@ const STORED_KEY = "••••••••••••••••";
 
 /** What stands for the stored key, or null when there is none. */
 const readMaskedKey = async (): Promise<string | null> =>
-  (await api().credentialsList()).includes(CREDENTIAL) ? STORED_KEY : null;
+  (await api.credentialsList()).includes(CREDENTIAL) ? STORED_KEY : null;
 
 /** The two ends of a short key would be most of it. */
 const mask = (key: string): string =>

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useAccountText } from "../../account/use-account-text.ts";
 import { useRead } from "../../asking/use-read.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Page } from "../../ui/page.tsx";
 import { PairDeviceCard } from "./pair-device-card.tsx";
 import { PairedDevices } from "./paired-devices.tsx";
@@ -23,13 +23,10 @@ export function DeviceSettings() {
   );
 }
 
-const readStatus = () => api().controlPlaneStatus();
-const readLabel = () =>
-  api()
-    .hqLabel()
-    .catch(() => "");
+const readStatus = () => api.controlPlaneStatus();
+const readLabel = () => api.hqLabel().catch(() => "");
 
-const readRemoved = () => api().hqRemovedFromAccount();
+const readRemoved = () => api.hqRemovedFromAccount();
 
 function DeviceCards() {
   const { value: registration, failure, reload } = useRead(readStatus);

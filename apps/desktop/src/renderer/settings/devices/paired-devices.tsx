@@ -5,7 +5,7 @@ import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useTrustedPhone } from "../../connection/trusted-phone.tsx";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -18,7 +18,7 @@ interface PairedDevicesProps {
   readonly onRevoked: (deviceId: string) => void;
 }
 
-const readDevices = () => api().devicesList();
+const readDevices = () => api.devicesList();
 
 export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload, refresh } = useRead(readDevices);
@@ -33,7 +33,7 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
 
   const revoke = (deviceId: string) =>
     revoking.run(async () => {
-      await api().devicesRevoke(deviceId);
+      await api.devicesRevoke(deviceId);
       setRevokedIds((ids) => [...ids, deviceId]);
       onRevoked(deviceId);
       reload();

@@ -4,7 +4,7 @@ import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { tellLateChange } from "../../asking/late-changes.ts";
 import { endOnOurClock } from "../../connection/code-life.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 const CHECK_INTERVAL_MS = 2000;
 
@@ -66,7 +66,7 @@ export function createPairing(): Pairing {
     const isCurrent = enter({ kind: "approving", pending, ...(failure && { failure }) });
     const check = async () => {
       try {
-        const claim = await api().pairingClaim(pending.pairingId);
+        const claim = await api.pairingClaim(pending.pairingId);
         if (!isCurrent()) return;
         if (claim.kind === "ready") enter(claim);
         else if (claim.kind === "pending") awaitApproval(pending);
@@ -84,7 +84,7 @@ export function createPairing(): Pairing {
     async showQrCode() {
       const isCurrent = enter({ kind: "minting" });
       try {
-        const start = await api().pairingGetInfo();
+        const start = await api.pairingGetInfo();
         if (!isCurrent()) return;
         if (start.kind === "ready") enter(start);
         else {

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import type { AnalyticsPreference } from "../../../shared/account.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { SAVE_FAILED, useWrite } from "../../asking/use-write.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -10,10 +10,8 @@ import { ReadFailure } from "../../ui/read-state.tsx";
 
 /** The preference is the account's: without one there is none. */
 async function readPreference(): Promise<AnalyticsPreference | null> {
-  const status = await api()
-    .controlPlaneStatus()
-    .catch(() => null);
-  return status?.signedIn ? api().analyticsGetPreference() : null;
+  const status = await api.controlPlaneStatus().catch(() => null);
+  return status?.signedIn ? api.analyticsGetPreference() : null;
 }
 
 export function UsageDataSetting() {
@@ -28,9 +26,7 @@ export function UsageDataSetting() {
 
   const save = (next: boolean) => {
     setChosen(next);
-    saving.run(async () =>
-      put({ available: true, enabled: await api().analyticsSetEnabled(next) }),
-    );
+    saving.run(async () => put({ available: true, enabled: await api.analyticsSetEnabled(next) }));
   };
 
   return (

@@ -3,7 +3,7 @@ import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { settle } from "../../hq-state/settle.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
@@ -13,7 +13,7 @@ const LANGUAGES = "en zh es hi ar pt fr de ja ko ru it id ms".split(" ");
 const AUTO_DETECT = "";
 const LOADING = [{ value: AUTO_DETECT, label: "Loading…" }];
 
-const readLanguage = () => api().speechGetLanguage();
+const readLanguage = () => api.speechGetLanguage();
 
 export function VoiceInputSettings() {
   const { value: stored, failure, reload, refresh, put } = useRead(readLanguage);
@@ -30,7 +30,7 @@ export function VoiceInputSettings() {
     setChosen(next);
     saving.run(async () => {
       const { language } = await settle(
-        async () => ({ language: await api().speechSetLanguage(next) }),
+        async () => ({ language: await api.speechSetLanguage(next) }),
         async () => (await readLanguage()) === next && { language: next },
       );
       put(language);

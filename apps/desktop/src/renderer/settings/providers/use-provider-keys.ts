@@ -4,7 +4,7 @@ import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { useKeptFresh } from "../../asking/use-kept-fresh.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { removeCredential } from "../../hq-state/credentials.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
 import { refreshModels } from "../../providers/use-available-models.ts";
 import { checkSlot, keysOf, type ProviderKeyEntry } from "./provider-keys.ts";
@@ -26,7 +26,7 @@ interface ProviderKeys {
   removed(provider: string, name: string): void;
 }
 
-const readCredentials = () => api().credentialsList();
+const readCredentials = () => api.credentialsList();
 
 /** The names of the HQ's provider keys, and whether the providers accepted them. */
 export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {

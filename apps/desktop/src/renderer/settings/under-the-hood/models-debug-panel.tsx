@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { ModelsDebugSnapshot } from "../../../shared/models.ts";
 import { useWrite } from "../../asking/use-write.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -19,7 +19,7 @@ interface ModelsDebugPanelProps {
 
 export function ModelsDebugPanel({ value: snapshot, failure, reload }: ModelsDebugPanelProps) {
   const refreshing = useWrite("The models could not be refreshed");
-  const refresh = () => refreshing.run(() => api().modelsRefresh().then(reload));
+  const refresh = () => refreshing.run(() => api.modelsRefresh().then(reload));
 
   if (failure !== null) return <ReadFailure onRetry={reload}>{failure}</ReadFailure>;
   if (!snapshot) return <Reading>Loading model debug snapshot…</Reading>;

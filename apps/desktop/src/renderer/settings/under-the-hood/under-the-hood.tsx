@@ -4,7 +4,7 @@ import { useRead } from "../../asking/use-read.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { whileSeen } from "../../asking/while-seen.ts";
 import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -18,10 +18,10 @@ type Tab = "gateway" | "km" | "models";
 const TAIL_LINES = 1000;
 const REFRESH_MS = 3000;
 
-const readHqLog = () => api().logsRead("gateway", TAIL_LINES);
-const readDesktopLog = () => api().logsRead("km", TAIL_LINES);
-const readPaths = () => api().logsPaths();
-const readSnapshot = () => api().modelsDebug();
+const readHqLog = () => api.logsRead("gateway", TAIL_LINES);
+const readDesktopLog = () => api.logsRead("km", TAIL_LINES);
+const readPaths = () => api.logsPaths();
+const readSnapshot = () => api.modelsDebug();
 
 /** The ends of both logs, and where the HQ's list of models came from. */
 export function UnderTheHood() {
@@ -55,7 +55,7 @@ export function UnderTheHood() {
         onClick={() =>
           opening.run(async () => {
             const { dataDir } = await readPaths();
-            await api().openExternal(fileAddress(dataDir, "logs"));
+            await api.openExternal(fileAddress(dataDir, "logs"));
           })
         }
       >

@@ -1,7 +1,7 @@
 import { type FormEvent, useRef, useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
@@ -25,7 +25,7 @@ export function HqReady({ initialName, onEvent }: HqReadyProps) {
     run(async () => {
       const newName = name.trim();
       // A name that could not be saved may have reached the account all the same.
-      if (newName && (newName !== initialName || error)) await api().hqRename(newName);
+      if (newName && (newName !== initialName || error)) await api.hqRename(newName);
       track("setup_step", { step: "hq", result: "ok" });
       onEvent({ type: "hq-ready" });
     });

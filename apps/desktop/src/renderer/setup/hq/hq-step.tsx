@@ -6,7 +6,7 @@ import { adviceFor } from "../../connection/creation-failure.ts";
 import { CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { rowsClass } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -32,10 +32,7 @@ export function HqStep(props: HqStepProps) {
   return isLeaving === false ? <OwnHqStep {...props} /> : <Waiting>Checking your account…</Waiting>;
 }
 
-const returnToOwnHq = () =>
-  api()
-    .hqReturn()
-    .catch(() => false);
+const returnToOwnHq = () => api.hqReturn().catch(() => false);
 
 /** Makes the HQ on this Mac exist for the account that is signed in. */
 function OwnHqStep({ otherAccount, onEvent, onEditConnection }: HqStepProps) {

@@ -5,17 +5,14 @@ import { type Failure, failureOf } from "../../asking/ipc-error.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
 import { Explanation } from "./explanation.tsx";
 
-const readItemExists = () =>
-  api()
-    .hqKeychainItemExists()
-    .catch(() => true);
+const readItemExists = () => api.hqKeychainItemExists().catch(() => true);
 
 /** The later steps talk to an HQ that exists already, so it has to run first. */
 export function StartHqStep(props: { onStarted: () => void; onEditConnection: () => void }) {
@@ -28,7 +25,7 @@ export function StartHqStep(props: { onStarted: () => void; onEditConnection: ()
     setBegun(true);
     setFailure(null);
     try {
-      await api().setupEnsureGateway();
+      await api.setupEnsureGateway();
       if (isShown()) onStarted();
     } catch (error) {
       setFailure(failureOf(error));

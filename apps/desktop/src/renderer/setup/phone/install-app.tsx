@@ -1,14 +1,14 @@
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "../../connection/beside-code.tsx";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { QrPicture } from "../../ui/qr-picture.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 
-const readLabel = () => api().hqLabel();
+const readLabel = () => api.hqLabel();
 
 /** For an account that has its trusted phone already: that phone only has to choose this HQ. */
 export function InstallApp({ onSkip }: { onSkip: () => void }) {

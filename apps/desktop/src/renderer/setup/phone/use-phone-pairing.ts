@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { isPairedPhone } from "../../../shared/phones.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 const DEVICE_POLL_MS = 3000;
 
@@ -18,9 +18,7 @@ export function usePhonePairing(): ConnectedPhone | null {
   useEffect(() => {
     let isShown = true;
     const poll = async () => {
-      const devices = await api()
-        .devicesList()
-        .catch(() => []);
+      const devices = await api.devicesList().catch(() => []);
       const found = devices.find(isPairedPhone);
       const isAsked = found !== undefined && (await hasPhoneApproval());
       if (!isShown) return;
@@ -39,9 +37,7 @@ export function usePhonePairing(): ConnectedPhone | null {
 
 /** An HQ that doesn't tell is asked again. */
 const hasPhoneApproval = (): Promise<boolean> =>
-  api()
-    .phoneApprovalsList()
-    .then(
-      (list) => list !== null && list.approvals.length > 0,
-      () => true,
-    );
+  api.phoneApprovalsList().then(
+    (list) => list !== null && list.approvals.length > 0,
+    () => true,
+  );

@@ -3,7 +3,7 @@ import type { StoreLockReason } from "../../../shared/setup.ts";
 import { AccountFrame } from "../../account/sign-in/account-frame.tsx";
 import { useWrite } from "../../asking/use-write.ts";
 import { QuitButton } from "../../connection/waiting.tsx";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { Button } from "../../ui/button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 import { Alert } from "../alert.tsx";
@@ -68,7 +68,7 @@ export function OtherAccountPhase(props: SignInAgain & { readonly message: strin
       <Actions
         primary="Set up a new HQ"
         busy={newHq.busy}
-        onPrimary={() => newHq.run(() => api().hqUseNewHq())}
+        onPrimary={() => newHq.run(() => api.hqUseNewHq())}
       >
         <Button look="quiet" disabled={props.signingOut || newHq.busy} onClick={props.onSignIn}>
           Sign in with a different account
@@ -84,7 +84,7 @@ export function Failure({ message, onRetry }: { message: string; onRetry: () => 
     <>
       <Alert>{message}</Alert>
       <Actions primary="Try again" onPrimary={onRetry}>
-        <Button look="quiet" onClick={() => showLog.run(() => api().logsReveal("km"))}>
+        <Button look="quiet" onClick={() => showLog.run(() => api.logsReveal("km"))}>
           Show the log
         </Button>
       </Actions>

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { RecoveryProgress, RecoveryResult, StoreRecovery } from "../../../shared/setup.ts";
 import { useSignOut } from "../../account/user-sign-out.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 const SIGN_OUT_FAILED =
   "orvanta could not end the old sign-in. Check the internet connection, then try again.";
@@ -21,11 +21,11 @@ export function useRecovery(initial: StoreRecovery | undefined, onRecovered: () 
   );
   const [progress, setProgress] = useState<RecoveryProgress | undefined>(initial?.progress);
   const [signingOut, setSigningOut] = useState(false);
-  useEffect(() => api().onSecretStoreProgress(setProgress), []);
+  useEffect(() => api.onSecretStoreProgress(setProgress), []);
 
   const join = async () => {
     setPhase({ name: "working" });
-    const result = await api()
+    const result = await api
       .secretStoreRecover()
       .catch(
         (error): RecoveryResult => ({ ok: false, step: "stop", message: ipcErrorMessage(error) }),

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { UpdateCheckAnswer } from "../../../shared/app.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 import { restartToUpdate, useUpdate } from "../../lib/use-update.ts";
 import { Button } from "../../ui/button.tsx";
 import { Actions, RetryFailed, ViewLogs } from "./card-parts.tsx";
@@ -24,7 +24,7 @@ export function UpdateCheck({ service, onRetry, retryFailed, onViewLogs }: Updat
   const [check, setCheck] = useState<Check>({ state: "idle" });
   useEffect(
     () =>
-      api().onUpdateFailed(() =>
+      api.onUpdateFailed(() =>
         setCheck((now) =>
           now.state === "downloading" ? { ...now, state: "download-failed" } : now,
         ),
@@ -34,9 +34,7 @@ export function UpdateCheck({ service, onRetry, retryFailed, onViewLogs }: Updat
 
   const search = () => {
     setCheck({ state: "checking" });
-    api()
-      .updateCheck()
-      .then(setCheck, () => setCheck({ state: "failed" }));
+    api.updateCheck().then(setCheck, () => setCheck({ state: "failed" }));
   };
 
   return (

@@ -5,7 +5,7 @@ import { useAccountAuth } from "../../../account/use-account-auth.ts";
 import { useRead } from "../../../asking/use-read.ts";
 import { useWrite } from "../../../asking/use-write.ts";
 import { removeUnlessGone } from "../../../hq-state/settle.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../../ui/read-state.tsx";
@@ -15,7 +15,7 @@ import { CardPart } from "../../card-parts.tsx";
 const TITLE = "Other HQs on your account";
 
 async function readOtherHqs(): Promise<AccountHqSummary[]> {
-  const hqs = (await api().hqAccountGateways({ strict: true })) ?? [];
+  const hqs = (await api.hqAccountGateways({ strict: true })) ?? [];
   return hqs.filter(({ thisMac, status }) => !thisMac && status === "active");
 }
 
@@ -30,7 +30,7 @@ export function AccountHqList() {
   const remove = async (gatewayId: string) => {
     setNote(null);
     const isRemoved = await removeUnlessGone(
-      () => api().hqRemoveFromAccount(gatewayId),
+      () => api.hqRemoveFromAccount(gatewayId),
       async () => (await readOtherHqs()).every((hq) => hq.gatewayId !== gatewayId),
     );
     // False where the user said no to the main process's question.

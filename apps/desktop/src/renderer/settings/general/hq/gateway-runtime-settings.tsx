@@ -10,7 +10,7 @@ import { ChoiceFailure } from "../../../connection/wizard/choice-failure.tsx";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
 import { useConnectionWizard } from "../../../connection/wizard/use-connection-wizard.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
@@ -22,7 +22,7 @@ const ISSUE_WORDS: Readonly<Record<string, string>> = {
   rate_limited: "rate limited",
 };
 
-const readConnection = () => api().gatewayConnectionGet();
+const readConnection = () => api.gatewayConnectionGet();
 
 /** Which HQ the application works with. */
 export function GatewayRuntimeSettings() {
@@ -31,7 +31,7 @@ export function GatewayRuntimeSettings() {
   const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   const changeButton = useRef<HTMLButtonElement>(null);
   useFocusAfter(showWizard, changeButton);
-  useEffect(() => api().gatewayOnStatus(reload), [reload]);
+  useEffect(() => api.gatewayOnStatus(reload), [reload]);
 
   const connected = (next: GatewayConnectionStatus) => {
     put(next);

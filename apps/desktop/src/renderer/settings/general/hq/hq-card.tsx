@@ -4,7 +4,7 @@ import { useRead } from "../../../asking/use-read.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { useHqName } from "../../../hq-state/hq-name.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { bringIntoView } from "../../../ui/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -21,7 +21,7 @@ import { HqSetup } from "./hq-setup.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 import { useHqPulse } from "./use-hq-pulse.ts";
 
-const readStatus = () => api().controlPlaneStatus();
+const readStatus = () => api.controlPlaneStatus();
 
 /** The HQ on this Mac and its place in the account. */
 export function HqCard() {
@@ -31,7 +31,7 @@ export function HqCard() {
   const { value: status, failure, reload } = useRead(readStatus);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the HQ's own account can tell
   const [readRemoved, readLabel] = useMemo(
-    () => [() => api().hqRemovedFromAccount(), () => api().hqLabel()] as const,
+    () => [() => api.hqRemovedFromAccount(), () => api.hqLabel()] as const,
     [account],
   );
   const { value: removedFromAccount } = useRead(readRemoved);

@@ -4,7 +4,7 @@ import type { GatewayStatus, RelayConnection } from "../../../../shared/hq.ts";
 import { useRead } from "../../../asking/use-read.ts";
 import { useWrite } from "../../../asking/use-write.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { buildLabel } from "../../../ui/app-version.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
@@ -26,8 +26,8 @@ const RELAY_LABEL: Record<RelayConnection, string> = {
   disabled: "Not set up",
 };
 
-const readPaths = () => api().logsPaths();
-const readBuild = () => api().getBuildInfo();
+const readPaths = () => api.logsPaths();
+const readBuild = () => api.getBuildInfo();
 
 interface HqDetailsProps {
   pulse: HqPulse;
@@ -89,7 +89,7 @@ function ShowFolder({ path }: { path: string }) {
   const { failure, run } = useWrite("The folder could not be shown");
   return (
     <>
-      <LinkButton onClick={() => run(() => api().openPath(path))}>Show in Finder</LinkButton>
+      <LinkButton onClick={() => run(() => api.openPath(path))}>Show in Finder</LinkButton>
       <FailureLine>{failure}</FailureLine>
     </>
   );

@@ -3,7 +3,7 @@ import { useWrite } from "../../../asking/use-write.ts";
 import { useDraft } from "../../../drafts/drafts.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { readHqName } from "../../../hq-state/hq-name.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
@@ -30,7 +30,7 @@ export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
     event.preventDefault();
     if (!canSave) return;
     run(async () => {
-      await api().hqRename(name);
+      await api.hqRename(name);
       onRenamed(name);
       readHqName();
       draft.letGo();

@@ -4,7 +4,7 @@ import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts
 import { useWrite } from "../../../asking/use-write.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { useUnderWay } from "../../../hq-state/use-under-way.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { isEqual } from "../../../lib/reuse.ts";
 import { bringIntoView } from "../../../ui/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -40,7 +40,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
     setRestarted(false);
     void underWay(async () => {
       await run(
-        () => api().gatewayRestart(hqId),
+        () => api.gatewayRestart(hqId),
         () => setRestarted(true),
       );
     });

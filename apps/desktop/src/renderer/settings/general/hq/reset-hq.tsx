@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useWrite } from "../../../asking/use-write.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { bringIntoView } from "../../../ui/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -12,11 +12,7 @@ export function ResetHq({ children }: { children: ReactNode }) {
     <>
       <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-3">
         <div className="min-w-0 grow basis-40 text-ink-muted">{children}</div>
-        <Button
-          look="danger"
-          disabled={reset.busy}
-          onClick={() => reset.run(() => api().hqReset())}
-        >
+        <Button look="danger" disabled={reset.busy} onClick={() => reset.run(() => api.hqReset())}>
           Reset HQ…
         </Button>
       </div>

@@ -2,9 +2,9 @@ import { useEffect } from "react";
 import { useKeptFresh } from "../../../asking/use-kept-fresh.ts";
 import { useRead } from "../../../asking/use-read.ts";
 import { useGatewayStatus } from "../../../hq-state/use-gateway-status.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 
-const readContext = () => api().gatewayGetHqVersion();
+const readContext = () => api.gatewayGetHqVersion();
 
 export type HqPulse = ReturnType<typeof useHqPulse>;
 
@@ -12,7 +12,7 @@ export type HqPulse = ReturnType<typeof useHqPulse>;
 export function useHqPulse() {
   const { status } = useGatewayStatus();
   const { value: context, failure, reload, refresh } = useRead(readContext);
-  useEffect(() => api().gatewayOnStatus(refresh), [refresh]);
+  useEffect(() => api.gatewayOnStatus(refresh), [refresh]);
   // The relay's state changes without a push.
   useKeptFresh(refresh);
   return { status, context, failure, reload };

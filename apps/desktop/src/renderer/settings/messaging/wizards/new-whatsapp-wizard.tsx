@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Check } from "lucide-react";
 import { removeCredential } from "../../../hq-state/credentials.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { Button } from "../../../ui/button.tsx";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { firstRule } from "../routing-rules.ts";
@@ -26,7 +26,7 @@ const edit = whatsApp.useForm.setState;
  * application has been started anew.
  */
 async function removeKeys({ pairingId }: { pairingId: string }): Promise<void> {
-  const names = await api().credentialsList();
+  const names = await api.credentialsList();
   const own = names.filter((name) => name.startsWith(`whatsapp-auth:${pairingId}:`));
   await Promise.all(own.map(removeCredential));
 }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { ipcErrorMessage } from "../../../asking/ipc-error.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { Spinner } from "../../../ui/spinner.tsx";
 
@@ -30,8 +30,8 @@ function PairingAttempt({
 
   useEffect(() => {
     let isCurrent = true;
-    const stopListening = api().whatsappOnQr((_id, address) => setPicture(address));
-    api()
+    const stopListening = api.whatsappOnQr((_id, address) => setPicture(address));
+    api
       .whatsappStartPairing(pairingId)
       .then(() => isCurrent && tellLinked())
       .catch((failure: unknown) => isCurrent && setError(ipcErrorMessage(failure)));

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { RoutingCondition, TelegramBot } from "../../../../shared/integrations.ts";
 import { useIsShown } from "../../../asking/use-is-shown.ts";
 import { useWrite } from "../../../asking/use-write.ts";
-import { api } from "../../../lib/bridge.ts";
+import { api } from "../../../lib/api.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TextField } from "../../../ui/field.tsx";
@@ -27,7 +27,7 @@ export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenPr
 
   const handleVerifyToken = () =>
     run(async () => {
-      const bot = await api().channelsVerifyTelegramToken(token.trim());
+      const bot = await api.channelsVerifyTelegramToken(token.trim());
       // After "Back" a late answer would move the wizard on from another step.
       if (isShown()) onVerified(bot);
     });
