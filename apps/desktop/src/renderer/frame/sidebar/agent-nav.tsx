@@ -1,3 +1,5 @@
+import { Link } from "@tanstack/react-router";
+import { Plus } from "lucide-react";
 import { useEffect, useMemo, useRef } from "react";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
@@ -6,12 +8,13 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { OVERFLOW_FADE, useOverflowFade } from "../../ui/overflow-fade.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
 import { AgentInitial } from "./agent-initial.tsx";
 import { AgentItem } from "./agent-item.tsx";
 import { AgentListState } from "./agent-list-state.tsx";
-import { AgentNavHeader } from "./agent-nav-header.tsx";
 import { openSelectedAgent } from "./agent-views.ts";
 import { useAgentWork } from "./use-agent-work.ts";
 
@@ -84,3 +87,19 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
 }
 
 const noChats = [] as const;
+
+function AgentNavHeader() {
+  return (
+    <div className="flex h-9 shrink-0 items-center pr-2 pl-4">
+      <h2 className="flex-1 font-medium text-ink-faint text-small">Agents</h2>
+      <Link to="/agents" className={buttonClass("quiet", "small")}>
+        Manage
+      </Link>
+      <Tooltip text="Create agent">
+        <Link to="/deploy" aria-label="Create agent" className={buttonClass("quiet", "small")}>
+          <Plus className="size-4" />
+        </Link>
+      </Tooltip>
+    </div>
+  );
+}

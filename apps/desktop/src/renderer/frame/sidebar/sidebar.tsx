@@ -1,6 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
-import { type CSSProperties, useEffect, useRef } from "react";
+import { type CSSProperties, useEffect, useRef, useSyncExternalStore } from "react";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
@@ -13,7 +13,6 @@ import { AgentNav } from "./agent-nav.tsx";
 import { NavLink } from "./nav-link.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";
 import { ResizeHandle } from "./resize-handle.tsx";
-import { useWindowWidth } from "./use-window-width.ts";
 
 const RAIL_WIDTH = 56;
 
@@ -22,7 +21,7 @@ const HEALTH = { starting: "connecting", healthy: "connected", unhealthy: "disco
 export function Sidebar() {
   const collapsed = useUIStore((state) => state.sidebarCollapsed);
   const chosenWidth = useUIStore((state) => state.sidebarWidth);
-  const maxWidth = sidebarMaxWidth(useWindowWidth());
+  const maxWidth = sidebarMaxWidth(useSyncExternalStore(onResize, () => innerWidth));
   const width = Math.min(chosenWidth, maxWidth);
   const { status } = useGatewayStatus();
   const hqName = useHqName((state) => state.name);
@@ -91,4 +90,9 @@ function CollapseButton() {
       {collapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
     </IconButton>
   );
+}
+
+function onResize(changed: () => void) {
+  addEventListener("resize", changed);
+  return () => removeEventListener("resize", changed);
 }

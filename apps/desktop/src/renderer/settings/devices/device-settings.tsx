@@ -3,8 +3,10 @@ import { useStore } from "zustand";
 import { useAccountText } from "../../account/use-account-text.ts";
 import { useRead } from "../../asking/use-read.ts";
 import { api } from "../../lib/api.ts";
+import { TitledCard } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
-import { PairDeviceCard } from "./pair-device-card.tsx";
+import { AndroidPairing } from "./android-pairing.tsx";
+import { IphonePairing } from "./iphone-pairing.tsx";
 import { PairedDevices } from "./paired-devices.tsx";
 import { createPairing, displayedPairingId } from "./pairing.ts";
 import { RelaySettings } from "./relay-settings.tsx";
@@ -42,7 +44,16 @@ function DeviceCards() {
 
   return (
     <>
-      <PairDeviceCard status={status} hqName={hqName} pairing={pairing} />
+      <TitledCard
+        level={3}
+        title="Pair device"
+        description="Connect the orvanta mobile app to this HQ."
+      >
+        <ul className="-mx-4 mt-1 -mb-4">
+          <IphonePairing status={status} />
+          <AndroidPairing enrolled={status?.enrolled} hqName={hqName} pairing={pairing} />
+        </ul>
+      </TitledCard>
       <RelaySettings status={status} failure={failure} onRetry={reload} hqName={hqName}>
         <PairedDevices displayedPairingId={pairingId} onRevoked={pairing.dropRevoked} />
       </RelaySettings>
