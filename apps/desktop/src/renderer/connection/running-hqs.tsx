@@ -14,11 +14,9 @@ import { FailureLine } from "../ui/failure-line.tsx";
 /** Of the HQs that were left, those that the user wants to go on. */
 const KEPT_KEY = "orvanta.left-hqs-kept";
 
-const readRunning = () => api.hqOthersRunning();
-
 /** The HQs that work on here, with their routines, bots and keys, though another one is in use. */
 function useRunningHqs() {
-  const { value, refresh } = useRead(readRunning);
+  const { value, refresh } = useRead(api.hqOthersRunning);
   useEffect(() => api.onHqSwitched(refresh), [refresh]);
   return { running: value, refresh };
 }

@@ -9,13 +9,11 @@ export interface TrustedPhone {
 }
 
 export function useTrustedPhone(): TrustedPhone {
-  const { value: count, failure, reload: retry } = useRead(countPhones);
+  const { value: count, failure, reload: retry } = useRead(api.signersActiveCount);
   // What is known outlasts a failed read: one comes by itself as soon as a phone was added.
   if (count !== undefined) return { state: count > 0 ? "some" : "none", retry };
   return { state: failure === null ? "reading" : "failed", retry };
 }
-
-const countPhones = () => api.signersActiveCount();
 
 /** Stands in for what can't be said until the answer is there. */
 export function TrustedPhoneUnknown({ state, retry }: TrustedPhone) {

@@ -11,11 +11,9 @@ interface RuntimeProviders extends RuntimePlugins {
 
 const NONE: RuntimePlugins = { providers: [], plugins: [] };
 
-const readRuntime = () => api.plugins.runtime();
-
 /** The AI providers that the HQ knows, with the plugins that brought them. */
 export function useRuntimeProviders(): RuntimeProviders {
-  const { value, failure: error, reload: refetch } = useRead(readRuntime);
+  const { value, failure: error, reload: refetch } = useRead(api.plugins.runtime);
   // Also while one is under way that began before the HQ was back: it may take minutes to fail.
   useHqReturn(!value || error !== null, refetch);
   return { ...(value ?? NONE), loading: !value && error === null, error, refetch };

@@ -25,9 +25,6 @@ const STEP_OF: Record<Action, Step> = {
   vps: "vps",
 };
 
-/** The HQs that were in use before, on this computer and elsewhere. */
-const readKnown = () => api.hqOthers();
-
 /** Where the HQ runs: on this computer, behind a relay, or on a server that is yet to get one. */
 export function GatewayConnectionWizard(props: {
   onConnected: (status: GatewayConnectionStatus) => void;
@@ -37,7 +34,8 @@ export function GatewayConnectionWizard(props: {
 }) {
   const { onCancel, level = 4 } = props;
   const wizard = useConnectionWizard(props.onConnected);
-  const { value: known } = useRead(readKnown);
+  /** The HQs that were in use before, on this computer and elsewhere. */
+  const { value: known } = useRead(api.hqOthers);
   const [step, setStep] = useState<Step>("choose");
   const [cameFrom, setCameFrom] = useState<Step>("existing");
   const headingId = useId();

@@ -27,19 +27,17 @@ const OPTIONS = [
 
 const HEADING = "While a response is running";
 
-const readRouting = () => api.messageRoutingGetConfig();
-
 const setMode = (mode: "auto" | "ask") =>
   settle(
     () => api.messageRoutingSetMode(mode),
     async () => {
-      const now = await readRouting();
+      const now = await api.messageRoutingGetConfig();
       return now.config.mode === mode && now;
     },
   );
 
 export function ChatSettings() {
-  const { value: view, failure, reload, refresh, put } = useRead(readRouting);
+  const { value: view, failure, reload, refresh, put } = useRead(api.messageRoutingGetConfig);
   useKeptFresh(refresh);
   const saving = useWrite("“Chat” could not be saved");
 

@@ -25,14 +25,11 @@ export function DeviceSettings() {
   );
 }
 
-const readStatus = () => api.controlPlaneStatus();
 const readLabel = () => api.hqLabel().catch(() => "");
 
-const readRemoved = () => api.hqRemovedFromAccount();
-
 function DeviceCards() {
-  const { value: registration, failure, reload } = useRead(readStatus);
-  const { value: isRemoved = false } = useRead(readRemoved);
+  const { value: registration, failure, reload } = useRead(api.controlPlaneStatus);
+  const { value: isRemoved = false } = useRead(api.hqRemovedFromAccount);
   // No phone reaches an HQ that was removed from the account; the general settings tell what helps.
   const status = registration && isRemoved ? { ...registration, enrolled: false } : registration;
   const { value: label } = useRead(readLabel);

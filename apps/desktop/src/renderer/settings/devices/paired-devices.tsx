@@ -18,10 +18,8 @@ interface PairedDevicesProps {
   readonly onRevoked: (deviceId: string) => void;
 }
 
-const readDevices = () => api.devicesList();
-
 export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
-  const { value: listed, failure, reload, refresh } = useRead(readDevices);
+  const { value: listed, failure, reload, refresh } = useRead(api.devicesList);
   const trusted = useTrustedPhone();
   // The rest happens on the phone, and meanwhile somebody may be watching here.
   useKeptFresh(refresh);

@@ -13,10 +13,8 @@ const LANGUAGES = "en zh es hi ar pt fr de ja ko ru it id ms".split(" ");
 const AUTO_DETECT = "";
 const LOADING = [{ value: AUTO_DETECT, label: "Loading…" }];
 
-const readLanguage = () => api.speechGetLanguage();
-
 export function VoiceInputSettings() {
-  const { value: stored, failure, reload, refresh, put } = useRead(readLanguage);
+  const { value: stored, failure, reload, refresh, put } = useRead(api.speechGetLanguage);
   useKeptFresh(refresh);
   const [chosen, setChosen] = useState<string | null>(null);
   const saving = useWrite(
@@ -31,7 +29,7 @@ export function VoiceInputSettings() {
     saving.run(async () => {
       const { language } = await settle(
         async () => ({ language: await api.speechSetLanguage(next) }),
-        async () => (await readLanguage()) === next && { language: next },
+        async () => (await api.speechGetLanguage()) === next && { language: next },
       );
       put(language);
     });

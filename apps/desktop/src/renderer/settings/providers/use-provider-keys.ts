@@ -26,11 +26,9 @@ interface ProviderKeys {
   removed(provider: string, name: string): void;
 }
 
-const readCredentials = () => api.credentialsList();
-
 /** The names of the HQ's provider keys, and whether the providers accepted them. */
 export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {
-  const { value: credentials, failure, reload, refresh, put } = useRead(readCredentials);
+  const { value: credentials, failure, reload, refresh, put } = useRead(api.credentialsList);
   useKeptFresh(refresh);
   const { checks, startCheck, readStoredCheck } = useKeyChecks();
   /** For what ends after the keys have changed again. */

@@ -20,8 +20,6 @@ const REFRESH_MS = 3000;
 
 const readHqLog = () => api.logsRead("gateway", TAIL_LINES);
 const readDesktopLog = () => api.logsRead("km", TAIL_LINES);
-const readPaths = () => api.logsPaths();
-const readSnapshot = () => api.modelsDebug();
 
 /** The ends of both logs, and where the HQ's list of models came from. */
 export function UnderTheHood() {
@@ -30,8 +28,8 @@ export function UnderTheHood() {
   const isElsewhere = useIsRemoteHq();
   const [autoRefresh, setAutoRefresh] = useState(true);
   const logs = { gateway: useRead(readHqLog), km: useRead(readDesktopLog) };
-  const paths = useRead(readPaths).value;
-  const snapshot = useRead(readSnapshot);
+  const paths = useRead(api.logsPaths).value;
+  const snapshot = useRead(api.modelsDebug);
   const opening = useWrite("The log could not be opened");
 
   const reloadShown = activeTab === "models" ? null : logs[activeTab].reload;
@@ -54,7 +52,7 @@ export function UnderTheHood() {
       <Button
         onClick={() =>
           opening.run(async () => {
-            const { dataDir } = await readPaths();
+            const { dataDir } = await api.logsPaths();
             await api.openExternal(fileAddress(dataDir, "logs"));
           })
         }

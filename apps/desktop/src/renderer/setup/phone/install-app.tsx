@@ -8,11 +8,9 @@ import { QrPicture } from "../../ui/qr-picture.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 
-const readLabel = () => api.hqLabel();
-
 /** For an account that has its trusted phone already: that phone only has to choose this HQ. */
 export function InstallApp({ onSkip }: { onSkip: () => void }) {
-  const hqLabel = useRead(readLabel).value || "this HQ";
+  const hqLabel = useRead(api.hqLabel).value || "this HQ";
   const code = (
     <QrPicture
       text={PRODUCT_ADDRESSES.phoneApp}

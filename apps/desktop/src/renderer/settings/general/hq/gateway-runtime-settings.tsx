@@ -22,11 +22,9 @@ const ISSUE_WORDS: Readonly<Record<string, string>> = {
   rate_limited: "rate limited",
 };
 
-const readConnection = () => api.gatewayConnectionGet();
-
 /** Which HQ the application works with. */
 export function GatewayRuntimeSettings() {
-  const { value: status, failure, reload, put } = useRead(readConnection);
+  const { value: status, failure, reload, put } = useRead(api.gatewayConnectionGet);
   const [showWizard, setShowWizard] = useState(false);
   const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   const changeButton = useRef<HTMLButtonElement>(null);

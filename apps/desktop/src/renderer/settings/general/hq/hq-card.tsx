@@ -21,14 +21,12 @@ import { HqSetup } from "./hq-setup.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 import { useHqPulse } from "./use-hq-pulse.ts";
 
-const readStatus = () => api.controlPlaneStatus();
-
 /** The HQ on this Mac and its place in the account. */
 export function HqCard() {
   const pulse = useHqPulse();
   // The organisation that the HQs belong to is known a moment after the user.
   const account = useAccountText();
-  const { value: status, failure, reload } = useRead(readStatus);
+  const { value: status, failure, reload } = useRead(api.controlPlaneStatus);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the HQ's own account can tell
   const [readRemoved, readLabel] = useMemo(
     () => [() => api.hqRemovedFromAccount(), () => api.hqLabel()] as const,

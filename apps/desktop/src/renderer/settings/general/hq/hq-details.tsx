@@ -26,9 +26,6 @@ const RELAY_LABEL: Record<RelayConnection, string> = {
   disabled: "Not set up",
 };
 
-const readPaths = () => api.logsPaths();
-const readBuild = () => api.getBuildInfo();
-
 interface HqDetailsProps {
   pulse: HqPulse;
   /** The HQ's place in the account, once that is known. */
@@ -39,8 +36,8 @@ export function HqDetails({ pulse, account }: HqDetailsProps) {
   const { status, context, failure } = pulse;
   // An HQ on another computer may run, and only be out of reach.
   const isAway = useIsRemoteHq() && status === "unhealthy";
-  const dataDir = useRead(readPaths).value?.dataDir;
-  const build = useRead(readBuild).value;
+  const dataDir = useRead(api.logsPaths).value?.dataDir;
+  const build = useRead(api.getBuildInfo).value;
   const version = context?.version?.runningVersion;
   const since = status === "healthy" && localDateAndClock(context?.startedAt);
   const hqId = account?.enrolled ? account.hqId : null;

@@ -4,14 +4,12 @@ import { useRead } from "../../../asking/use-read.ts";
 import { useGatewayStatus } from "../../../hq-state/use-gateway-status.ts";
 import { api } from "../../../lib/api.ts";
 
-const readContext = () => api.gatewayGetHqVersion();
-
 export type HqPulse = ReturnType<typeof useHqPulse>;
 
 /** How the HQ is doing, kept fresh while the window can be seen. */
 export function useHqPulse() {
   const { status } = useGatewayStatus();
-  const { value: context, failure, reload, refresh } = useRead(readContext);
+  const { value: context, failure, reload, refresh } = useRead(api.gatewayGetHqVersion);
   useEffect(() => api.gatewayOnStatus(refresh), [refresh]);
   // The relay's state changes without a push.
   useKeptFresh(refresh);
