@@ -10,7 +10,6 @@ interface RadioGroupProps<Value extends string> {
     readonly value: Value;
     readonly label: ReactNode;
     readonly description?: ReactNode;
-    readonly disabled?: boolean;
   }[];
   onChange: (value: Value) => void;
   disabled?: boolean;
@@ -42,7 +41,6 @@ export function RadioGroup<Value extends string>({
             <Radix.Item
               id={id}
               value={option.value}
-              disabled={option.disabled}
               aria-describedby={option.description ? `${id}-about` : undefined}
               className="mt-0.5 size-4 shrink-0 rounded-full border border-ink-faint bg-canvas transition-colors aria-checked:border-5 aria-checked:border-brand aria-checked:bg-on-brand"
             />
