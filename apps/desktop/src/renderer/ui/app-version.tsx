@@ -1,16 +1,11 @@
-import { useEffect, useState } from "react";
 import type { BuildInfo } from "../../shared/app.ts";
+import { useRead } from "../asking/use-read.ts";
 import { api } from "../lib/api.ts";
 import { cx } from "./cx.ts";
 
 /** Which orvanta this is; an empty line until it is known. */
 export function AppVersion({ size = "xs", className }: { size?: "xs" | "sm"; className?: string }) {
-  const [build, setBuild] = useState<BuildInfo | null>(null);
-
-  useEffect(() => {
-    api.getBuildInfo().then(setBuild, () => {});
-  }, []);
-
+  const build = useRead(api.getBuildInfo).value;
   return (
     <p
       className={cx(
