@@ -22,7 +22,7 @@ export function OverviewTab({ agent, openTab }: OverviewTabProps) {
   const { model = "", tools = [] } = agent.config ?? {};
   return (
     // The first row takes no share of the tall card: the one below would jump up once it is filled.
-    <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 @xl:grid-rows-[auto_1fr] grid-cols-1 gap-4">
+    <div className="grid @4xl:grid-cols-3 @4xl:[&>:nth-child(n+4)]:self-start @xl:grid-cols-2 @xl:grid-rows-[auto_1fr] grid-cols-1 gap-4">
       <TitledCard title="Agent info">
         <dl className="flex flex-col gap-2">
           <Fact name="Model" value={modelLabel(model)} />
