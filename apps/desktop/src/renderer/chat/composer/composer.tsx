@@ -17,9 +17,11 @@ import { isComposing } from "../../hands/is-composing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
 import { useKeptCaret } from "../keyboard/kept-caret.ts";
 import { messageBox } from "../keyboard/keyboard-home.ts";
+import { useHeldMessages } from "../outbox/held-messages.ts";
 import { useOutgoing } from "../outbox/outbox.ts";
 import { UnsentMessages } from "../outbox/unsent-messages.tsx";
 import { AttachButton } from "./attach-button.tsx";
@@ -157,9 +159,10 @@ export function ChatComposer({
             type="submit"
             label="Send message"
             disabled={!canSend}
-            className="bg-brand text-on-brand hover:bg-brand-strong hover:text-on-brand active:bg-brand disabled:bg-transparent disabled:text-ink-muted"
+            className="relative bg-brand text-on-brand hover:bg-brand-strong hover:text-on-brand active:bg-brand disabled:bg-transparent disabled:text-ink-muted"
           >
             <SendHorizontal />
+            {!canSend && <OnItsWay conversationKey={conversationKey} />}
           </IconButton>
         )}
       </form>
@@ -171,6 +174,19 @@ export function ChatComposer({
         />
       )}
     </div>
+  );
+}
+
+/** The HQ may take seconds for a message: until it has it, the button shows that it is being sent. */
+function OnItsWay({ conversationKey }: Pick<ComposerProps, "conversationKey">) {
+  const held = useHeldMessages(conversationKey);
+  const isOnItsWay = useOutgoing(conversationKey).length > held.length;
+  return (
+    isOnItsWay && (
+      <span className="absolute inset-0.5 flex animate-appear-late">
+        <Spinner className="size-full" />
+      </span>
+    )
   );
 }
 
