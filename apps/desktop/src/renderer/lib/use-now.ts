@@ -1,13 +1,21 @@
 import { useEffect, useState } from "react";
 
-/** The time in milliseconds, read anew every second or so while something that runs is shown. */
+/**
+ * The time in milliseconds, read anew every second or so while something that runs is shown. All clocks
+ * beat together: two that count the same step never differ.
+ */
 export function useNow(isRunning = true, everyMs = 1000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!isRunning) return;
-    setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), everyMs);
-    return () => clearInterval(timer);
+    let timer: ReturnType<typeof setTimeout>;
+    const beat = () => {
+      const now = Date.now();
+      setNow(now);
+      timer = setTimeout(beat, everyMs - (now % everyMs));
+    };
+    beat();
+    return () => clearTimeout(timer);
   }, [isRunning, everyMs]);
   return now;
 }

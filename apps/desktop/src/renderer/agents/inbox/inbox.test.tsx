@@ -239,7 +239,7 @@ test("the limit of a disabled agent is raised only once that is enabled", async 
 });
 
 test("an item without a title is shown, and its age grows while nothing else changes", async () => {
-  vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const createdAt = new Date().toISOString();
   await openInbox({
@@ -247,7 +247,7 @@ test("an item without a title is shown, and its age grows while nothing else cha
   });
   await load();
   expect(card("Needs you").textContent).toContain("Mira · just now");
-  act(() => vi.advanceTimersByTime(300_000));
+  act(() => vi.advanceTimersByTime(330_000));
   expect(card("Needs you").textContent).toContain("Mira · 5 min ago");
 });
 
