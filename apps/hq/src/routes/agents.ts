@@ -70,13 +70,10 @@ function configOf(body: Body): AgentConfig {
   return Object.fromEntries(given.map(([name]) => [name, body[name]]));
 }
 
-/** The first words of what was asked, or its beginning: not every language puts spaces between them. */
+/** What was asked, as far as a title goes. */
 function titleOf(message: string): string {
-  const words = message
-    .replace(/[#*`_>/]/g, " ")
-    .trim()
-    .split(/\s+/)
-    .slice(0, 6);
-  const title = oneLine(words.join(" "), LONGEST_TITLE).replace(/[.,:;!?]+$/, "") || "New topic";
+  const title =
+    oneLine(message.replace(/[#*`_>/]/g, " "), LONGEST_TITLE).replace(/[.,:;!?]+$/, "") ||
+    "New topic";
   return title.charAt(0).toUpperCase() + title.slice(1);
 }

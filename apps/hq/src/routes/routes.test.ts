@@ -78,10 +78,10 @@ describe("conversations", () => {
   test.each([
     [
       "Please **compare** the three offers, and then tell me.",
-      "Please compare the three offers, and",
+      "Please compare the three offers, and then tell me",
     ],
     ["東京の天気".repeat(200), `${"東京の天気".repeat(16).slice(0, 79)}…`],
-  ])("are named after their first words, or their beginning", async (text, title) => {
+  ])("are named after what was asked, or its beginning", async (text, title) => {
     const [agent] = await hq.client.listAgents();
     expect(await hq.client.conversationTitle(agent?.id ?? "", text)).toEqual({ title });
   });
