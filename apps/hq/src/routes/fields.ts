@@ -6,7 +6,7 @@ export type Body = Readonly<Record<string, unknown>>;
 export function text(body: Body, name: string): string {
   const value = body[name];
   if (typeof value === "string" && value.trim() !== "") return value;
-  throw invalid(`"${name}" is required.`);
+  throw invalid(`The ${name} is missing.`);
 }
 
 export function texts(body: Body, name: string): string[] {
