@@ -6,7 +6,7 @@ import { oneLine } from "../lib/text.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import { type Body, isTexts, text } from "./fields.ts";
 
-const LONGEST_TITLE = 80;
+const LONGEST_TITLE = 50;
 
 export function agentRoutes(
   agents: AgentStore,

@@ -52,7 +52,8 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
         data-overflow={overflows ? "more" : "end"}
         style={overflows ? OVERFLOW_FADE : undefined}
         className={cx(
-          "shrink scroll-pb-5",
+          // A new scroll bar leaves the rows too wide for a moment, which would call for another one below.
+          "shrink scroll-pb-5 overflow-x-hidden",
           // To find out whether it needs a scroll bar, the browser would lay out every row twice for
           // each change in one of them, as when the pointer passes over it.
           overflows ? "overflow-y-scroll" : "overflow-y-auto",
