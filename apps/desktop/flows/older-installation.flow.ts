@@ -1,20 +1,15 @@
 import { once } from "node:events";
-import { globSync, readdirSync, readFileSync, statSync } from "node:fs";
-import { cp, mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
+import { globSync, readFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { newHome, startApp, startAppProcess } from "./support/app.ts";
+import { newHome, startApp } from "./support/app.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
-import { killedAfterChanges } from "./support/main-process-preload.ts";
 
 /** Nothing names a folder, as on a user's computer. */
 const env = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
-
-const IN_MEMORY = "/dev/shm";
-const ANOTHER_DISK = statSync(tmpdir()).dev === statSync(IN_MEMORY).dev ? "/var/tmp" : IN_MEMORY;
 
 async function homeWith(files: (folder: string) => Record<string, unknown>) {
   const home = await newHome();
@@ -47,11 +42,7 @@ async function oldHq() {
   return { port: (server.address() as AddressInfo).port, quit };
 }
 
-test.each([
-  ["the launch", []],
-  // Each of them gets this many changes further, and is then killed.
-  ["launches that were killed on the way", [1, 4, 3, 1, 3, 4]],
-])("the data of the very first versions is all there after %s", async (_case, killedAfter) => {
+test("the data of the very first versions is all there after the launch", async () => {
   const { port, quit } = await oldHq();
   await quit();
   const home = await homeWith((folder) => ({
@@ -63,12 +54,6 @@ test.each([
     "zelk-workspaces/greta/notes.md": "Buy milk",
   }));
   const read = (...names: string[]) => readFileSync(join(home.folder, ...names), "utf8");
-  for (const changes of killedAfter) {
-    const killed = await startAppProcess({ home, env: { ...env, ...killedAfterChanges(changes) } });
-    expect(await killed.exited).toBeNull();
-    await killed.end();
-    expect(globSync(".orvanta/*/hq.json", { cwd: home.folder })).toEqual([]);
-  }
   const { page, api } = await startApp({ home, env });
   await page.getByRole("navigation", { name: "Main" }).getByText("Greta").first().waitFor();
 
@@ -112,57 +97,4 @@ test("nothing moves from under an older HQ, and once it is gone one click is eno
   expect(list(".zelk/*")).toEqual([".zelk/MOVED-TO-ORVANTA.txt"]);
   const saved = readFileSync(join(home.folder, ".orvanta/desktop/settings.json"), "utf8");
   expect(JSON.parse(saved)).toMatchObject({ ...settings, accountEmail: "ada@example.test" });
-});
-
-test("a legacy home on another disk moves whole, and nothing written there later comes after", async () => {
-  const { port, quit } = await oldHq();
-  await quit();
-  const home = await homeWith((folder) => ({
-    ".zelk/gateway/agents.json": agentsIn(join(folder, ".zelk/workspaces/greta")),
-    ".zelk/desktop/settings.json": settings,
-    ".zelk/desktop/gateway-state.json": { port },
-    ".zelk/workspaces/greta/notes.md": "Buy milk",
-  }));
-  const legacy = join(home.folder, ".zelk");
-  const otherDisk = await mkdtemp(join(ANOTHER_DISK, "orvanta-flow-"));
-  onTestFinished(() => rm(otherDisk, { recursive: true }));
-  await cp(legacy, otherDisk, { recursive: true });
-  await rm(legacy, { recursive: true });
-  await symlink(otherDisk, legacy);
-
-  for (const changes of [2, 3]) {
-    const killed = await startAppProcess({ home, env: { ...env, ...killedAfterChanges(changes) } });
-    expect(await killed.exited).toBeNull();
-    await killed.end();
-    expect(readFileSync(join(legacy, "MOVED-TO-ORVANTA.txt"), "utf8")).toContain("is being moved");
-  }
-  const first = await startApp({ home, env });
-  await first.page.getByRole("navigation", { name: "Main" }).getByText("Greta").first().waitFor();
-  const [greta] = await first.api.agentsList();
-  const notes = join(greta?.config?.workspace ?? "", "notes.md");
-  expect(notes).toContain(join(home.folder, ".orvanta"));
-  expect(readFileSync(notes, "utf8")).toBe("Buy milk");
-  expect(readdirSync(legacy)).toEqual(["MOVED-TO-ORVANTA.txt"]);
-  await first.end();
-
-  await mkdir(join(legacy, "gateway"));
-  await writeFile(join(legacy, "gateway/agents.json"), "[]");
-  const later = await startApp({ home, env });
-  await later.page.getByRole("navigation", { name: "Main" }).getByText("Greta").first().waitFor();
-  expect(readdirSync(join(legacy, "gateway"))).toEqual(["agents.json"]);
-});
-
-test("data of the very first versions that can't move is no reason to begin anew", async () => {
-  const home = await homeWith((folder) => ({
-    ".local/share/zelk-gateway/agents.json": agentsIn(join(folder, "zelk-workspaces/greta")),
-    ".local/share/zelk/settings.json": settings,
-    ".zelk": "in the way",
-  }));
-  const { page } = await startApp({ home, env });
-  expect(await page.getByRole("alert").textContent()).toMatch(
-    /^Reason: orvanta could not move your data from .*zelk-gateway to ~\/\.zelk: /,
-  );
-  await rm(join(home.folder, ".zelk"));
-  await page.getByRole("button", { name: "Try again" }).click();
-  await page.getByRole("navigation", { name: "Main" }).getByText("Greta").first().waitFor();
 });

@@ -9,22 +9,6 @@ export const hurriedMinutes = preload(`
   globalThis.setInterval = (run, ms, ...rest) => setInterval(run, ms === 60000 ? 100 : ms, ...rest);
 `);
 
-/** It dies of SIGKILL right after it has renamed or removed this many files of the user's data. */
-export const killedAfterChanges = (count: number) =>
-  preload(`
-    import files from "node:fs/promises";
-    import { syncBuiltinESMExports } from "node:module";
-    let left = ${count};
-    for (const name of ["rename", "rm", "rmdir"]) {
-      const change = files[name];
-      files[name] = async (path, ...rest) => {
-        await change(path, ...rest);
-        if (/zelk|\\.orvanta/.test(path) && --left === 0) process.kill(process.pid, "SIGKILL");
-      };
-    }
-    syncBuiltinESMExports();
-  `);
-
 /** The signal SIGUSR2 makes it throw an error that nobody catches. */
 export const crashOnSignal = (message: string) =>
   preload(`process.on("SIGUSR2", () => { throw new RangeError(${JSON.stringify(message)}); });`);

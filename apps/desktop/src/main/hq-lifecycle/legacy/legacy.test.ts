@@ -237,6 +237,17 @@ test.each(["old/hq", "old/app/settings.json"])(
   },
 );
 
+test("a file in the place of the legacy home is named, and no reason to begin anew", async () => {
+  const home = homeWith({ ...OLDEST, ".zelk": "in the way" });
+  expect(await home.start()).toMatch(
+    /^orvanta could not move your data from .*old\/hq to ~\/\.zelk: /,
+  );
+  expect(await home.settings.get()).toEqual({});
+  fs.rmSync(home.at(".zelk"));
+  expect(await home.start()).toBeNull();
+  expect(home.files()).toEqual({ ...MOVED, [SETTINGS]: expect.any(String) });
+});
+
 test("once an HQ is chosen, nothing that an older version writes takes its place", async () => {
   const home = homeWith(LEGACY);
   await home.start();
