@@ -1,14 +1,15 @@
-import { cpSync, globSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, newChat, send, startChat } from "./support/chat.ts";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { conversation, endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { button, mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { sharedApp } from "./support/shared.ts";
 
 const hqFolder = ({ home }: RunningApp): string => {
   const [file = ""] = globSync(join(home.data, "orvanta/*/hq.db"));
@@ -18,13 +19,15 @@ const hqFolder = ({ home }: RunningApp): string => {
 /** Also in the browser's own, which hold some texts with two bytes for each letter. */
 const filesIn = (folder: string, text: string): string[] =>
   globSync(join(folder, "**/*")).filter((file) => {
+    // Only the HQ of tests keeps it.
+    if (file.endsWith("requests.jsonl")) return false;
     if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false;
     const content = readFileSync(file);
     return content.includes(text) || content.includes(text, 0, "utf16le");
   });
 
 test("a backup that is put back shows up in the open chat, and what is written then stays", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const folder = hqFolder(app);
   const backup = join(app.home.folder, "backup");
   const said = (text: string) => conversation(app).getByText(text, { exact: true });
@@ -48,26 +51,8 @@ test("a backup that is put back shows up in the open chat, and what is written t
   await said("Since then").waitFor();
 });
 
-test("an HQ whose lock was removed or came from another computer is found again", async () => {
-  let app = await startChat();
-  await send(app, "Here I am");
-  await endOfReply(app);
-  const lock = join(hqFolder(app), "hq.lock");
-  const ofAnother = JSON.stringify({ pid: 1, startedAt: "", computer: "b" });
-  for (const change of [() => rmSync(lock), () => writeFileSync(lock, ofAnother)]) {
-    change();
-    await app.end();
-    app = await startApp({ home: app.home });
-    await button(app.page, "Here I am").click();
-    await conversation(app).getByText("Here I am", { exact: true }).waitFor();
-  }
-});
-
 test("the chats of a removed agent can be deleted, and nobody can read them any more", async () => {
-  const app = await startApp({
-    settings: AFTER_SETUP,
-    env: { ORVANTA_HQ_REQUEST_LOG: "" },
-  });
+  const app = await sharedApp();
   const { page, api, home } = app;
   playTrial(home.data, { speed: 20 });
   await api.agentsCreate({ name: "Mira", model: "", systemPrompt: "", tools: [] });

@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  writeFileSync,
 } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -616,6 +617,26 @@ test("an HQ whose folder gave way to a backup doesn't go on beside the next one"
   expect((await app.running()).pid).not.toBe(pid);
   await vi.waitFor(() => expect(defaultProcessKiller.isAlive(pid)).toBe(false), 20_000);
   await app.running();
+});
+
+test.for([
+  ["was removed", (lock: string) => rmSync(lock)],
+  [
+    "came from another computer",
+    (lock: string) => writeFileSync(lock, '{"pid":1,"startedAt":"","computer":"b"}'),
+  ],
+] as const)("an HQ whose lock %s is found again", async ([, change], { install }) => {
+  const app = install();
+  const agent = { model: "", systemPrompt: "", tools: [] };
+  await (await app.launch().ensureRunning()).createAgent({ ...agent, name: "Here I am" });
+  const { pid } = await app.running();
+  change(join(app.folder.dir, "hq.lock"));
+
+  const agents = await (await app.launch().ensureRunning()).listAgents();
+  expect(agents.map(({ name }) => name)).toContain("Here I am");
+  const isAlone = async () =>
+    (await app.running()).pid === pid || !defaultProcessKiller.isAlive(pid);
+  await vi.waitFor(async () => expect(await isAlone()).toBe(true), 20_000);
 });
 
 test("a broken HQ is started again for who asks for that, not for every read", async ({
