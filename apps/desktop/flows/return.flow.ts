@@ -7,6 +7,7 @@ import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
+import { reloaded, shared } from "./support/shared.ts";
 import { sidebar } from "./support/work.ts";
 
 const HOUR_MS = 3_600_000;
@@ -68,10 +69,15 @@ test("after a night everything stands where it was, and what ended meanwhile is 
   expect(await again.page.getByText("Unread").count()).toBe(1);
 });
 
-test("a chat from months ago is found, however it is spelled", async () => {
+const openAfterMonths = shared(async () => {
   const { home, hqFolder } = await homeWithHq();
-  seedFolder({ dataDir: hqFolder, agents: 1, conversations: 160, messages: 640 });
-  const app = await startApp({ home });
+  const chats = { conversations: 160, messages: 640, questions: 12 };
+  seedFolder({ dataDir: hqFolder, agents: 1, ...chats });
+  return startApp({ home });
+}, reloaded);
+
+test("a chat from months ago is found, however it is spelled", async () => {
+  const app = await openAfterMonths();
   const { page } = app;
   // What an agent did a moment before the first start may be unread.
   await button(sidebar(app), /^Robin/).click();
@@ -83,9 +89,7 @@ test("a chat from months ago is found, however it is spelled", async () => {
 });
 
 test("whoever answers one of many questions in its chat comes back to the next one", async () => {
-  const { home, hqFolder } = await homeWithHq();
-  seedFolder({ dataDir: hqFolder, agents: 1, conversations: 12, messages: 48, questions: 12 });
-  const app = await startApp({ home });
+  const app = await openAfterMonths();
   const { page } = app;
   await button(page, "Needs you, 12 items").click();
   const fifth = page.getByRole("list", { name: "Needs you" }).locator("> li").nth(4);

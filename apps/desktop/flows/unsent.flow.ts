@@ -11,7 +11,6 @@ import {
   newChat,
   openChat,
   send,
-  startChat,
   unsent,
 } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
@@ -85,7 +84,7 @@ test.each([0, 600, 3000])(
 );
 
 test("on the next day a chat shows from outside that it holds an unsent message", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   await send(app, "Plans");
   await endOfReply(app);
   await newChat(app);
@@ -97,17 +96,17 @@ test("on the next day a chat shows from outside that it holds an unsent message"
   await send(app, "Order ten");
   await button(chats(app), /^Notes/).click();
   await conversation(app).getByText("You wrote: “Notes”.").waitFor();
+  // The application keeps it in memory for two seconds.
   await sleep(2500);
-  await app.end();
 
   const drafts = join(app.home.data, "drafts.json");
   const kept = readFileSync(drafts, "utf8");
   writeFileSync(drafts, kept.replaceAll(/"sentAt":\d+/g, '"sentAt":1'));
-  const again = await startApp({ home: app.home });
-  await button(chats(again), /^Plans.* Unread$/).click();
-  await unsent(again).getByText("Order ten").waitFor();
-  await button(chats(again), /^Notes/).click();
-  await button(chats(again), /^Plans.* Unread$/).waitFor();
+  await app.page.reload();
+  await button(chats(app), /^Plans.* Unread$/).click();
+  await unsent(app).getByText("Order ten").waitFor();
+  await button(chats(app), /^Notes/).click();
+  await button(chats(app), /^Plans.* Unread$/).waitFor();
 });
 
 /** Two computers with the same HQ. */
