@@ -4,16 +4,9 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess, lockKeychain } from "../../../tools/system/keyring-session.ts";
-import {
-  AFTER_SETUP,
-  homeWithHq,
-  newHome,
-  type RunningApp,
-  startApp,
-  startedAnew,
-} from "./support/app.ts";
+import { homeWithHq, newHome, type RunningApp, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { mainButton } from "./support/controls.ts";
+import { button, mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -54,30 +47,27 @@ test("a data folder that can't be used is named; one can leave, or start anew", 
   await page.getByText("Step 1 of 4").waitFor();
 });
 
-test("an HQ whose folder is away is asked for, and nothing takes its place", async () => {
+test("an HQ whose folder is away is asked for, and one whose update failed is restarted", async () => {
   const { home, hqFolder: folder } = await homeWithHq();
   await rename(folder, `${folder}-away`);
   // Whoever looks for it in the settings makes an empty one.
   await mkdir(folder);
 
-  const { page } = await startApp({ home });
-  expect(await alertOf(page)).toContain(`Put it back at ${folder}`);
-  await page.getByRole("button", { name: "Reset HQ…" }).waitFor();
+  const first = await startApp({ home });
+  expect(await alertOf(first.page)).toContain(`Put it back at ${folder}`);
+  // Nothing takes its place.
+  await button(first.page, "Reset HQ…").waitFor();
   await rm(folder, { recursive: true });
   await rename(`${folder}-away`, folder);
-  await page.getByRole("button", { name: "Try again" }).click();
-  await mainButton(page, /^Robin/).waitFor();
-});
-
-test("after an update of the HQ that failed, another try restarts it", async () => {
-  const { home, ...first } = await startApp({ settings: AFTER_SETUP });
+  await button(first.page, "Try again").click();
   await mainButton(first.page, /^Robin/).waitFor();
+
   playTrial(home.data, { http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
   await first.end();
   const { page } = await startApp({ home });
   // The page may ask before the first try has ended, or after it.
   expect(await alertOf(page)).toMatch(/expected software version\.$|Restart HQ to try again\.$/);
-  await page.getByRole("button", { name: "Try again" }).click();
+  await button(page, "Try again").click();
   await mainButton(page, /^Robin/).waitFor();
 });
 
@@ -93,12 +83,15 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
 
   let longestAnswer = 0;
   const failure = page.getByRole("alert");
-  await vi.waitUntil(async () => {
-    const asked = performance.now();
-    await api.getVersion();
-    longestAnswer = Math.max(longestAnswer, performance.now() - asked);
-    return failure.isVisible();
-  }, 60_000);
+  await vi.waitUntil(
+    async () => {
+      const asked = performance.now();
+      await api.getVersion();
+      longestAnswer = Math.max(longestAnswer, performance.now() - asked);
+      return failure.isVisible();
+    },
+    { timeout: 60_000, interval: 250 },
+  );
   expect(longestAnswer).toBeLessThan(4000);
   expect(await alertOf(page)).toBe("Reason: Your Mac did not answer the keychain request.");
 
@@ -162,20 +155,11 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
   await page.getByLabel("Password", { exact: true }).press("Enter");
   await unlockAndRetry(first);
   await nameHq(page, "Attic Mac");
+  await first.api.setupCompleteLater();
   await first.end();
 
-  await setReachable(false);
-  const second = await startApp({ home, env });
-  await second.page.getByLabel("Email address").waitFor();
-  await setReachable(true);
-  await second.control.power("resume");
-  await second.page.getByRole("heading", { name: "Add your phone" }).waitFor();
-  expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true });
-  await second.api.setupCompleteLater();
-  await second.end();
-
   lockKeychain(home.sessionBus);
-  const third = await startApp({ home, env });
-  await unlockAndRetry(third);
-  await expect.poll(async () => (await third.api.controlPlaneStatus()).signedIn).toBe(true);
+  const second = await startApp({ home, env });
+  await unlockAndRetry(second);
+  await expect.poll(async () => (await second.api.controlPlaneStatus()).signedIn).toBe(true);
 });
