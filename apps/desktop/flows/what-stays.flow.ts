@@ -48,6 +48,9 @@ test("a backup that is put back shows up in the open chat, and what is written t
   process.kill(runningHqs(app.home.data)[0] ?? 0, "SIGKILL");
   await expect.poll(() => runningHqs(app.home.data)).toEqual([]);
   await app.page.reload();
+  // At first the page shows what the application remembers.
+  await send(app, "And now");
+  await endOfReply(app);
   await said("Since then").waitFor();
 });
 
@@ -55,6 +58,8 @@ test("the chats of a removed agent can be deleted, and nobody can read them any 
   const app = await sharedApp();
   const { page, api, home } = app;
   playTrial(home.data, { speed: 20 });
+  // A page that just begins may not hear of another agent.
+  await mainButton(page, /^Robin/).waitFor();
   await api.agentsCreate({ name: "Mira", model: "", systemPrompt: "", tools: [] });
   await mainButton(page, /^Mira/).click();
   const secrets = ["the plums of Vilnius", "the pears of Tartu"];
