@@ -53,12 +53,12 @@ export function useProviderLabel(): (id: string) => string {
 export const refreshModels = (): Promise<void> => useModelsStore.getState().refresh();
 
 function useFirstRead(): void {
-  const [load, isUnread] = useModelsStore(
+  const [load, isMissing] = useModelsStore(
     useShallow((state) => [state.load, state.status !== "ready"] as const),
   );
   useEffect(() => {
-    if (isUnread) load();
-  }, [isUnread, load]);
+    if (isMissing) load();
+  }, [isMissing, load]);
 }
 
 type ModelsStore = AvailableModels & { readonly catalog: readonly RuntimeProvider[] };
@@ -66,7 +66,7 @@ type ModelsStore = AvailableModels & { readonly catalog: readonly RuntimeProvide
 const useModelsStore = createHqStore<ModelsStore>((set, get) => {
   const latest = createLatest();
   const latestRefresh = createLatest();
-  const isUnread = () => get().status !== "ready";
+  const isMissing = () => get().status !== "ready";
 
   async function read(listing: Promise<ModelCatalog>, isNews: () => boolean): Promise<void> {
     const [list, keys, runtime] = await Promise.all([
@@ -79,7 +79,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
       const options = list.models.map((model) => toModelOption(model, keys, catalog));
       const models = toldApart(options, (provider) => providerLabel(provider, catalog));
       set({ models, catalog, status: "ready" });
-    } else if (!list && isUnread()) {
+    } else if (!list && isMissing()) {
       set({ catalog, status: "failed" });
     }
   }
@@ -94,7 +94,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
 
     load() {
       // A component that appears with a read's failure asks before that read has quite ended.
-      if (!readModels.running() && isUnread()) set({ status: "loading" });
+      if (!readModels.running() && isMissing()) set({ status: "loading" });
       return readModels();
     },
     async refresh() {

@@ -118,9 +118,9 @@ const setFailure = (chat: ConversationSummary, failure: RowFailure | null): void
 function isReasonGone(chat: ConversationSummary, refusal: ChatRefusal): boolean {
   const now = rowOf(useChatStore.getState(), chat.id) ?? chat;
   const work = useWorkStore.getState();
-  const isUnread = !(chat.agentId in work.byAgent);
+  const isWorkUnknown = !(chat.agentId in work.byAgent);
   return isObstacleGone(refusal, now, {
-    hasPendingWakeUp: isUnread || hasPendingWakeUp(work, now),
+    hasPendingWakeUp: isWorkUnknown || hasPendingWakeUp(work, now),
   });
 }
 

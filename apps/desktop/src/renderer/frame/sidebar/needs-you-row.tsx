@@ -28,8 +28,8 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
     available ? visibleNeedsYou(items, snoozedUntil).length : 0,
   );
   // What can't be read may hold more than nothing.
-  const isUnread = useNeedsYouStore(({ error }) => error !== null);
-  const isShown = count > 0 || isUnread;
+  const hasFailed = useNeedsYouStore(({ error }) => error !== null);
+  const isShown = count > 0 || hasFailed;
   const navigate = useNavigate();
   const current = useRouterState({ select: ({ location }) => location.pathname === "/needs-you" });
   useFreshNeedsYou();
