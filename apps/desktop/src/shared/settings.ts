@@ -35,4 +35,5 @@ export interface KeptDrafts {
 export type SettingsPatch = Partial<DesktopSettings>;
 
 /** All that pages write: the models of new agents. */
-export type PageSettingsPatch = Pick<SettingsPatch, "defaultModel" | "defaultFallbackModels">;
+export const PAGE_SETTINGS = ["defaultModel", "defaultFallbackModels"] as const;
+export type PageSettingsPatch = Pick<SettingsPatch, (typeof PAGE_SETTINGS)[number]>;
