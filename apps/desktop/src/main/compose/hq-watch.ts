@@ -1,9 +1,9 @@
 import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus, HqHealth } from "../../shared/hq.ts";
+import { createChatRecovery } from "../hq-connection/watch/chat-recovery.ts";
+import { createGatewayPoller } from "../hq-connection/watch/health-poller.ts";
 import { endWiresElsewhere, endWiresOfLostAddresses } from "../hq-connection/wires/wires.ts";
-import { createChatRecovery } from "../hq-lifecycle/watch/chat-recovery.ts";
-import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
 import { quietInterval } from "../lib/timers.ts";
 import type { Services } from "./services.ts";
 

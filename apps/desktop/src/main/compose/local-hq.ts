@@ -16,12 +16,12 @@ import {
 import { makePackagedSpawner } from "../hq-lifecycle/process/spawner.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
+import { createHqCrashRestart } from "../hq-lifecycle/supervisor/crash-restart.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import type { SupervisorOptions } from "../hq-lifecycle/supervisor/hq-context.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
 import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
 import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
-import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
 /** The HQ of this computer: its keys, its process, and what brings it back. */

@@ -2,7 +2,7 @@ import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { HqUnreachableError, isKeychainTimeout } from "../../lib/failures.ts";
 import type { StartGate } from "../start-gate.ts";
-import type { CrashRestart } from "../watch/crash-restart.ts";
+import type { CrashRestart } from "./crash-restart.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 import { HqNotReadyError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";

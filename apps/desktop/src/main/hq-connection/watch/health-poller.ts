@@ -1,13 +1,13 @@
 import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
+import { HqAnswerLostError } from "../../lib/failures.ts";
+import { inBackground } from "../../lib/in-background.ts";
 import {
   type GatewayManagementClient,
   PATIENTLY,
-} from "../../hq-connection/management/gateway-management-client.ts";
-import { listenToHqs } from "../../hq-connection/wires/wires.ts";
-import { HqAnswerLostError } from "../../lib/failures.ts";
-import { inBackground } from "../../lib/in-background.ts";
+} from "../management/gateway-management-client.ts";
+import { listenToHqs } from "../wires/wires.ts";
 import { type ConnectorHq, createConnectorWatch } from "./connector-watch.ts";
 
 const INTERVAL_MS = 5000;

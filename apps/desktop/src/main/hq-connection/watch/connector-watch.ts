@@ -1,7 +1,7 @@
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
 
 export type ConnectorHq = Pick<GatewayManagementClient, "listMcpServers">;
 
