@@ -5,6 +5,7 @@ import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
+
 export interface AccountHqsDeps extends ThisMacDeps {
   readonly client: ControlPlaneClient;
   readonly getToken: () => Promise<string | null>;

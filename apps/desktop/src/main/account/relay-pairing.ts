@@ -5,6 +5,7 @@ import { isNonemptyString } from "../../shared/records.ts";
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { ControlPlaneError } from "../lib/failures.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
+
 export type RelayPairing = ReturnType<typeof createRelayPairing>;
 
 interface RelayPairingDeps {

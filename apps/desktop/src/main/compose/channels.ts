@@ -21,6 +21,7 @@ import { readLogTail } from "../log/log-tail.ts";
 import { createWhatsAppKeys } from "../messaging/whatsapp-keys.ts";
 import { buildChannel } from "./bundle.ts";
 import type { Services } from "./services.ts";
+
 /** Opens the services to the pages. The order of the registrations has no meaning. */
 export function openChannels(deps: Services): ChannelRegistry {
   const { home, localHq, connection, account, watch, tray, mainWindow } = deps;

@@ -16,6 +16,7 @@ import { createSettingsStore } from "../settings/settings-store.ts";
 import { readBundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
 import { openSecretStore } from "./secret-store.ts";
+
 /** Finds or makes the folders of this run, with its secrets, and starts the log in them. */
 export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
   const hqHome = profileHqHome(process.env, readBundleHome);

@@ -24,6 +24,7 @@ import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
 import { localTurnsRunning } from "../hq-lifecycle/supervisor/turns-running.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { Services } from "./services.ts";
+
 /** The HQ of this computer: its keys, its process, and what brings it back. */
 export async function superviseLocalHq(
   deps: Pick<Services, "home" | "controlPlane" | "push" | "scriptFolder"> & {

@@ -8,6 +8,7 @@ import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { HqUpdateFailedError } from "../hq-lifecycle/supervisor/operation.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
 import type { Services } from "./services.ts";
+
 /** The first run: what is done of it, and what the main window shows first. */
 export function createSetupServices(
   deps: Pick<

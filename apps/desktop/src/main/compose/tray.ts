@@ -8,6 +8,7 @@ import { createHqTray } from "../tray/hq-tray.ts";
 import { hasStatusArea } from "../tray/status-area.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
 import type { Services } from "./services.ts";
+
 /** The icon that keeps the application at hand while its window is closed. */
 export function createDesktopTray(
   deps: Pick<

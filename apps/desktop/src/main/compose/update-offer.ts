@@ -6,6 +6,7 @@ import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";
 import { buildChannel } from "./bundle.ts";
 import type { Services } from "./services.ts";
+
 /** Offers a downloaded update in the page and the tray, and installs it at a quiet moment. */
 export function offerUpdates(
   deps: Pick<Services, "localHq" | "tray" | "quit" | "watch" | "mainWindow" | "push"> & {

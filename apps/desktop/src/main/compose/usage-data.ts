@@ -15,6 +15,7 @@ import { hqAnalyticsChannel } from "../launch/environment-defaults.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { devServerUrl } from "./pages.ts";
 import type { Services } from "./services.ts";
+
 /** The events and error reports that go to the control plane, as far as the account allows it. */
 export function collectUsageData({ client, token, baseUrl }: Services["controlPlane"]) {
   const analytics = createDesktopAnalytics({

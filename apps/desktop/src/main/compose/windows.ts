@@ -23,6 +23,7 @@ import { createMainWindow } from "../window/main-window.ts";
 import { installNavigationGuards } from "../window/navigation-guards.ts";
 import { createPageAddresses } from "../window/page-addresses.ts";
 import { devServerUrl, pageFolder } from "./pages.ts";
+
 /** The two windows, with the menu and the dock that lead to them. Neither is open yet. */
 export function prepareWindows(
   scriptFolder: string,

@@ -3,6 +3,7 @@ import { isAbsence, type Outcome } from "../../shared/failure-kinds.ts";
 import { failureKind, toldFailure } from "../hq-connection/management/told-failure.ts";
 import { logFailure, noteSuccess } from "./failure-log.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
+
 /** The page that calls. */
 export interface PageSender {
   readonly id: number;

@@ -6,6 +6,7 @@ import { createKeyTrials } from "../account/provider-sign-ins/key-trials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { bounded } from "../lib/in-background.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
+
 export function registerCredentialChannels(
   channels: ChannelRegistry,
   deps: {

@@ -14,6 +14,7 @@ import { setCredentialAndRecordSetup } from "../hq-connection/management/provide
 import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
+
 export interface ProviderSignInDeps extends HqInUse {
   readonly services: ProviderServices;
   readonly openBrowser: (address: string) => Promise<void>;

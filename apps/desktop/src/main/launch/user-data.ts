@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { App } from "electron";
 import { ensurePrivateFolder } from "../lib/files.ts";
 import { devChannel } from "./app-title.ts";
+
 /** Gives development and test runs a folder of their own for the shell's data. */
 export function applyUserDataDir(app: App, env: NodeJS.ProcessEnv): string {
   const standard = app.getPath("userData");

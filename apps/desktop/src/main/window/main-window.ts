@@ -14,6 +14,7 @@ import type { DesktopServices } from "./desktop-services.ts";
 import type { PageAddresses } from "./page-addresses.ts";
 import { bringOntoDisplay, sizeOn } from "./window-bounds.ts";
 import { installWindowRecovery } from "./window-recovery.ts";
+
 export interface MainWindow {
   /** The window while it exists; a closed one is gone. */
   live(): BrowserWindow | undefined;

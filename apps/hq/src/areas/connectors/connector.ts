@@ -4,6 +4,7 @@ import { invalid } from "../../failure.ts";
 import { wildcard } from "../../lib/text.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 import { newTicket } from "../sign-in-page.ts";
+
 /** Neither its environment nor its client secret is kept: nothing here could use them. */
 export interface Connector {
   readonly name: string;

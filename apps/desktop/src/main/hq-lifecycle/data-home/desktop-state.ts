@@ -6,6 +6,7 @@ import { parseJson } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { readSmallFile, unlessMissing } from "../../lib/files.ts";
 import { isProcessId } from "../process/signals.ts";
+
 /** Where the supervised HQ listens: "desktop-state.json" in its folder. */
 export type DesktopState = Read<typeof state>;
 const state = record({

@@ -1,5 +1,6 @@
 import { KeychainTimeoutError } from "../../lib/failures.ts";
 import type { EntryFactory, KeychainEntry } from "./keychain-entry.ts";
+
 export const DEFAULT_KEYCHAIN_TIMEOUT_MS = 15_000;
 
 /** Texts by account. Every call is bounded in time. */

@@ -6,6 +6,7 @@ import { ACCOUNTS, hqAccount, resolveKeychainService } from "./accounts.ts";
 import { createKeychainCalls, DEFAULT_KEYCHAIN_TIMEOUT_MS } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
+
 /** The relay identity that the user's account issued to one HQ. */
 export interface IssuedGateway {
   readonly gatewayId: string;

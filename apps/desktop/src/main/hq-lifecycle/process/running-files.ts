@@ -7,6 +7,7 @@ import { isRecord, parseJson } from "../../../shared/records.ts";
 import { readSmallFile } from "../../lib/files.ts";
 import { getProcessIdentity } from "./process-identity.ts";
 import { isProcessId, processAlive } from "./signals.ts";
+
 /** "ports.json": where the HQ of a folder listens, by its own word. */
 export type PortsFile = Read<typeof portsFile>;
 const port = such(number, Number.isInteger);

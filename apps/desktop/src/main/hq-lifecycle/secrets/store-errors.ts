@@ -1,5 +1,6 @@
 import { withCauses } from "../../lib/error-message.ts";
 import { KeychainTimeoutError } from "../../lib/failures.ts";
+
 /** What a store says when it can't be opened. */
 export class SecretStoreUnavailableError extends Error {
   override readonly name = "SecretStoreUnavailableError";

@@ -13,6 +13,7 @@ import { isSecretStoreWait } from "../secrets/store-errors.ts";
 import type { StartGate } from "../start-gate.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 import type { SetupCompletion } from "./setup-completion.ts";
+
 /** Decides the first screen of the main window. It may start the HQ, and never fails. */
 export async function resolveSetupStatus(deps: {
   readonly recovery: Pick<SecretStoreRecovery, "status">;

@@ -6,6 +6,7 @@ import type { CrashRestart } from "./crash-restart.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 import { HqNotReadyError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
+
 /** The HQ of this computer as the other services reach it: nobody starts it past the gate. */
 export interface GuardedHq extends LocalHq {
   /** Starts nothing. */

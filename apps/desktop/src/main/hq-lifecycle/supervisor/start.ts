@@ -25,6 +25,7 @@ import { endUnrecordedHqs } from "./stop.ts";
 import { portTaken } from "./troubles.ts";
 import { observeVersion } from "./version.ts";
 import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
+
 /** Adopts the HQ that runs in the folder, else starts the shipped one. */
 export async function startHq(
   hq: HqContext,

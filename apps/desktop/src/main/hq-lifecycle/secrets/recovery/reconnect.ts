@@ -1,4 +1,5 @@
 import { ControlPlaneError } from "../../../lib/failures.ts";
+
 /** "later": the next start, or the next sign-in, tries again. "none": there is nothing to try. */
 export type ReconnectOutcome = "done" | "later" | "none";
 
