@@ -1,9 +1,7 @@
 import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 import { isEqual } from "../lib/reuse.ts";
-import { withoutMember } from "../lib/without.ts";
 import type { KnownChat } from "./chat-store/state.ts";
 import { newestChange } from "./chat-store/unread.ts";
-import { seenChatKey } from "./coming-chat.ts";
 import type { ConversationKey } from "./conversation-keys.ts";
 import { chatsWithWords } from "./unsent.ts";
 import { useChatStore } from "./use-chat-store.ts";
@@ -54,21 +52,4 @@ useChatStore.subscribe((state, before) => {
     heardUntil: newestChange(conversations, state.heardUntil),
   };
   if (!isEqual(readDraft(leftKey(), NOTHING_LEFT), left)) keepDraft(leftKey(), left);
-});
-
-/** On the way to another chat the last one is on show for less. */
-const GLANCE_MS = 300;
-
-/** What has ended while the user was on another screen is read once its chat is on show again. */
-useChatStore.subscribe(({ mainChatSurfaceActive, mainChatSelectionGeneration }, before) => {
-  if (!mainChatSurfaceActive || before.mainChatSurfaceActive) return;
-  setTimeout(() => {
-    const state = useChatStore.getState();
-    const seen = seenChatKey(state);
-    // Unless the user is on the way to another chat, which has claimed the selection by now.
-    if (seen === null || state.mainChatSelectionGeneration !== mainChatSelectionGeneration) return;
-    useChatStore.setState({
-      unreadConversations: withoutMember(state.unreadConversations, seen),
-    });
-  }, GLANCE_MS);
 });

@@ -304,6 +304,23 @@ describe("the list", () => {
     expect([...chat.get().unreadConversations]).toEqual([]);
   });
 
+  it.each([
+    [0, ["c1"]],
+    [1000, []],
+  ])(
+    "reads what came while the user was on another screen once its chat was on show for %i ms",
+    async (ms, unread) => {
+      const chat = chatHarness();
+      chat.hq.conversations = [row("c1"), row("c2")];
+      chat.store.setState({ selectedKey: c1, unreadConversations: new Set(["c1"]) });
+      chat.get().retainMainChatSurface();
+      await chat.advance(ms);
+      await chat.get().selectConversation(c2);
+      await chat.advance(1000);
+      expect([...chat.get().unreadConversations]).toEqual(unread);
+    },
+  );
+
   it("takes a chat for read in which the user writes, though a closed tab has brought it up", async () => {
     const chat = chatHarness();
     await chat.openChat();

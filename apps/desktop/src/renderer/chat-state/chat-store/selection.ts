@@ -6,10 +6,14 @@ import type { ChatContext, InnerOperations } from "./context.ts";
 import { noEntries, withEntries } from "./conversation-records.ts";
 import type { ChatActions, ChatState } from "./state.ts";
 import { knownChat } from "./summaries.ts";
+import { noteRead } from "./unread.ts";
+
+/** On the way to another chat the last one is on show for less. */
+const GLANCE_MS = 300;
 
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
 export function selection(context: ChatContext) {
-  const { chat, get, set, leaving, inner } = context;
+  const { chat, get, set, after, leaving, inner } = context;
   const gone = new Set<ConversationKey>();
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
@@ -79,11 +83,17 @@ export function selection(context: ChatContext) {
 
     retainMainChatSurface() {
       const own = changeSurface(true);
-      const { selectedKey: selected } = get();
+      const { selectedKey: selected, mainChatSelectionGeneration: generation } = get();
       if (selected) {
         hold(selected).catch(ignoreFailure);
         // Nobody has heard of them since the screen went, or the start.
         get().refreshSubagents().catch(ignoreFailure);
+        // What has ended in it while the user was on another screen is read now.
+        if (get().unreadConversations.has(selected)) {
+          after(GLANCE_MS, () => {
+            if (get().mainChatSelectionGeneration === generation) noteRead(context, selected);
+          });
+        }
       }
       return () => {
         if (surface !== own) return;
