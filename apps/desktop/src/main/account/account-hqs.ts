@@ -1,6 +1,6 @@
 import type { AccountHqSummary } from "../../shared/account.ts";
 import { KnownFailure } from "../../shared/known-failure.ts";
-import { createTurns } from "../../shared/turns.ts";
+import { oneByOne } from "../../shared/one-by-one.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
@@ -58,9 +58,9 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     return hqs;
   };
 
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   /** A name that is slow on its way must not arrive after a newer one. */
-  const sendInTurn = createTurns();
+  const sendInTurn = oneByOne();
 
   /** Answers whether the account has taken the name: not while it is away. Fails when it refuses. */
   async function sendName(displayName: string): Promise<boolean> {

@@ -1,5 +1,5 @@
 import type { AnalyticsPreference } from "../../shared/account.ts";
-import { createTurns, type InTurn } from "../../shared/turns.ts";
+import { type OneByOne, oneByOne } from "../../shared/one-by-one.ts";
 import type { AnalyticsBatch, ControlPlaneClient } from "../account/control-plane-client.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
@@ -60,9 +60,9 @@ export interface AnalyticsOptions {
 interface Generation {
   readonly end: AbortController;
   readonly signal: AbortSignal;
-  readonly flushes: InTurn;
+  readonly flushes: OneByOne;
   /** In turn, so that a slow read can't undo a later change. */
-  readonly preferenceCalls: InTurn;
+  readonly preferenceCalls: OneByOne;
   /** Settles when `enabled` is known, or never will be. */
   readonly decided: PromiseWithResolvers<void>;
   /** Unknown until the account's preference was read; events wait for that. */
@@ -213,8 +213,8 @@ function newGeneration(): Generation {
   return {
     end,
     signal: end.signal,
-    flushes: createTurns(),
-    preferenceCalls: createTurns(),
+    flushes: oneByOne(),
+    preferenceCalls: oneByOne(),
     decided: Promise.withResolvers(),
     enabled: undefined,
     isHeld: false,

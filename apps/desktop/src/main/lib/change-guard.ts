@@ -1,15 +1,15 @@
-import { createTurns, type InTurn } from "../../shared/turns.ts";
+import { type OneByOne, oneByOne } from "../../shared/one-by-one.ts";
 
 /** For values that are stored apart and only make sense together. */
 export interface ChangeGuard {
   /** One at a time. It must not `read`: that would wait for itself. */
-  readonly change: InTurn;
+  readonly change: OneByOne;
   /** Never answers from a half-made change: it waits for its end, or reads once more. */
   read<T>(run: () => Promise<T>): Promise<T>;
 }
 
 export function createChangeGuard(): ChangeGuard {
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   let newest: Promise<unknown> = Promise.resolve();
   return {
     change(run) {

@@ -1,9 +1,9 @@
 import { appendFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { oneByOne } from "../../shared/one-by-one.ts";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
-import { createTurns } from "../../shared/turns.ts";
 import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
 import { unlessMissing } from "../lib/files.ts";
 
@@ -15,7 +15,7 @@ const SAVE_AGAIN_MS = 10_000;
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export function createDraftStore(dataDir: string) {
   const path = join(dataDir, "drafts.json");
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   let unsaved: Drafts = {};
   let timer: NodeJS.Timeout | undefined;
   let isRefused = false;

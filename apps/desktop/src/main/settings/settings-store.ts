@@ -1,5 +1,6 @@
 import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
+import { oneByOne } from "../../shared/one-by-one.ts";
 import { readAs } from "../../shared/reader.ts";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import {
@@ -7,7 +8,6 @@ import {
   desktopSettings,
   type SettingsPatch,
 } from "../../shared/settings.ts";
-import { createTurns } from "../../shared/turns.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
 import { readSmallFile, unlessMissing } from "../lib/files.ts";
 
@@ -25,7 +25,7 @@ export interface SettingsStore {
 
 export function createSettingsStore(dataDir: string): SettingsStore {
   const path = join(dataDir, "settings.json");
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   /** Counts while a virus scanner holds the file: empty settings would lead to another HQ. */
   let lastRead: DesktopSettings = {};
   const take = (settings: unknown) => readAs("settings.json", settings, desktopSettings) ?? {};

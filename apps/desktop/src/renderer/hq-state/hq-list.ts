@@ -1,5 +1,5 @@
 import { createLatest } from "../../shared/latest.ts";
-import { createTurns } from "../../shared/turns.ts";
+import { oneByOne } from "../../shared/one-by-one.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { holdHq } from "../lib/hq-store.ts";
@@ -51,7 +51,7 @@ export function holdList<Item>({
   errorText?: (failure: unknown) => string;
 }): HqList<Item> {
   const latest = createLatest();
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   let newestRead = Promise.resolve();
   let isRead = false;
   let isLoading = false;

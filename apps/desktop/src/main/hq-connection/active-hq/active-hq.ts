@@ -1,5 +1,5 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
-import type { InTurn } from "../../../shared/turns.ts";
+import type { OneByOne } from "../../../shared/one-by-one.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/failures.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
@@ -29,7 +29,7 @@ export interface LocalHq {
 export interface ActiveHq {
   profile(): Promise<GatewayConnectionProfile>;
   /** Runs what stores another profile or other tokens: neither is read until it has ended. */
-  readonly change: InTurn;
+  readonly change: OneByOne;
   /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
   endpoint(): Promise<GatewayEndpoint | null>;
   /** Starts the local HQ when that is the active one. */

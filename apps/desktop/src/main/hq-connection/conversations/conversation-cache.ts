@@ -7,6 +7,7 @@ import {
   type HqConversationSummary,
 } from "../../../shared/conversations.ts";
 import { parseHqJson } from "../../../shared/json.ts";
+import { oneByOne } from "../../../shared/one-by-one.ts";
 import {
   list,
   type Read,
@@ -17,7 +18,6 @@ import {
   textOrNull,
 } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
-import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import type { ConversationListParams } from "../management/gateway-management-client.ts";
@@ -59,7 +59,7 @@ interface OpenCache {
 /** The caches of all HQs in one data folder; they take turns at writing. */
 export function createConversationCaches(dataDir: string): ConversationCaches {
   const folder = join(dataDir, "gateway-conversations");
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   const open = new Map<string, OpenCache>();
 
   function openCache(key: string, hqName: string): OpenCache {

@@ -1,5 +1,5 @@
+import { oneByOne } from "../../../shared/one-by-one.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { createTurns } from "../../../shared/turns.ts";
 import type { EntryFactory } from "../keychain/keychain-entry.ts";
 
 /** By service, then by account. */
@@ -27,7 +27,7 @@ export type AllowEmpty = (keyFile: boolean) => Promise<void>;
 export type WithFile = <T>(use: (file: SecretFile) => Promise<T>, isWrite: boolean) => Promise<T>;
 
 export function inTurnsOn(file: SecretFile): WithFile {
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   return (use) => inTurn(() => use(file));
 }
 

@@ -1,6 +1,6 @@
 import { dirname, join } from "node:path";
+import { oneByOne } from "../../../shared/one-by-one.ts";
 import type { StoreLockReason } from "../../../shared/setup.ts";
-import { createTurns } from "../../../shared/turns.ts";
 import type { EntryFactory } from "../keychain/keychain-entry.ts";
 import { createPrivateFile } from "./private-file.ts";
 import { createSealedFile } from "./sealed/sealed-file.ts";
@@ -27,7 +27,7 @@ export interface SecureStore {
 /** The sealed file, or the private one without a Secure Enclave. What can't be opened locks. */
 export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock): SecureStore {
   const { dir, keys } = mode;
-  const inTurn = createTurns();
+  const inTurn = oneByOne();
   let knownEnclave: boolean | null = null;
   let lastLogged = "";
 

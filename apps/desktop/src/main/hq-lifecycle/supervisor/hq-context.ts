@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { HqVersionStatus } from "../../../shared/hq.ts";
-import { createTurns, type InTurn } from "../../../shared/turns.ts";
+import { type OneByOne, oneByOne } from "../../../shared/one-by-one.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
 import { takesLegacyBearers } from "../data-home/hq-meta.ts";
 import type { IssuedGateway, KeychainStore } from "../keychain/keychain-store.ts";
@@ -59,7 +59,7 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
   /** Follows each start of the HQ here: its program may be built anew at any time. */
   bundledHqBuild: Promise<string | null>;
   /** Keeps all changes of the HQ's records in order. */
-  readonly recordTurns: InTurn;
+  readonly changeRecords: OneByOne;
   /** The HQ process that was started here, while it lives. */
   child?: LaunchedHq;
   /** Their end is no crash. */
@@ -82,7 +82,7 @@ export function createHqContext(options: SupervisorOptions): HqContext {
     takeRelayIdentity: async () => undefined,
     ...options,
     events: options,
-    recordTurns: createTurns(),
+    changeRecords: oneByOne(),
     signalledHere: new WeakSet(),
     waitsForKeychain: false,
   };

@@ -37,7 +37,7 @@ export const clearStoppedHqRecords = (hq: HqContext): Promise<void> =>
 
 async function change(hq: HqContext, write: () => Promise<void>): Promise<void> {
   try {
-    await hq.recordTurns(write);
+    await hq.changeRecords(write);
   } catch (error) {
     if (error instanceof HqNotReadyError) throw error;
     throw new HqNotReadyError("The HQ state could not be updated. Try again.", { cause: error });

@@ -1,5 +1,5 @@
 import type { MobileEffort } from "../../../shared/conversations.ts";
-import { createTurns } from "../../../shared/turns.ts";
+import { oneByOne } from "../../../shared/one-by-one.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
@@ -11,10 +11,10 @@ import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { showFailure, showToast } from "../toasts.tsx";
 
-let inTurn = createTurns();
+let inTurn = oneByOne();
 // The next HQ doesn't wait for what the last one leaves unanswered.
 onHqSwitch(() => {
-  inTurn = createTurns();
+  inTurn = oneByOne();
 });
 
 /**

@@ -1,7 +1,7 @@
 /** Runs one after another in the order asked; a failed one doesn't hold up the next. */
-export type InTurn = <T>(run: () => Promise<T>) => Promise<T>;
+export type OneByOne = <T>(run: () => Promise<T>) => Promise<T>;
 
-export function createTurns(): InTurn {
+export function oneByOne(): OneByOne {
   let last: Promise<unknown> = Promise.resolve();
   return (run) => {
     const result = last.then(run);
