@@ -1,15 +1,15 @@
 import type { MessageBoxOptions } from "electron";
 import { visibleText } from "../../shared/visible-text.ts";
 import { signInForHqs } from "./account-hqs.ts";
+import { type ConfiguredHqDeps, configuredHqId } from "./configured-hq.ts";
 import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "./last-hq-guard.ts";
-import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
 import { tokenSession } from "./token-claims.ts";
 
 const MAX_ID_LENGTH = 256;
 const REMOVE_BUTTON = 1;
 
-export interface AccountHqRemovalDeps extends ThisMacDeps {
+export interface AccountHqRemovalDeps extends ConfiguredHqDeps {
   readonly client: ControlPlaneClient;
   readonly getToken: () => Promise<string | null>;
   /** Answers with the index of the chosen button. */

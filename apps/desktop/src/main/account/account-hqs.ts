@@ -3,10 +3,10 @@ import { KnownFailure } from "../../shared/known-failure.ts";
 import { oneByOne } from "../../shared/one-by-one.ts";
 import { AccountUnreachableError, ControlPlaneError } from "../lib/failures.ts";
 import { quietDelay, quietTimeout } from "../lib/timers.ts";
+import { type ConfiguredHqDeps, configuredHqId } from "./configured-hq.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
-import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
 
-export interface AccountHqsDeps extends ThisMacDeps {
+export interface AccountHqsDeps extends ConfiguredHqDeps {
   readonly client: ControlPlaneClient;
   readonly getToken: () => Promise<string | null>;
   /** Writes the name of the HQ configured here where the application reads it. */
