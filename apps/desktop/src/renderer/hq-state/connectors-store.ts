@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import type { AgentRecord } from "../../shared/agents.ts";
 import type { FailureKind } from "../../shared/failure-kinds.ts";
 import type {
   ConnectorConfig,
@@ -180,6 +181,18 @@ export function useConnectors(): readonly ConnectorRecord[] {
   }, []);
   return useConnectorsStore((store) => store.connectors);
 }
+
+/** Whether it takes the user to make it work. */
+export const isBroken = ({ status }: Pick<ConnectorRecord, "status">): boolean =>
+  status === "needs_reauth" || status === "error" || status === "disconnected";
+
+export const firstBroken = (
+  { config }: AgentRecord,
+  connectors: readonly ConnectorRecord[],
+): ConnectorRecord | undefined =>
+  config?.mcpServers
+    ?.flatMap((server) => connectors.find(({ name }) => name === server) ?? [])
+    .find(isBroken);
 
 /** In a sentence of ours: the HQ's could repeat a secret. */
 const told = (sentence: SentenceFor) => (failure: unknown) => {

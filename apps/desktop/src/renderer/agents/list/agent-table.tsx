@@ -2,8 +2,9 @@ import { useNavigate } from "@tanstack/react-router";
 import { Trash2 } from "lucide-react";
 import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConnectorRecord, ConnectorStatus } from "../../../shared/integrations.ts";
 import { agentStatusLabel, isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useConnectors } from "../../hq-state/connectors-store.ts";
+import { firstBroken, useConnectors } from "../../hq-state/connectors-store.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -12,7 +13,6 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS, SectionHeading } from "../../ui/section-heading.tsx";
 import { holdsText } from "../../words/search-text.ts";
 import { relativeTime } from "../../words/times.ts";
-import { mcpIssueText } from "../agent-status.ts";
 
 /** What gives way to the name in a narrow or zoomed window. */
 const LESSER_CELL = "@max-lg:hidden";
@@ -70,6 +70,17 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
     </section>
   );
 });
+
+const TROUBLES: Partial<Record<ConnectorStatus, string>> = {
+  needs_reauth: "needs re-authorization",
+  error: "connector offline",
+  disconnected: "connector disconnected",
+};
+
+function mcpIssueText(agent: AgentRecord, connectors: readonly ConnectorRecord[]): string | null {
+  const broken = isActiveAgent(agent) && firstBroken(agent, connectors);
+  return broken ? `${broken.name} ${TROUBLES[broken.status]}` : null;
+}
 
 interface AgentRowProps extends Pick<AgentTableProps, "onRemove"> {
   agent: AgentRecord;

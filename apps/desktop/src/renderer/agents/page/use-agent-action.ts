@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
-import type { AgentAction } from "../agent-status.ts";
+
+type AgentAction = "enable" | "disable" | "remove" | "rename";
 
 export interface HeaderAction {
   readonly running: AgentAction | null;

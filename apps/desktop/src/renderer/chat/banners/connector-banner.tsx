@@ -1,9 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { AgentRecord } from "../../../shared/agents.ts";
-import type { ConnectorRecord } from "../../../shared/integrations.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { firstBroken, useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -44,13 +42,3 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
     </Notice>
   );
 }
-
-const BROKEN = ["needs_reauth", "error", "disconnected"];
-
-const firstBroken = (
-  { config }: AgentRecord,
-  connectors: readonly ConnectorRecord[],
-): ConnectorRecord | undefined =>
-  config?.mcpServers
-    ?.flatMap((server) => connectors.find(({ name }) => name === server) ?? [])
-    .find(({ status }) => BROKEN.includes(status));

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useHqReturn } from "../../asking/hq-return.ts";
+import { isBroken } from "../../hq-state/connectors-store.ts";
 import { api } from "../../lib/api.ts";
 
 const CHECK_MS = 2000;
 const DEADLINE_MS = 300_000;
-const ENDINGS = ["error", "needs_reauth", "disconnected"];
 
 const STOPPED = {
   incomplete:
@@ -42,7 +42,7 @@ export function useConnectorAuthorization(onConnected: () => void, onTerminal: (
       else if (record.status === "connected") {
         setAttempt(null);
         connected();
-      } else if (ENDINGS.includes(record.status)) {
+      } else if (isBroken(record)) {
         halt(record.error || STOPPED.incomplete);
         ended();
       } else if (record.authUrl && record.authUrl !== attempt.authUrl) {
