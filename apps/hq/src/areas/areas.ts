@@ -7,7 +7,6 @@ import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
-import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
 import { openMemory } from "./memory/memory.ts";
 import { phonesArea } from "./phones/phones.ts";
@@ -37,7 +36,6 @@ export function openAreas(core: HqCore) {
     openConnectors(core, plugins),
     plugins,
     phonesArea(core),
-    liveChatsArea(core),
   ];
 
   const needsYou = () =>

@@ -1,5 +1,5 @@
 import type { Step } from "../agent/steps.ts";
-import type { Area, HqCore } from "./area.ts";
+import type { Crew, HqCore } from "./area.ts";
 import { openTitledChat } from "./titled-chat.ts";
 
 /** Slowly enough to be read in a bubble. */
@@ -40,15 +40,13 @@ const REPAIR: readonly Step[] = [
 ];
 
 /** Gives two of the crew something to be seen working on. */
-export const liveChatsArea = (core: HqCore): Area => ({
-  furnish([mira, otto]) {
-    const ask = (agentId: string, title: string, text: string, steps: readonly Step[]) =>
-      void core.startRun(
-        openTitledChat(core, agentId, title),
-        { text, origin: "routine", originDetail: { kind: "routine", title } },
-        steps,
-      );
-    ask(mira.id, "The night train", "Is there a good night train to Vienna?", RESEARCH);
-    ask(otto.id, "Flaky tests", "Some tests fail now and then. Please fix them.", REPAIR);
-  },
-});
+export function startCrewletChats(core: HqCore, [mira, otto]: Crew): void {
+  const ask = (agentId: string, title: string, text: string, steps: readonly Step[]) =>
+    void core.startRun(
+      openTitledChat(core, agentId, title),
+      { text, origin: "routine", originDetail: { kind: "routine", title } },
+      steps,
+    );
+  ask(mira.id, "The night train", "Is there a good night train to Vienna?", RESEARCH);
+  ask(otto.id, "Flaky tests", "Some tests fail now and then. Please fix them.", REPAIR);
+}
