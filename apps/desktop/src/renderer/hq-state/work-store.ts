@@ -42,6 +42,7 @@ export interface WorkStore {
     agentId: string,
     patchFor: (held: AutonomyStatus | null) => AutonomyPatch,
   ): Promise<void>;
+  /** Makes none where an active one does the same already. */
   createRoutine(agentId: string, request: RoutineRequest): Promise<void>;
   updateRoutine(
     agentId: string,
