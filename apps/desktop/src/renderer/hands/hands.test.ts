@@ -118,17 +118,19 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   expect(shown()).toEqual([""]);
 });
 
+async function turnButton(button: HTMLButtonElement, on: boolean): Promise<void> {
+  button.disabled = !on;
+  button.append("…");
+  await Promise.resolve();
+}
+
 test("a control that was off gets the focus back, also behind another window, and holds up no answer", async () => {
   show("<button>Save</button><input><h1 tabindex='-1'>Answer</h1>");
   const [save, field, answer] = ["button", "input", "h1"].map((name) =>
     document.querySelector(name),
   );
   if (!(save instanceof HTMLButtonElement && field instanceof HTMLInputElement)) throw new Error();
-  const turn = async (on: boolean) => {
-    save.disabled = !on;
-    save.append("…");
-    await Promise.resolve();
-  };
+  const turn = (on: boolean) => turnButton(save, on);
   save.focus();
   await turn(false);
   // There the browser says nothing of it.
@@ -146,4 +148,20 @@ test("a control that was off gets the focus back, also behind another window, an
   field.disabled = true;
   focusUnlessWriting(answer as HTMLElement);
   expect(document.activeElement).toBe(answer);
+});
+
+test("Space after a click scrolls on, also past a button whose work still runs", async () => {
+  show("<button>Disable</button><input>");
+  const disable = document.querySelector("button");
+  const field = document.querySelector("input");
+  if (!disable || !field) throw new Error();
+  disable.focus();
+  click(disable);
+  await turnButton(disable, false);
+  // As the browser takes the focus away from what is off.
+  field.focus();
+  field.blur();
+  fireEvent.keyDown(document.body, { key: " " });
+  await turnButton(disable, true);
+  expect(document.activeElement).toBe(document.body);
 });

@@ -1,4 +1,4 @@
-import { LISTS, ROWS } from "./what-goes.ts";
+import { focusOwner, LISTS, leaveFocus, ROWS } from "./what-goes.ts";
 
 /** Nobody means two presses that follow each other sooner. */
 const BOUNCE_MS = 250;
@@ -104,11 +104,12 @@ function ignoreStrayKeys(page: Window): void {
   const onKey = (event: KeyboardEvent) => {
     const { key, target, repeat, ctrlKey, metaKey, timeStamp } = event;
     if (!(target instanceof HTMLElement)) return;
-    const isSelect = target.matches("select");
-    const isUnseen = isAtMouse && target.matches("select, button:not([role=dialog] *)");
+    const owner = focusOwner();
+    const isSelect = owner?.matches("select");
+    const isUnseen = isAtMouse && owner?.matches("select, button:not([role=dialog] *)");
     isAtMouse = false;
     if (isUnseen && (isSelect ? CHOOSES : / /).test(key)) {
-      target.blur();
+      leaveFocus();
       if (isSelect) event.preventDefault();
     } else if (key !== "Enter" && (key !== " " || target.matches(TAKES_ALL))) {
       first = null;

@@ -133,3 +133,9 @@ export const isFocusLost = (): boolean => [document.body, resting].includes(docu
 /** What has the focus, or is about to get it back. */
 export const focusOwner = (): Element | null =>
   document.activeElement === document.body ? off : document.activeElement;
+
+/** A control that is off doesn't get the focus back either. */
+export function leaveFocus(): void {
+  off = null;
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
