@@ -133,6 +133,7 @@ test("a control that was off gets the focus back, also behind another window, an
   const turn = (on: boolean) => turnButton(save, on);
   save.focus();
   await turn(false);
+  expect(isFocusLost()).toBe(true);
   // There the browser says nothing of it.
   const keepSecret = (event: Event) => event.stopImmediatePropagation();
   window.addEventListener("focusout", keepSecret, true);

@@ -127,8 +127,14 @@ export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
 /** Whether the focus was left there, and the user hasn't gone there. */
 export const isResting = (element: EventTarget | null): boolean => resting === element;
 
-/** Whether nobody would miss the focus where it is: a better place may take it. */
-export const isFocusLost = (): boolean => [document.body, resting].includes(document.activeElement);
+/**
+ * Whether nobody would miss the focus where it is: a better place may take it. A control that was just
+ * switched off keeps it until the page is drawn.
+ */
+export function isFocusLost(): boolean {
+  const { activeElement } = document;
+  return [document.body, resting].includes(activeElement) || !!activeElement?.matches(":disabled");
+}
 
 /** What has the focus, or is about to get it back. */
 export const focusOwner = (): Element | null =>
