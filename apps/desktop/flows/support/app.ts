@@ -76,28 +76,24 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
 export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   await before.exited;
   const app = await openPage(before);
+  const { pid } = await app.control.mainProcess();
   const end = async () => {
     await app.control.exit(0).catch(() => undefined);
-    await answersNoMore(app.control);
+    await hasEnded(pid);
   };
   whenDone(end);
   return {
     ...app,
     end,
     get exited() {
-      return answersNoMore(app.control);
+      return hasEnded(pid);
     },
   };
 }
 
-/** An application that has started itself anew is no child of the test, which can't wait for its exit. */
-async function answersNoMore({ windows }: Control): Promise<null> {
-  const isThere = () =>
-    windows().then(
-      () => true,
-      () => false,
-    );
-  while (await isThere()) await sleep(50);
+/** An application that has started itself anew is no child of the test, which hears nothing of its exit. */
+async function hasEnded(id: number): Promise<null> {
+  while (runningProcesses().some(({ pid }) => pid === id)) await sleep(100);
   return null;
 }
 
