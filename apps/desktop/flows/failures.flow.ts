@@ -89,8 +89,18 @@ test("an agent that asks in the middle of a reply is in the inbox until it has i
   const card = page.getByRole("listitem", { name: "Robin asks: Which branch should I use?" });
   await card.waitFor();
 
+  const [chat] = (await app.api.chatListConversations()).items;
+  let revision = chat?.revision ?? 0;
+  const rename = async (title: string) => {
+    const ref = { id: chat?.id ?? "", origin: "gateway" } as const;
+    ({ revision } = await app.api.chatRenameConversation(ref, revision, title));
+    await sidebar(app).getByTitle(title, { exact: true }).waitFor();
+  };
   for (const away of ["frozen", "cut off"] as const) {
     const [leave, comeBack] = ABSENCES[away];
+    // The first news has the list read at once, the second two seconds later: then the HQ is gone.
+    await rename(`Soon ${away}`);
+    await rename(`Now ${away}`);
     leave(home.data);
     await page.getByText("Could not refresh this list.").waitFor({ timeout: 60_000 });
     comeBack(home.data);
