@@ -68,15 +68,21 @@ test("a click does nothing on what has come there by itself within half a second
   const [first, second] = show(
     "<ul><li><button>First</button></li><li><button>Second</button></li></ul>",
   );
-  const slide = (hadRecentInput: boolean) =>
+  const [high, low] = [new DOMRect(0, 0, 9, 40), new DOMRect(0, 40, 9, 40)];
+  const slide = (hadRecentInput: boolean, previousRect = low, currentRect = high) =>
     shifts.push({
       startTime: performance.now(),
       hadRecentInput,
-      sources: [{ node: first?.parentElement, previousRect: { top: 40 }, currentRect: { top: 0 } }],
+      sources: [{ node: first?.parentElement, previousRect, currentRect }],
     });
   slide(false);
   click(second, 20);
   click(second, 40);
+  // It is in its place again, though its upper half was out of sight meanwhile.
+  slide(false);
+  slide(false, new DOMRect(0, 0, 9, 20), new DOMRect(0, 20, 9, 40));
+  slide(false, new DOMRect());
+  click(second, 50);
   // What the user has opened or closed moves as it should.
   slide(true);
   click(second, 60);
@@ -84,7 +90,7 @@ test("a click does nothing on what has come there by itself within half a second
   if (first) fireEvent.mouseOver(first, { clientX: 60 });
   click(first, 60);
   click(first, 60);
-  expect(pressed).toEqual(["Second", "Second", "First"]);
+  expect(pressed).toEqual(["Second", "Second", "Second", "First"]);
 });
 
 test("a key that bounces or is held presses only what it did first", () => {

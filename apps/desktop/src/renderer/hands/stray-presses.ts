@@ -72,8 +72,10 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
     let way = 0;
     for (const { hadRecentInput, startTime, sources } of slides) {
       if (hadRecentInput || timeStamp - startTime > UNNOTICED_MS) continue;
-      const row = sources.findLast(({ node }) => node && movesWith(node, control));
-      if (row) way += row.currentRect.top - row.previousRect.top;
+      const row = sources.findLast(
+        (one) => one.node && isInSight(one) && movesWith(one.node, control),
+      );
+      if (row) way += wayOf(row);
     }
     return timeStamp - cameAt < UNNOTICED_MS || Math.abs(way) > control.clientHeight / 2;
   };
@@ -82,11 +84,24 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
 interface Shift extends PerformanceEntry {
   /** It follows from what the user has just pressed or typed. */
   readonly hadRecentInput: boolean;
-  readonly sources: readonly {
-    readonly node: Node | null;
-    readonly previousRect: DOMRectReadOnly;
-    readonly currentRect: DOMRectReadOnly;
-  }[];
+  readonly sources: readonly Moved[];
+}
+
+/** The browser measures only the part of it that is in sight. */
+interface Moved {
+  readonly node: Node | null;
+  readonly previousRect: DOMRectReadOnly;
+  readonly currentRect: DOMRectReadOnly;
+}
+
+const isInSight = ({ previousRect, currentRect }: Moved): boolean =>
+  previousRect.height > 0 && currentRect.height > 0;
+
+/** An edge that was out of sight seems to have moved less than the other one. */
+function wayOf({ previousRect, currentRect }: Moved): number {
+  const top = currentRect.top - previousRect.top;
+  const bottom = currentRect.bottom - previousRect.bottom;
+  return Math.abs(top) > Math.abs(bottom) ? top : bottom;
 }
 
 /** Of a list the browser names only the first five rows that have moved: those below moved with them. */
