@@ -84,11 +84,13 @@ test.each<[place: string, isNewestFirst: boolean, open: (app: RunningApp) => Pro
 
   // The last one runs out under the keyboard.
   await yes.first().focus();
-  let hours = 0;
   const isAsking = async () => {
-    // The page sets itself by the HQ's clock whenever it hears from there.
-    hours += 1;
-    await page.clock.setFixedTime(Date.now() + hours * 3_600_000);
+    // The page sets itself by the HQ's clock whenever it hears from there. Playwright's own clock would
+    // stay for the tests that share the page, and tell them false times of presses.
+    await page.evaluate(() => {
+      const before = Date.now;
+      Date.now = () => before() + 3_600_000;
+    });
     return (await yes.count()) > 0;
   };
   await expect.poll(isAsking, { interval: 1500 }).toBe(false);
