@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import type { RunningApp } from "./support/app.ts";
 import { sharedApp } from "./support/shared.ts";
 
 const companionWindow = async ({ control }: RunningApp) =>
@@ -98,6 +98,12 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
   const { bounds } = await devtools.send("Browser.getWindowForTarget");
   expect(bounds.windowState).toBe("normal");
 
+  // As many pixels has a page in this window when the main window is zoomed to 150 %.
+  await pet.setViewportSize({ width: 80, height: 80 });
+  await expect
+    .poll(() => pet.locator("img").evaluate((img) => Math.round(img.getBoundingClientRect().width)))
+    .toBe(Math.round((88 * 80) / 120));
+
   // It goes to the tray with the main window, and comes back as it was.
   await api.appHideToTray();
   await expect.poll(() => companionWindow(app)).toBeUndefined();
@@ -116,34 +122,4 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
   await opened(app, () => setting.check());
   await control.closeWindow((await companionWindow(app))?.id);
   await expect.poll(() => setting.isChecked()).toBe(false);
-});
-
-test("a package opens the companion at its next start, where it was left", async () => {
-  const first = await startApp({
-    packaged: true,
-    settings: AFTER_SETUP,
-  });
-  await first.page.getByRole("link", { name: "Settings" }).click();
-  const pet = await opened(first, () => first.page.getByLabel("Show the companion").check());
-  // As many pixels has a page in this window when the main window is zoomed to 150 %.
-  await pet.setViewportSize({ width: 80, height: 80 });
-  await expect
-    .poll(() => pet.locator("img").evaluate((img) => Math.round(img.getBoundingClientRect().width)))
-    .toBe(Math.round((88 * 80) / 120));
-  await first.control.moveWindow(300, 200, (await companionWindow(first))?.id);
-  await expect
-    .poll(() => first.api.settingsGet())
-    .toMatchObject({ companionWindowPos: { x: 300, y: 200 } });
-  await first.control.exit(0).catch(() => {});
-  await first.exited;
-
-  const second = await startApp({ packaged: true, home: first.home });
-  // Its page is loaded after the main window's, on a busy computer long after.
-  await expect
-    .poll(() => companionWindow(second))
-    .toMatchObject({
-      url: "orvanta://renderer/companion.html",
-      visible: true,
-      bounds: { x: 300, y: 200 },
-    });
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { bridge } from "../src/shared/bridge-contract.ts";
 import type { BridgeMethod } from "../src/shared/bridge-kinds.ts";
-import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp, startAppProcess } from "./support/app.ts";
 import { closeUntilAsked } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { reloaded, shared, sharedApp } from "./support/shared.ts";
@@ -48,33 +48,6 @@ test("without a status area the closed window is minimised, and the menu and a k
   expect(await exited).toBe(0);
 });
 
-test("without a status area a quit asks what becomes of the HQ", async () => {
-  const app = await startApp({ settings: AFTER_SETUP });
-  const { page, control, home, exited } = app;
-  await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
-  await expect.poll(() => control.tray()).toBeTruthy();
-  const hqs = runningHqs(home.data);
-  home.removeStatusArea();
-  await expect
-    .poll(async () => (await closeUntilAsked(app)).innerText())
-    .toContain("is minimised instead");
-  await page.keyboard.press("Escape");
-
-  const sheet = page.getByRole("dialog");
-  await page.keyboard.press("Control+q");
-  await sheet.getByText("orvanta HQ keeps running after you quit").waitFor();
-  await sheet.getByRole("button", { name: "Quit and stop HQ…" }).click();
-  await control.answerBox("Cancel");
-  await page.keyboard.press("Control+q");
-  // The page may be gone before the click is reported.
-  await sheet
-    .getByRole("button", { name: "Quit, keep the HQ running" })
-    .click()
-    .catch(() => {});
-  expect(await exited).toBe(0);
-  expect(runningHqs(home.data)).toEqual(hqs);
-});
-
 test("closing the window says that the HQ stays, until it is told not to", async () => {
   const app = await sharedApp();
   const { page, control, home } = app;
@@ -100,10 +73,11 @@ test("closing the window says that the HQ stays, until it is told not to", async
   expect(runningHqs(home.data)).toEqual(hqs);
 });
 
-test("Ctrl+C or the end of the session ends the application, which keeps what its page stored, and its HQ runs on", async () => {
+test("Ctrl+C, the end of the session or a quit ends the application, which keeps what its page stored, and its HQ runs on", async () => {
   let app = await startApp({ settings: AFTER_SETUP });
+  const { home } = app;
   for (const signal of ["SIGINT", "SIGTERM"]) {
-    const { page, control, home, exited } = app;
+    const { page, control, exited } = app;
     await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
     await page.evaluate((signal) => localStorage.setItem("held", signal), signal);
     process.kill((await control.mainProcess()).pid, signal);
@@ -113,6 +87,31 @@ test("Ctrl+C or the end of the session ends the application, which keeps what it
     app = await startApp({ home });
     expect(await app.page.evaluate(() => localStorage.getItem("held"))).toBe(signal);
   }
+
+  // Without a status area a quit asks what becomes of the HQ.
+  const { page, control, exited } = app;
+  await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+  await expect.poll(() => control.tray()).toBeTruthy();
+  const hqs = runningHqs(home.data);
+  home.removeStatusArea();
+  await expect
+    .poll(async () => (await closeUntilAsked(app)).innerText())
+    .toContain("is minimised instead");
+  await page.keyboard.press("Escape");
+
+  const sheet = page.getByRole("dialog");
+  await page.keyboard.press("Control+q");
+  await sheet.getByText("orvanta HQ keeps running after you quit").waitFor();
+  await sheet.getByRole("button", { name: "Quit and stop HQ…" }).click();
+  await control.answerBox("Cancel");
+  await page.keyboard.press("Control+q");
+  // The page may be gone before the click is reported.
+  await sheet
+    .getByRole("button", { name: "Quit, keep the HQ running" })
+    .click()
+    .catch(() => {});
+  expect(await exited).toBe(0);
+  expect(runningHqs(home.data)).toEqual(hqs);
 });
 
 const { plugins, ...ungrouped } = bridge;
@@ -218,12 +217,13 @@ test("a second start ends by itself and brings back the window", async () => {
   await expect.poll(() => first.control.windows()).toMatchObject([{ minimized: false }]);
 });
 
+const openPackage = shared(
+  () => startApp({ packaged: true, args: ["-psn_0_123"], settings: AFTER_SETUP }),
+  reloaded,
+);
+
 test("a package serves its pages from its own scheme, under one policy, and starts its HQ", async () => {
-  const { page, api, control } = await startApp({
-    packaged: true,
-    args: ["-psn_0_123"],
-    settings: AFTER_SETUP,
-  });
+  const { page, api, control } = await openPackage();
   const ask = (path: string) =>
     page.evaluate(async (path) => {
       const answer = await fetch(path);
@@ -262,6 +262,31 @@ test("a package serves its pages from its own scheme, under one policy, and star
   expect(await page.getByRole("alert").textContent()).toBe(
     "We could not reach orvanta. Check your connection, then try again.",
   );
+});
+
+test("a package opens the companion at its next start, where it was left", async () => {
+  const first = await openPackage();
+  const companion = async ({ control }: RunningApp) =>
+    (await control.windows()).find(({ title }) => title === "Desktop companion");
+  await first.page.getByRole("link", { name: "Settings" }).click();
+  await first.page.getByLabel("Show the companion").check();
+  await expect.poll(() => companion(first)).toMatchObject({ visible: true });
+  await first.control.moveWindow(300, 200, (await companion(first))?.id);
+  await expect
+    .poll(() => first.api.settingsGet())
+    .toMatchObject({ companionWindowPos: { x: 300, y: 200 } });
+  await first.control.exit(0).catch(() => {});
+  await first.exited;
+
+  const second = await startApp({ packaged: true, home: first.home });
+  // Its page is loaded after the main window's, on a busy computer long after.
+  await expect
+    .poll(() => companion(second))
+    .toMatchObject({
+      url: "orvanta://renderer/companion.html",
+      visible: true,
+      bounds: { x: 300, y: 200 },
+    });
 });
 
 test.each([
