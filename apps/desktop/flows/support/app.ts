@@ -76,24 +76,28 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
 export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   await before.exited;
   const app = await openPage(before);
-  const { pid } = await app.control.mainProcess();
   const end = async () => {
     await app.control.exit(0).catch(() => undefined);
-    await hasEnded(pid);
+    await answersNoMore(app.control);
   };
   whenDone(end);
   return {
     ...app,
     end,
     get exited() {
-      return hasEnded(pid);
+      return answersNoMore(app.control);
     },
   };
 }
 
-/** An application that has started itself anew is no child of the test, which hears nothing of its exit. */
-async function hasEnded(id: number): Promise<null> {
-  while (runningProcesses().some(({ pid }) => pid === id)) await sleep(100);
+/** An application that has started itself anew is no child of the test, which can't wait for its exit. */
+async function answersNoMore({ windows }: Control): Promise<null> {
+  const isThere = () =>
+    windows().then(
+      () => true,
+      () => false,
+    );
+  while (await isThere()) await sleep(50);
   return null;
 }
 
@@ -101,7 +105,7 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const fail = (what: string) => (cause: unknown) => {
     throw new Error(`The application ${what}.\n${started.output()}`, { cause });
   };
-  const control = await connectControl(started.controlSocket).catch(fail("did not start"));
+  const control = await connectToRunning(started.controlSocket).catch(fail("did not start"));
   whenDone(() => control.disconnect());
   const { pathname } = await mainPageAddress(control).catch(fail("opened no page"));
   const browser = await chromium.connectOverCDP(await control.devtools());
@@ -114,6 +118,16 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const app = { ...started, control, page, api: bridgeOf(page) };
   describeIfTestFails(app);
   return app;
+}
+
+/** One that is just ending still takes a connection, and answers nothing. */
+async function connectToRunning(controlSocket: string): Promise<Control> {
+  const control = await connectControl(controlSocket);
+  const isRunning = await control.mainProcess().then(
+    () => true,
+    () => false,
+  );
+  return isRunning ? control : connectToRunning(controlSocket);
 }
 
 /** Once its page has loaded. The main window is the first to open, and has no address at first. */
