@@ -1,5 +1,4 @@
-import { randomUUID } from "node:crypto";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type RunningApp, startApp, startedAnew } from "./support/app.ts";
@@ -45,9 +44,10 @@ async function comesBackTo(app: RunningApp, cloud: TestCloud, email: string, cha
 /** With its folders where a user has them. */
 const usualFolders = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
 
-test("whoever signs in again finds the own HQ, not that of the other account", async () => {
+test("whoever signs in again finds the own HQ, also where the application's folder was cleared", async () => {
   const cloud = await startTestCloud();
-  const first = await startApp({ env: cloud.applicationEnv });
+  const env = { ...cloud.applicationEnv, ...usualFolders };
+  const first = await startApp({ env });
   await signUp(first.page, cloud);
   await finishSetup(first, "Ada's Mac");
   await talk(first, "Hello Ada");
@@ -64,25 +64,12 @@ test("whoever signs in again finds the own HQ, not that of the other account", a
   await talk(second, "Hello Bob");
 
   const third = await comesBackTo(second, cloud, "ada@example.test", "Hello Ada");
-  await comesBackTo(third, cloud, "bob@example.test", "Hello Bob");
-});
+  const fourth = await comesBackTo(third, cloud, "bob@example.test", "Hello Bob");
+  await fourth.end();
 
-test("an HQ is found again where the application's folder was cleared", async () => {
-  const cloud = await startTestCloud();
-  const env = { ...cloud.applicationEnv, ...usualFolders };
-  const first = await startApp({ env });
-  await signUp(first.page, cloud);
-  await finishSetup(first, "Ada's Mac");
-  await talk(first, "Hello Ada");
-  await first.end();
-
-  const ofOrvanta = join(first.home.folder, ".orvanta");
-  rmSync(join(ofOrvanta, "desktop"), { recursive: true });
-  // Of several HQs the application doesn't pick one by itself.
-  const others = join(ofOrvanta, randomUUID());
-  mkdirSync(others);
-  writeFileSync(join(others, "agents.json"), "[]");
+  // Of several HQs the application doesn't pick one by itself: the account tells whose each is.
+  rmSync(join(first.home.folder, ".orvanta/desktop"), { recursive: true });
   const app = await startedAnew(await startApp({ home: first.home, env }));
   await button(app.page, "Robin").first().waitFor(patience);
-  expect((await app.api.chatListConversations()).items).toMatchObject([{ title: "Hello Ada" }]);
+  expect((await app.api.chatListConversations()).items).toMatchObject([{ title: "Hello Bob" }]);
 });

@@ -9,36 +9,34 @@ import { openSettings } from "./support/settings.ts";
 
 const patience = { timeout: 60_000 };
 
-async function startSignedIn() {
-  const cloud = await startTestCloud();
-  const env = cloud.applicationEnv;
-  await createAccountClient(() => cloud).signUp("ada@example.test");
-  const first = await startApp({ settings: AFTER_SETUP, env });
-  await openSettings(first.page, "General");
-  await first.page.getByRole("link", { name: "Sign in" }).click();
-  await signIn(first.page, cloud);
-  await first.page.waitForURL(/#\/chat/);
-  return { cloud, env, first };
-}
-
 async function startAgent(page: Page, name: string): Promise<void> {
   await page.getByRole("link", { name: "Manage" }).click();
   await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
   await page.getByLabel("Agent name").fill(name);
 }
 
-test("agents are made while the account is silent, and a late sign-in takes nothing away", async () => {
-  const { cloud, env, first } = await startSignedIn();
+test("agents are made while the account is silent, and a sign-out without a connection lasts", async () => {
+  const cloud = await startTestCloud();
+  const env = cloud.applicationEnv;
+  await createAccountClient(() => cloud).signUp("ada@example.test");
+  const first = await startApp({ settings: AFTER_SETUP, env });
+  const { home } = first;
+  await openSettings(first.page, "General");
+  await first.page.getByRole("link", { name: "Sign in" }).click();
+  await signIn(first.page, cloud);
+  await first.page.waitForURL(/#\/chat/);
   await first.api.credentialsSet("anthropic-api-key:default", "secret");
   await first.end();
 
+  // Agents are made while it is silent, and a late sign-in takes nothing away.
   const silence = (isSilent: boolean) =>
     cloud.operate("PATCH", "/switches", {
       accountServiceSilent: isSilent,
       controlPlaneSilent: isSilent,
     });
   await silence(true);
-  const { page, api } = await startApp({ home: first.home, env });
+  const second = await startApp({ home, env });
+  const { page, api } = second;
   await startAgent(page, "Scout");
   // Waiting for the account before each step would take longer.
   await mainButton(page, "Create and open chat").click({ timeout: 20_000 });
@@ -53,27 +51,27 @@ test("agents are made while the account is silent, and a late sign-in takes noth
   await page.getByRole("link", { name: "Settings", exact: true }).click();
   const names = async () => (await api.agentsList()).map(({ name }) => name);
   await expect.poll(names, patience).toEqual(expect.arrayContaining(["Scout", "Juno"]));
-});
 
-test("a sign-out without a connection lasts, though the application is killed right after it", async () => {
-  const { cloud, env, first } = await startSignedIn();
+  // A sign-out lasts, though the application is killed right after it.
+  const reachable = (isReachable: boolean) =>
+    cloud.operate("PATCH", "/switches", { accountServiceUnreachable: !isReachable });
   const signOutOffline = async () => {
-    await openSettings(first.page, "General");
-    await cloud.operate("PATCH", "/switches", { accountServiceUnreachable: true });
-    await mainButton(first.page, "Sign out").click();
-    await first.page.getByText("Not signed in").waitFor();
+    await openSettings(page, "General");
+    await reachable(false);
+    await mainButton(page, "Sign out").click();
+    await page.getByText("Not signed in").waitFor();
   };
   await signOutOffline();
-  await cloud.operate("PATCH", "/switches", { accountServiceUnreachable: false });
-  await first.page.getByRole("link", { name: "Sign in" }).first().click();
-  await signIn(first.page, cloud);
-  await first.page.waitForURL(/#\/chat/);
+  await reachable(true);
+  await page.getByRole("link", { name: "Sign in" }).first().click();
+  await signIn(page, cloud);
+  await page.waitForURL(/#\/chat/);
 
   await signOutOffline();
-  await first.end();
-  await cloud.operate("PATCH", "/switches", { accountServiceUnreachable: false });
-  const { page, api } = await startApp({ home: first.home, env });
-  await openSettings(page, "General");
-  await page.getByText("Not signed in").waitFor();
-  expect((await api.controlPlaneStatus()).signedIn).toBe(false);
+  await second.end();
+  await reachable(true);
+  const third = await startApp({ home, env });
+  await openSettings(third.page, "General");
+  await third.page.getByText("Not signed in").waitFor();
+  expect((await third.api.controlPlaneStatus()).signedIn).toBe(false);
 });
