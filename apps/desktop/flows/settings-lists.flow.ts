@@ -6,7 +6,7 @@ import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { endOfReply, openChat, send } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { button, card, mainButton } from "./support/controls.ts";
-import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
+import { signIn } from "./support/first-run.ts";
 import { NOTICED_MS } from "./support/hand.ts";
 import { isOurs, NAMES, robin, testLists, walkOver } from "./support/lists.ts";
 import { openSettings } from "./support/settings.ts";
@@ -145,54 +145,44 @@ testLists("the settings", {
   },
 });
 
-test("among paired devices a second press takes no other entry with it", async () => {
+test("among paired devices and the account's other HQs a second press takes no other entry with it", async () => {
   const cloud = await startTestCloud();
-  const app = await startApp({ env: cloud.applicationEnv });
+  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
+  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
   const { page, api } = app;
-  await signUp(page, cloud);
-  await nameHq(page, "Attic Mac");
-  await skipPhone(page);
-  await button(page, "Do this later").click();
-  await button(page, "Add now").click();
+  await openSettings(page, "General");
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await signIn(page, cloud);
+  await page.waitForURL(/#\/chat/);
+  await openSettings(page, "General");
+  await button(page, "Set up remote access").click();
+  await button(page, "Copy HQ id").waitFor({ timeout: 40_000 });
   for (const _ of NAMES) await api.pairingGetInfo();
   await walkOver(app, "paired devices", {
     open: () => openSettings(page, "Devices"),
     controls: () => mainButton(page, /^Revoke /),
     held: async () => (await api.devicesList()).map(({ id }) => id),
   });
-});
 
-test("among the account's other HQs a second press takes no other entry with it", async () => {
-  const cloud = await startTestCloud();
-  const account = await createAccountClient(() => cloud).signUp("ada@example.test");
+  // More HQs need the yes of a trusted phone.
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
   const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
   const register = (gatewayId: string) =>
     controlPlane.createGateway({ gatewayId, publicKey: "key", displayName: gatewayId });
-  await register("a1");
-  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
-  for (const name of NAMES.slice(1)) {
+  for (const name of NAMES) {
     await register(name);
     const { approvals } = await (await cloud.operate("GET", "")).json();
     await cloud.operate("POST", `/approvals/${approvals[0].id}`, { decision: "approved" });
     await register(name);
   }
-
-  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
-  const { page, api } = app;
-  await openSettings(page, "General");
-  await page.getByRole("link", { name: "Sign in" }).click();
-  await page.getByLabel("Email address").fill("ada@example.test");
-  await page.keyboard.press("Enter");
-  await page.getByRole("heading", { name: "Check your email" }).waitFor();
-  await page.keyboard.type(await cloud.mailedCode());
-  await page.waitForURL(/#\/chat/);
+  const { hqId } = await api.gatewayGetHqVersion();
   await walkOver(app, "other HQs", {
     open: () => openSettings(page, "General"),
     controls: () => mainButton(page, "Remove from account"),
     box: "Remove from account",
     held: async () =>
       ((await api.hqAccountGateways()) ?? [])
-        .filter(({ status }) => status === "active")
+        .filter(({ status, gatewayId }) => status === "active" && gatewayId !== hqId)
         .map(({ gatewayId }) => gatewayId),
   });
 });
