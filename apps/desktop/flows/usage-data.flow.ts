@@ -83,17 +83,15 @@ test("usage data and errors arrive without what is the user's, until the user re
   await expect.poll(() => share.isEnabled()).toBe(true);
   const before = await batches();
   await fillQueue(second);
-  await second.control.exit();
-  await second.exited;
 
-  // That holds when the refusal can't be read.
+  // That holds when the refusal can't be read any more.
   await cloud.operate("PATCH", "/switches", { usagePreferenceFails: true });
-  const third = await startApp({ env, home });
-  await openSettings(third.page, "General");
-  await third.page.getByText("Could not load this setting.").waitFor();
-  await fillQueue(third);
+  await openSettings(second.page, "Chat");
+  await openSettings(second.page, "General");
+  await second.page.getByText("Could not load this setting.").waitFor();
+  await fillQueue(second);
   // A sign-out waits for the queue.
-  await third.page.getByRole("button", { name: "Sign out" }).click();
-  await third.page.getByText("Not signed in").waitFor();
+  await second.page.getByRole("button", { name: "Sign out" }).click();
+  await second.page.getByText("Not signed in").waitFor();
   expect(await batches()).toEqual(before);
 });
