@@ -81,8 +81,11 @@ test("a click does nothing on what has come there by itself within half a second
   // It is in its place again, though its upper half was out of sight meanwhile.
   slide(false);
   slide(false, new DOMRect(0, 0, 9, 20), new DOMRect(0, 20, 9, 40));
-  slide(false, new DOMRect());
   click(second, 50);
+  // It comes from out of sight.
+  slide(false, new DOMRect());
+  click(second, 30);
+  click(second, 70);
   // What the user has opened or closed moves as it should.
   slide(true);
   click(second, 60);
@@ -90,7 +93,7 @@ test("a click does nothing on what has come there by itself within half a second
   if (first) fireEvent.mouseOver(first, { clientX: 60 });
   click(first, 60);
   click(first, 60);
-  expect(pressed).toEqual(["Second", "Second", "Second", "First"]);
+  expect(pressed).toEqual(["Second", "Second", "Second", "Second", "First"]);
 });
 
 test("a key that bounces or is held presses only what it did first", () => {

@@ -72,9 +72,8 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
     let way = 0;
     for (const { hadRecentInput, startTime, sources } of slides) {
       if (hadRecentInput || timeStamp - startTime > UNNOTICED_MS) continue;
-      const row = sources.findLast(
-        (one) => one.node && isInSight(one) && movesWith(one.node, control),
-      );
+      const rows = sources.filter(({ node }) => node && movesWith(node, control));
+      const row = rows.findLast(isInSight) ?? rows.at(-1);
       if (row) way += wayOf(row);
     }
     return timeStamp - cameAt < UNNOTICED_MS || Math.abs(way) > control.clientHeight / 2;
@@ -98,7 +97,10 @@ const isInSight = ({ previousRect, currentRect }: Moved): boolean =>
   previousRect.height > 0 && currentRect.height > 0;
 
 /** An edge that was out of sight seems to have moved less than the other one. */
-function wayOf({ previousRect, currentRect }: Moved): number {
+function wayOf(moved: Moved): number {
+  const { previousRect, currentRect } = moved;
+  // It has come or gone as a whole.
+  if (!isInSight(moved)) return previousRect.height + currentRect.height;
   const top = currentRect.top - previousRect.top;
   const bottom = currentRect.bottom - previousRect.bottom;
   return Math.abs(top) > Math.abs(bottom) ? top : bottom;
