@@ -6,7 +6,7 @@ import {
   RouterProvider,
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { NeedsYouItem } from "../../../shared/work.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -44,7 +44,10 @@ test.each<[string, (bridge: FakeBridge) => void]>([
     "a thread that was closed",
     ({ emit }) => emit("onGatewayEvent", "conversation:changed", '{"conversationId":"c1"}'),
   ],
+  ["what ended without a word", () => vi.advanceTimersByTime(30_000)],
 ])("%s needs nobody any more", async (_, settle) => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
   let items = [{ id: "question", conversationId: "c1", createdAt: "" } as NeedsYouItem];
   const bridge = installFakeBridge({ needsYouList: async () => ({ items }) });
   useAgentsStore.setState({ agents: [{ id: "ada" } as AgentRecord] });
