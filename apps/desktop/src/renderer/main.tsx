@@ -2,12 +2,12 @@ import { accountServiceAddress } from "./account/service-address.ts";
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
 import { ignoreStrayPresses } from "./hands/stray-presses.ts";
 import { mindWhatGoes } from "./hands/what-goes.ts";
-import { api } from "./lib/bridge.ts";
+import { api } from "./lib/api.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
 import { copyWithoutColours } from "./lib/plain-copies.ts";
 import "./ui/tokens.css";
 
-const { accountKey, draftsRead, reportError } = api();
+const { accountKey, draftsRead, reportError } = api;
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
 mindWhatGoes(document);

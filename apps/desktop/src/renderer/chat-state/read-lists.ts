@@ -1,11 +1,18 @@
-import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { onAgentsChange, useAgentsStore } from "../hq-state/agents-store.ts";
 import { onHqSwitch } from "../lib/hq-store.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
 const MOMENT_MS = 3000;
 
-let last: { readonly at: number; readonly agents: Promise<void> } | undefined;
+interface Reading {
+  readonly at: number;
+  readonly agents: Promise<void>;
+  readonly stopHearing: () => void;
+}
+
+let last: Reading | undefined;
 const forget = () => {
+  last?.stopHearing();
   last = undefined;
 };
 onHqSwitch(forget);
@@ -16,12 +23,13 @@ onHqSwitch(forget);
  */
 export function readLists(): Promise<void> {
   if (last && performance.now() - last.at < MOMENT_MS) return last.agents;
+  forget();
   const { error, loadAgents, refreshAgents } = useAgentsStore.getState();
   // Why the last read failed stays said until there is an answer: what lies below would jump.
   const agents = (error === null ? loadAgents() : refreshAgents()).then(() => {
     if (useAgentsStore.getState().error !== null) forget();
   });
-  last = { at: performance.now(), agents };
+  last = { at: performance.now(), agents, stopHearing: onAgentsChange(forget) };
   useChatStore.getState().loadConversations().catch(forget);
   return agents;
 }

@@ -38,6 +38,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  localStorage.clear();
   vi.useRealTimers();
 });
 
@@ -120,6 +121,25 @@ test("the check of the account holds the window up for three seconds at most", a
   facts.resolve(othersHq);
   await after(0);
   shows(/belongs to a different orvanta account/);
+});
+
+test("the HQ that was one's own at the last start is shown before the account answers", async () => {
+  page.account = ada;
+  const own = { ...othersHq, otherAccountHq: false };
+  await openWindow({ setupFacts: async () => own });
+  shows("The chat");
+  cleanup();
+
+  const facts = Promise.withResolvers<SetupFacts>();
+  await openWindow({ setupFacts: () => facts.promise });
+  shows("The chat");
+  facts.resolve(othersHq);
+  await after(0);
+  shows(/belongs to a different orvanta account/);
+  cleanup();
+
+  await openWindow({ setupFacts: () => new Promise(() => {}) });
+  hides("The chat");
 });
 
 test("whose HQ it is, is asked again until the account can tell", async () => {

@@ -4,13 +4,10 @@ import { whileSeen } from "../asking/while-seen.ts";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { readLists } from "../chat-state/read-lists.ts";
 import { forgetDrafts } from "../drafts/drafts.ts";
-import { useAgentsStore } from "../hq-state/agents-store.ts";
-import { onHqChange } from "../hq-state/hq-events.ts";
+import { onAgentsChange, useAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { followGatewayStatus } from "../hq-state/use-gateway-status.ts";
 import { screenForPath, track } from "../lib/usage.ts";
-
-const AGENT_EVENTS = ["agent:config-changed", "agent:registered", "agent:removed"];
 
 const READ_AGAIN_MS = 10_000;
 
@@ -27,7 +24,7 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     readLists().then(forgetDraftsOfRemovedAgents);
     // So early, what waits for the user has its row when the sidebar appears, and pushes none down.
     useNeedsYouStore.getState().load();
-    const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
+    const stopEvents = onAgentsChange(loadAgents);
     // An HQ that was too busy to list them tells of nothing that changed, nor need its status change.
     let isHealthy = false;
     const loadMissed = () => {

@@ -9,6 +9,7 @@ import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
+import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
 import { settle } from "./settle.ts";
 import { customWorkspace } from "./workspace.ts";
@@ -31,6 +32,10 @@ export interface AgentsStore {
   disableAgent(id: string): Promise<void>;
   enableAgent(id: string): Promise<void>;
 }
+
+/** Hears that an agent came, went or was changed, also elsewhere. */
+export const onAgentsChange = (listener: () => void): (() => void) =>
+  onHqChange(["agent:config-changed", "agent:registered", "agent:removed"], listener);
 
 export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({

@@ -1,13 +1,13 @@
 import type { SetupStatus } from "../../../shared/setup.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
 
 let early: { readonly answer: Promise<SetupStatus>; readonly stop: () => void } | undefined;
 
 /** Lets the main process look for the HQ while the page still reads its scripts. */
 export function askSetupStatusEarly(): void {
   // Nobody else listens yet, and after a change the answer may be out of date.
-  const stop = api().onSetupChanged(takeEarly);
-  const answer = api().setupStatus();
+  const stop = api.onSetupChanged(takeEarly);
+  const answer = api.setupStatus();
   // Its failure is heard of by `readSetupStatus`, which hands the answer on.
   answer.catch(() => {});
   early = { answer, stop };
@@ -22,7 +22,7 @@ export function onceReadyEarly(begin: () => void): void {
 }
 
 /** The early answer serves the first who asks. */
-export const readSetupStatus = (): Promise<SetupStatus> => takeEarly() ?? api().setupStatus();
+export const readSetupStatus = (): Promise<SetupStatus> => takeEarly() ?? api.setupStatus();
 
 function takeEarly(): Promise<SetupStatus> | undefined {
   const taken = early;

@@ -3,13 +3,17 @@ import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { api } from "../../lib/bridge.ts";
+import { api } from "../../lib/api.ts";
+import { readStored, writeStored } from "../../lib/page-storage.ts";
 import { readSetupStatus } from "./early-status.ts";
 
 /** The longest that the launch screen waits to learn whose HQ this is. */
 const ACCOUNT_CHECK_LIMIT_MS = 3_000;
 /** Until the account can tell it. */
 const CHECK_AGAIN_MS = 10_000;
+
+/** Remembered for the next start, which then needs no answer of the account's service. */
+const IS_OWN_HQ = "orvanta.is-own-hq";
 
 const READY: SetupStatus = { state: "ready" };
 
@@ -48,7 +52,7 @@ export function useLaunch(): Launch {
 
   useEffect(() => {
     ask(false);
-    return api().onSetupChanged(() => ask(true));
+    return api.onSetupChanged(() => ask(true));
   }, [ask]);
 
   const setUpNewHq = useCallback(() => setStatus({ state: "needs-setup" }), []);
@@ -66,7 +70,7 @@ export function useLaunch(): Launch {
 /** True for the rest of the page's life once the check has ended, one way or another. */
 function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
   const { isLoaded, isSignedIn, userId, orgId } = useAccountAuth();
-  const [checked, setChecked] = useState(false);
+  const [checked, setChecked] = useState(() => readStored(IS_OWN_HQ) === true);
 
   useEffect(() => {
     if (!ready || checked) return;
@@ -79,20 +83,22 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
     if (!ready || !isSignedIn || !userId || !orgId) return;
     let current = true;
     let next: ReturnType<typeof setTimeout> | undefined;
+    writeStored(IS_OWN_HQ, undefined);
     const check = async () => {
-      const facts = await api()
+      const facts = await api
         .setupFacts()
         .catch((error) => console.warn("HQ account check failed; keeping the app", error));
       const isOthers = facts?.otherAccountHq === true && (await isThisComputersHqInUse());
       if (!current) return;
       if (isOthers) onOtherAccount();
+      else if (facts && !facts.isOwnerUnknown) writeStored(IS_OWN_HQ, true);
       setChecked(true);
       clearTimeout(next);
       // Started while the account was away, the page may show an HQ of somebody else.
       if (!facts || facts.isOwnerUnknown) next = setTimeout(check, CHECK_AGAIN_MS);
     };
     check();
-    const stop = api().onHqSwitched(check);
+    const stop = api.onHqSwitched(check);
     return () => {
       current = false;
       clearTimeout(next);
@@ -105,9 +111,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
 
 /** If not, it doesn't matter whose this computer's HQ is: the user has the keys of the one in use. */
 const isThisComputersHqInUse = () =>
-  api()
-    .gatewayConnectionGet()
-    .then(
-      ({ profile }) => profile.mode === "local",
-      () => true,
-    );
+  api.gatewayConnectionGet().then(
+    ({ profile }) => profile.mode === "local",
+    () => true,
+  );
