@@ -128,14 +128,10 @@ test("what is written while the follow-ups wait goes out after them", async () =
 
   await button(page, "Resume Follow Ups").click();
   await unsent(app).waitFor({ state: "detached" });
-  await endOfReply(app);
   const said = conversation(app).getByRole("article", { name: /^Your|^Auto-|^Follow/ });
-  expect((await said.allInnerTexts()).map((text) => text.split("\n").at(-1))).toEqual([
-    "/wait 3600",
-    "then one",
-    "two",
-    "three",
-  ]);
+  await expect
+    .poll(async () => (await said.allInnerTexts()).map((text) => text.split("\n").at(-1)))
+    .toEqual(["/wait 3600", "then one", "two", "three"]);
 });
 
 test("the first message of a chat that the HQ is still making outlives the page", async () => {

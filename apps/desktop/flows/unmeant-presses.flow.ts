@@ -106,6 +106,8 @@ test("a mail that comes up under the resting pointer isn't sent by the next clic
   await endOfReply(app);
   await expect.poll(() => yes.isEnabled()).toBe(true);
   const [x, y] = await spotOf(yes);
+  // Its row in the sidebar pushes down those below, where a click would do nothing for a moment.
+  await button(page, /^Needs you/).waitFor();
 
   await newChat(app);
   await page.mouse.move(x, y, { steps: 3 });
@@ -137,6 +139,7 @@ test("a mail that a chat brings to the place of another isn't sent by a hand on 
   }
   await sleep(2 * NOTICED_MS);
   const spot = await spotOf(yes.last());
+  await page.mouse.move(...spot);
   await send(app, "/held-send");
   // Pressed in the page itself: a hand takes less time than the way there.
   await page.evaluate(
@@ -149,9 +152,12 @@ test("a mail that a chat brings to the place of another isn't sent by a hand on 
             requestAnimationFrame(press);
             return;
           }
-          const at = { clientX: x, clientY: y, bubbles: true, cancelable: true, detail: 1 };
-          // Nobody presses what hasn't been drawn yet.
-          requestAnimationFrame(() => {
+          const [clientX, clientY] = [Math.floor(x), Math.floor(y)];
+          const at = { clientX, clientY, bubbles: true, cancelable: true, detail: 1 };
+          // Nobody presses what hasn't been drawn yet. The frame is drawn before the next task runs.
+          setTimeout(() => {
+            // Before a press the browser tells what lies under the pointer by now.
+            now.dispatchEvent(new MouseEvent("mouseover", at));
             now.dispatchEvent(new PointerEvent("pointerdown", at));
             now.dispatchEvent(new MouseEvent("click", at));
             resolve();
