@@ -213,8 +213,11 @@ test("the agent's browser gets what the keys write, and what is typed when it en
   const keyboard = await page.context().newCDPSession(page);
   const compose = async (word: string, text: string) => {
     const selection = { selectionStart: word.length, selectionEnd: word.length };
-    await keyboard.send("Input.imeSetComposition", { text: word, ...selection });
-    await keyboard.send("Input.insertText", { text });
+    // Together, since a window that opens in between takes the focus and ends the word.
+    await Promise.all([
+      keyboard.send("Input.imeSetComposition", { text: word, ...selection }),
+      keyboard.send("Input.insertText", { text }),
+    ]);
   };
   await page.keyboard.type("caf");
   await compose("´", "é");
