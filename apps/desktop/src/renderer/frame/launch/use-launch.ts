@@ -12,8 +12,8 @@ const ACCOUNT_CHECK_LIMIT_MS = 3_000;
 /** Until the account can tell it. */
 const CHECK_AGAIN_MS = 10_000;
 
-/** Remembered for the next start, which then needs no answer of the account's service. */
-const IS_OWN_HQ = "orvanta.is-own-hq";
+/** The user whose HQ this was found to be. The next start then needs no answer of the account's service. */
+const OWNER = "orvanta.hq-owner";
 
 const READY: SetupStatus = { state: "ready" };
 
@@ -70,7 +70,7 @@ export function useLaunch(): Launch {
 /** True for the rest of the page's life once the check has ended, one way or another. */
 function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
   const { isLoaded, isSignedIn, userId, orgId } = useAccountAuth();
-  const [checked, setChecked] = useState(() => readStored(IS_OWN_HQ) === true);
+  const [checked, setChecked] = useState(() => readStored(OWNER) !== undefined);
 
   useEffect(() => {
     if (!ready || checked) return;
@@ -83,7 +83,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
     if (!ready || !isSignedIn || !userId || !orgId) return;
     let current = true;
     let next: ReturnType<typeof setTimeout> | undefined;
-    writeStored(IS_OWN_HQ, undefined);
+    if (readStored(OWNER) !== userId) writeStored(OWNER, undefined);
     const check = async () => {
       const facts = await api
         .setupFacts()
@@ -91,7 +91,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
       const isOthers = facts?.otherAccountHq === true && (await isThisComputersHqInUse());
       if (!current) return;
       if (isOthers) onOtherAccount();
-      else if (facts && !facts.isOwnerUnknown) writeStored(IS_OWN_HQ, true);
+      if (facts && !facts.isOwnerUnknown) writeStored(OWNER, isOthers ? undefined : userId);
       setChecked(true);
       clearTimeout(next);
       // Started while the account was away, the page may show an HQ of somebody else.
