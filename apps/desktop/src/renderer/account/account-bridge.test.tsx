@@ -140,6 +140,7 @@ test("a token that can't be had passes for no sign-out", async () => {
 
 test("a sign-out is reported unless the screen that made it has done so", async () => {
   localStorage.setItem("zelk.setup.skipped", '["phone"]');
+  localStorage.setItem("orvanta.hq-owner", '"ada"');
   const change = openPage(ada);
   await sentSoFar();
   change({ isLoaded: false });
@@ -147,6 +148,7 @@ test("a sign-out is reported unless the screen that made it has done so", async 
   change(signedOut);
   expect(await sentSoFar()).toContainEqual(["signed out"]);
   expect(localStorage.getItem("zelk.setup.skipped")).toBeNull();
+  expect(localStorage.getItem("orvanta.hq-owner")).toBeNull();
 
   change(ada);
   await sentSoFar();

@@ -19,7 +19,8 @@ onHqSwitch(forget);
 
 /**
  * Reads the agents and the chats for a page that begins and for a screen that opens. At a start both
- * come together, and the second does with what was asked for the first. Ends with the agents.
+ * come together, and the second does with what was asked for the first, unless an agent has changed
+ * since. Ends with the agents.
  */
 export function readLists(): Promise<void> {
   if (last && performance.now() - last.at < MOMENT_MS) return last.agents;

@@ -182,14 +182,18 @@ export function useConnectors(): readonly ConnectorRecord[] {
   return useConnectorsStore((store) => store.connectors);
 }
 
-/** Whether it takes the user to make it work. */
-export const isBroken = ({ status }: Pick<ConnectorRecord, "status">): boolean =>
-  status === "needs_reauth" || status === "error" || status === "disconnected";
+/** It takes the user to make it work. */
+export type BrokenConnector = ConnectorRecord & {
+  readonly status: "needs_reauth" | "error" | "disconnected";
+};
+
+export const isBroken = (connector: ConnectorRecord): connector is BrokenConnector =>
+  ["needs_reauth", "error", "disconnected"].includes(connector.status);
 
 export const firstBroken = (
   { config }: AgentRecord,
   connectors: readonly ConnectorRecord[],
-): ConnectorRecord | undefined =>
+): BrokenConnector | undefined =>
   config?.mcpServers
     ?.flatMap((server) => connectors.find(({ name }) => name === server) ?? [])
     .find(isBroken);

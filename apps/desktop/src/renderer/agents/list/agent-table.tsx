@@ -2,9 +2,13 @@ import { useNavigate } from "@tanstack/react-router";
 import { Trash2 } from "lucide-react";
 import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import type { ConnectorRecord, ConnectorStatus } from "../../../shared/integrations.ts";
+import type { ConnectorRecord } from "../../../shared/integrations.ts";
 import { agentStatusLabel, isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { firstBroken, useConnectors } from "../../hq-state/connectors-store.ts";
+import {
+  type BrokenConnector,
+  firstBroken,
+  useConnectors,
+} from "../../hq-state/connectors-store.ts";
 import { useNowForAges } from "../../lib/use-now.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -71,7 +75,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
   );
 });
 
-const TROUBLES: Partial<Record<ConnectorStatus, string>> = {
+const TROUBLES: Record<BrokenConnector["status"], string> = {
   needs_reauth: "needs re-authorization",
   error: "connector offline",
   disconnected: "connector disconnected",

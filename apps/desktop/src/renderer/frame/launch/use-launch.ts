@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
+import { HQ_OWNER_KEY } from "../../account/skipped-setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { api } from "../../lib/api.ts";
@@ -11,9 +12,6 @@ import { readSetupStatus } from "./early-status.ts";
 const ACCOUNT_CHECK_LIMIT_MS = 3_000;
 /** Until the account can tell it. */
 const CHECK_AGAIN_MS = 10_000;
-
-/** The user whose HQ this was found to be. The next start then needs no answer of the account's service. */
-const OWNER = "orvanta.hq-owner";
 
 const READY: SetupStatus = { state: "ready" };
 
@@ -70,7 +68,7 @@ export function useLaunch(): Launch {
 /** True for the rest of the page's life once the check has ended, one way or another. */
 function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
   const { isLoaded, isSignedIn, userId, orgId } = useAccountAuth();
-  const [checked, setChecked] = useState(() => readStored(OWNER) !== undefined);
+  const [checked, setChecked] = useState(() => readStored(HQ_OWNER_KEY) !== undefined);
 
   useEffect(() => {
     if (!ready || checked) return;
@@ -83,7 +81,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
     if (!ready || !isSignedIn || !userId || !orgId) return;
     let current = true;
     let next: ReturnType<typeof setTimeout> | undefined;
-    if (readStored(OWNER) !== userId) writeStored(OWNER, undefined);
+    if (readStored(HQ_OWNER_KEY) !== userId) writeStored(HQ_OWNER_KEY, undefined);
     const check = async () => {
       const facts = await api
         .setupFacts()
@@ -91,7 +89,7 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
       const isOthers = facts?.otherAccountHq === true && (await isThisComputersHqInUse());
       if (!current) return;
       if (isOthers) onOtherAccount();
-      if (facts && !facts.isOwnerUnknown) writeStored(OWNER, isOthers ? undefined : userId);
+      if (facts && !facts.isOwnerUnknown) writeStored(HQ_OWNER_KEY, isOthers ? undefined : userId);
       setChecked(true);
       clearTimeout(next);
       // Started while the account was away, the page may show an HQ of somebody else.
