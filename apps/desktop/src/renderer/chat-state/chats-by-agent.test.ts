@@ -1,9 +1,11 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { archivedLine, chatsByAgent, previewOf, recentChats } from "./chats-by-agent.ts";
 import { summary } from "./testing/fixtures.ts";
 
 const chat = (id: string, changes: Parameters<typeof summary>[0] = {}) =>
   summary({ id, lastSeq: 1, updatedAt: `2026-01-05T10:00:0${id.at(-1)}Z`, ...changes });
+
+afterEach(() => vi.useRealTimers());
 
 const ids = (chats: readonly { id: string }[] | undefined) => chats?.map(({ id }) => id);
 
@@ -29,6 +31,7 @@ test("what the user is busy with is in sight, however old it is", () => {
 });
 
 test("when a chat was archived", () => {
+  vi.setSystemTime("2026-04-01");
   expect(archivedLine("2026-03-03T12:00:00Z")).toBe("Archived 3 Mar");
   expect(archivedLine("")).toBe("Archived");
   expect(archivedLine(null)).toBe("Archived");

@@ -14,10 +14,14 @@ const BERLIN = "Europe/Berlin";
 const NEW_YORK = "America/New_York";
 const NOW = Date.parse("2026-01-05T10:00Z");
 
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
 
 test("dates follow this computer's clock, and what isn't one is none", () => {
   vi.stubEnv("TZ", NEW_YORK);
+  vi.setSystemTime(NOW);
   const forms = [localDay, localDate, localDateAndClock];
   const written = (instant: unknown) => forms.map((form) => form(instant));
   expect(written("2026-03-02T03:05Z")).toEqual(["1 Mar", "1 Mar 2026", "1 Mar 2026 22:05"]);

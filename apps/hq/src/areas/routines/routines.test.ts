@@ -276,7 +276,9 @@ test.each([
 ])(
   "a clock that is put right by %s while the HQ runs changes no plan and no order",
   async (_name, wrongMs) => {
-    const daily = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
+    // None is due within these hours, whenever the test runs.
+    const at = new Date(Date.now() + 6 * HOUR_MS).toISOString().slice(11, 16);
+    const daily = { kind: "daily", at, timezone: "UTC" } as const;
     const { conversation, made, routine, restart, running } = await startWith({ schedule: daily });
     const rightNow = Date.now();
     const start = performance.now();
