@@ -31,6 +31,10 @@ export function mindWhatGoes(page: Document): void {
     heir = null;
   });
   page.addEventListener("pointerdown", () => (off = null), true);
+  // Some browsers take the focus away at once, others only once the page is drawn.
+  page.addEventListener("focusout", ({ target }) => {
+    if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
+  });
 
   const changes = new MutationObserver((records) => {
     // It still has the focus in this moment. In a window behind another one no event tells of the loss.
@@ -142,6 +146,6 @@ export const focusOwner = (): Element | null =>
 
 /** A control that is off doesn't get the focus back either. */
 export function leaveFocus(): void {
-  off = null;
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  off = null;
 }
