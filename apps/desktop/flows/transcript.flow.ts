@@ -203,6 +203,8 @@ test("the reader keeps the place while older messages come in above", async () =
   await older.click();
   await conversation(app).getByText("run 19", { exact: true }).waitFor({ state: "attached" });
   expect(await place()).toBe(before);
+  await page.waitForTimeout(300);
+  expect(await place()).toBe(before);
   expect(await older.count()).toBe(0);
 });
 

@@ -33,7 +33,12 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   let before = sizesOf(box);
   /** From the content's beginning to the reader's first line. */
   let line = before.way + box.scrollTop;
+  /** What begins there, and how far below the content's beginning. */
+  let row = content as Element;
+  let place = 0;
   let isFollowing = isAtEnd(box);
+  /** While a hand's scroll glides, the browser alone may change its way: anybody else would end it. */
+  let isGoing = false;
   /** Where the end was when the reader set out for it: a growing text would run away from the hand. */
   let goal: number | undefined;
 
@@ -58,21 +63,29 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     if (added > 0) glide?.slide(added, height);
   }
 
+  const placeOf = (part: Element) => topOf(part) - topOf(content);
+
+  function noteRow(): void {
+    row = firstInSight(content, topOf(box));
+    place = placeOf(row);
+  }
+
+  /** The browser mostly does. It loses the line where that, or all around it, is laid out in another way. */
+  function keepRow(way: number): void {
+    if (isGoing) return;
+    const top = line + placeOf(row) - place - way;
+    if (row.isConnected && Math.abs(box.scrollTop - top) > ROUNDED_PX) box.scrollTop = top;
+  }
+
   const sizes = new ResizeObserver(() => {
     const { width, height, way } = sizesOf(box);
-    const growth = height - before.height;
     const now = performance.now();
     const isNews = now - newsAt < LAYOUT_MS && way > before.way;
-    // While its content rests, the browser lets that line move with the area's lower edge.
-    const isMoved = growth !== 0 && way === before.way - growth && !isAtEnd(box);
-    // Near the beginning it loses that line to what turns out lower than it counted out of sight.
-    const isThrownBack = way < before.way && way + box.scrollTop < 1 && line >= 1;
-    // At the end the browser stays there: what comes in below would carry off the text that is held.
-    const isCarriedOff = isNews && isHeld() && isAtEnd(box);
-    if (isMoved || isThrownBack || isCarriedOff) box.scrollTop = line - way;
-    if (isNews && width === before.width && now > openUntil) catchUp();
+    if (!isFollowing || isHeld()) keepRow(way);
+    else if (isNews && width === before.width && now > openUntil) catchUp();
     line = way + box.scrollTop;
     before = { width, height, way };
+    noteRow();
   });
   sizes.observe(box);
   sizes.observe(content);
@@ -85,12 +98,15 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     else if (before.way + box.scrollTop > line) goal ??= before.way;
     if (isAtEnd(box) || (goal !== undefined && now >= goal)) isFollowing = true;
     else if (!isHeld() || now < line - ROUNDED_PX) isFollowing = false;
+    isGoing ||= Math.abs(now - line) > ROUNDED_PX;
     line = now;
+    noteRow();
     // While the content moves, the browser doesn't keep the reader's line in its place.
     if (!isFollowing) settle();
   };
   const onScrollEnd = () => {
     goal = undefined;
+    isGoing = false;
     if (!isAtEnd(box)) catchUp();
   };
   /** At the very end, text that comes ends a key's scroll before its first step. */
@@ -98,14 +114,15 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     const isUp = key === "ArrowUp" || key === "PageUp";
     if (isUp && target === box && isAtEnd(box)) box.scrollTop = -1;
   };
-  /** What a click unfolds at the end opens downwards, and its button stays under the pointer. */
+  /** What a click unfolds is no news: it opens downwards, also at the end. */
   const onClick = ({ target }: MouseEvent) => {
     const button = target instanceof Element && target.closest("[aria-expanded]");
-    if (!button) return;
+    if (!isFollowing || !button) return;
     const { top } = button.getBoundingClientRect();
+    isFollowing = false;
     requestAnimationFrame(() => {
       if (button.isConnected) box.scrollTop += button.getBoundingClientRect().top - top;
-      isFollowing &&= isAtEnd(box);
+      isFollowing ||= isAtEnd(box);
     });
   };
   box.addEventListener("scroll", onScroll, { passive: true, signal });
@@ -129,6 +146,20 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       ending.abort();
     },
   };
+}
+
+const topOf = (element: Element): number => element.getBoundingClientRect().top;
+
+/** The first block below this edge, or across it, that holds no other: rows may come into those that do. */
+function firstInSight(content: Element, edge: number): Element {
+  for (const part of content.children) {
+    const { bottom, height } = part.getBoundingClientRect();
+    if (height === 0 || bottom <= edge) continue;
+    const { display, overflowAnchor } = getComputedStyle(part);
+    if (display === "inline") return content;
+    if (overflowAnchor !== "none") return firstInSight(part, edge);
+  }
+  return content;
 }
 
 /** Some zooms leave a part of a pixel. */

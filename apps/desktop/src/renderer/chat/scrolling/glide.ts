@@ -35,12 +35,6 @@ export function createGlide(content: HTMLElement) {
       const rest = offsetOf(content);
       running.cancel();
       running = undefined;
-      // When the content is laid out next, the browser doesn't keep a reader's line in what has just
-      // stopped moving. So that is done here, while everything still has its place.
-      const nothing = document.createElement("i");
-      content.append(nothing);
-      nothing.getBoundingClientRect();
-      nothing.remove();
       return rest;
     },
   };
