@@ -10,7 +10,9 @@ import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners/banners.tsx";
 import { ConnectorBanner } from "./banners/connector-banner.tsx";
+import { NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import { MessageBox } from "./composer/message-box.tsx";
+import { useAttach } from "./composer/use-attach.ts";
 import { EmptyChatState } from "./conversation/empty-chat.tsx";
 import { ComingChat } from "./conversation/new-chat.tsx";
 import { Transcript } from "./conversation/transcript.tsx";
@@ -38,6 +40,9 @@ export function Chat() {
   const chat = comingKey ? null : selected;
   const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
   const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
+  const isWritten = chat !== null && chat.status !== "archived";
+  const draftKey = comingKey ?? (isWritten ? chat.key : NO_CONVERSATION);
+  const attach = useAttach(draftKey);
   const recovery = useProviderRecovery(chat);
   const closeDialog = () => setDialog(null);
 
@@ -84,7 +89,12 @@ export function Chat() {
       {/* The chat, and at its right the side panels. */}
       <PartBoundary shows={chat?.key}>
         <div className="relative flex min-h-0 flex-1 overflow-x-clip">
-          <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: by keyboard one pastes or picks them */}
+          <div
+            data-takes-files={draftKey !== NO_CONVERSATION || undefined}
+            onDrop={({ dataTransfer }) => attach(dataTransfer.files)}
+            className="relative flex min-h-0 min-w-0 flex-1 flex-col"
+          >
             <Toasts />
             {chat && <ChatStrip key={chat.key} chat={chat} />}
             <Banners chat={chat} />

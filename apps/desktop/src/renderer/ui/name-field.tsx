@@ -30,8 +30,8 @@ export const NameField = ({ onSave, onCancel, keepsKeys, ...input }: NameFieldPr
   />
 );
 
-/** Once, as it opens. */
-function selectAll(field: HTMLInputElement | null): void {
+/** A ref: what stands in a field as it opens is replaced by what is typed. */
+export function selectAll(field: HTMLInputElement | null): void {
   if (!field) return;
   field.select();
   // A long name shows its beginning.

@@ -26,13 +26,14 @@ import { useOutgoing } from "../outbox/outbox.ts";
 import { UnsentMessages } from "../outbox/unsent-messages.tsx";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
-import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
+import { draftFor } from "./conversation-drafts.ts";
 import { deliver } from "./deliver.ts";
 import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
-import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
 import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
+import { useAttach } from "./use-attach.ts";
 import { useMaxImages } from "./use-max-images.ts";
 
 interface ComposerProps {
@@ -51,6 +52,7 @@ export function ChatComposer({
   placeholder,
 }: ComposerProps) {
   const maxImages = useMaxImages();
+  const attach = useAttach(conversationKey);
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
@@ -71,10 +73,6 @@ export function ChatComposer({
   const choose = (delivery: Delivery) => {
     ask(false);
     deliver(conversationKey, draftStore, delivery);
-  };
-  const attach = (files: readonly File[]) => {
-    if (files.length === 0 || conversationKey === NO_CONVERSATION) return;
-    addImageFiles(draftStore, files, maxImages);
   };
 
   const stop = ({ detail: clicks }: MouseEvent) => {
@@ -122,9 +120,7 @@ export function ChatComposer({
           messageBox.current?.focus();
           submit(false);
         }}
-        data-takes-files
         data-sending={isSending || undefined}
-        onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
         className="sticky bottom-0 flex min-h-11 items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
       >
         <AttachButton

@@ -3,6 +3,7 @@ import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archivedLine, isAtWork, isPutAway, previewOf } from "../../chat-state/chats-by-agent.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { holdsUnsent } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { UnreadDot } from "../../ui/unread-dot.tsx";
@@ -64,8 +65,9 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
 });
 
 function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
-  const detail =
-    chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && previewOf(chat);
+  // What has come back marks its chat too, and the last reply may long be read.
+  const news = () => (holdsUnsent(chat.id) ? "Not sent yet" : previewOf(chat));
+  const detail = chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && news();
   return (
     <span className="min-w-0 flex-1">
       <span className={cx("block truncate", unread && "font-semibold text-ink")}>{chat.title}</span>

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect } from "react";
 import { channelNameFault, freeChannelName } from "../../../../shared/channel-names.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { TextField } from "../../../ui/field.tsx";
+import { selectAll } from "../../../ui/name-field.tsx";
 import { WizardStep } from "./wizard-parts.tsx";
 
 export interface ConnectionName {
@@ -41,6 +42,7 @@ export function NameConnection(props: NameConnectionProps) {
     >
       {children}
       <TextField
+        ref={selectAll}
         autoFocus
         label={label}
         placeholder={placeholder}
