@@ -1,9 +1,7 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
-import { useHqReturn } from "../../asking/hq-return.ts";
-import { isHqAway } from "../../asking/ipc-error.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
@@ -34,7 +32,6 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const layOver = useLayOver();
   /** What is written while an edit is saved is a change of that. */
   const lastSaved = useRef<string>(null);
-  const [awaitsHq, setAwaitsHq] = useState(false);
 
   const remove = () => {
     const next = row.current?.nextElementSibling;
@@ -74,14 +71,8 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       if (isUnchanged) close();
     } catch (failure) {
       report(failure);
-      setAwaitsHq(isHqAway(failure));
     }
   };
-  // Its reason goes by itself, and the user would take the change for saved.
-  useHqReturn(awaitsHq, () => {
-    setAwaitsHq(false);
-    void save();
-  });
 
   return (
     <li

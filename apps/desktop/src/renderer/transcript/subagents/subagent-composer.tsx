@@ -58,7 +58,11 @@ export function SubagentComposer({
         value={draft}
         disabled={disabled}
         autoFocus={autoFocus}
-        onChange={({ target }) => write(target.value)}
+        onChange={({ target }) => {
+          // What is written from here on wasn't sent.
+          setNext(false);
+          write(target.value);
+        }}
         onKeyDown={(event) => {
           const isSend = event.key === "Enter" && (event.metaKey || event.ctrlKey);
           if (!isSend || isComposing(event.nativeEvent)) return;
