@@ -202,11 +202,6 @@ export function createChatService(deps: {
     });
   }
 
-  async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const { transport } = await eventually(ref, () => lineOfTurn(ref, turnId));
-    transport.cancelStep(ref.id, turnId);
-  }
-
   function inBackground(task: Promise<void>): void {
     const ended = task.catch(() => undefined).finally(() => backgroundTasks.delete(ended));
     backgroundTasks.add(ended);
@@ -261,12 +256,8 @@ export function createChatService(deps: {
         { conversation, commandId: turnId, kind: "answer", localDispatchToken, questionId },
         (transport) => transport.answer(conversation.id, turnId, questionId, answer),
       ),
-    cancelStep(ref, turnId) {
-      holding(ref, () => stopStep(ref, turnId)).catch((error) => {
-        if (error instanceof ConversationChatSupersededError) return;
-        console.warn("[chat] stop step failed:", error);
-      });
-    },
+    // Now or never: it names no step, and a later one isn't meant.
+    cancelStep: (ref, turnId) => lines.watchOf(ref)?.line?.transport.cancelStep(ref.id, turnId),
 
     async drainBackgroundTasks() {
       const settled = async () => {

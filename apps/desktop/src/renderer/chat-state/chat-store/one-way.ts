@@ -29,7 +29,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
     cancelStep(key) {
       const turnId = activeTurnOf(key);
       if (turnId === null) return false;
-      void inner.onceOpen(key, () => chat.chatCancelStep(refOf(key), turnId));
+      chat.chatCancelStep(refOf(key), turnId);
       return true;
     },
 

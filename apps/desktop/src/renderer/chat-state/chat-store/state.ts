@@ -105,6 +105,7 @@ export type ConversationOwnerId =
   | "main-chat"
   | "message-box"
   | "command"
+  | "stop"
   | "office"
   | `steer:${string}`
   | `subagent-live:${string}`

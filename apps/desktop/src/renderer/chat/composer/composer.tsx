@@ -11,10 +11,12 @@ import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { stopReply } from "../../chat-state/stop-reply.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { isComposing } from "../../hands/is-composing.ts";
+import { ignoreTyping, isTyping } from "../../hands/typing.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
+import { isFocusLost } from "../../hands/what-goes.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
@@ -79,7 +81,7 @@ export function ChatComposer({
     // The button stays until the HQ has stopped, and would swallow what is typed meanwhile. By keyboard
     // a second press is still meant for it.
     if (clicks > 0) messageBox.current?.focus();
-    useChatStore.getState().cancelMessage(conversationKey);
+    void stopReply(conversationKey);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
@@ -195,6 +197,10 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
 
 /** Ready to type, unless the user is typing somewhere else already. */
 function useFocusWhenEditable(isEditable: boolean): void {
+  // Where the last chat went in the middle of a sentence, the rest isn't meant for this one.
+  useLayoutEffect(() => {
+    if (isFocusLost() && isTyping()) ignoreTyping();
+  }, []);
   // At once where the last chat's field had the keyboard: no letter is typed between the two.
   useLayoutEffect(() => {
     if (isEditable) focusIfLost(messageBox.current);

@@ -3,6 +3,7 @@ import { letter, type ShortcutChord, type ShortcutCommand } from "../../../share
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
+import { stopReply } from "../../chat-state/stop-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isChord } from "../../hands/is-chord.ts";
 import { isComposing } from "../../hands/is-composing.ts";
@@ -27,7 +28,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
   const canArchive = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
 
   const run = useEffectEvent((command: ShortcutCommand) => {
-    const { openTabKeys: tabs, selectedKey: selected, cancelMessage } = useChatStore.getState();
+    const { openTabKeys: tabs, selectedKey: selected } = useChatStore.getState();
     switch (command) {
       case "new-chat":
         return newChat();
@@ -37,7 +38,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
         return messageBox.current?.focus();
       case "stop-reply": {
         const shown = shownChatKey(useChatStore.getState());
-        if (shown) cancelMessage(shown);
+        if (shown) void stopReply(shown);
         return;
       }
       case "next-tab":

@@ -4,7 +4,7 @@ import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-pati
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
-import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
+import { queuePauseNotice, summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
 import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
@@ -13,7 +13,9 @@ import { when } from "../../chat-state/when.ts";
 import { api } from "../../lib/api.ts";
 import { onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
+import { useComingModels } from "../strip/changes.ts";
 import {
+  activeTurnOf,
   addOutgoing,
   bringBackOutgoing,
   changeOutgoing,
@@ -58,6 +60,10 @@ function look(): void {
       changeOutgoing(next.id, { delivery: "followUp", question: undefined });
       continue;
     }
+    if (next && isTooLate(key, next)) {
+      giveBack(key, next.id, TOO_LATE);
+      continue;
+    }
     if (next?.question || isPaused(key)) heldUntil.set(key, Date.now());
     if (next && hasWaitedLong(Math.max(next.sentAt, heldUntil.get(key) ?? 0))) {
       giveBack(key, next.id, next.command ? UNCONFIRMED : UNSENT);
@@ -71,11 +77,22 @@ function look(): void {
 }
 useChatStore.subscribe(look);
 useOutbox.subscribe(look);
+useComingModels.subscribe(look);
 
 /** After a start, a reload or a change of HQ. */
 export function resumeOutbox(): void {
   bringBackOutgoing();
   look();
+}
+
+/** A Steer is for the reply that the user saw: it neither goes to the next one nor begins one. */
+function isTooLate(
+  key: ConversationKey,
+  { delivery, seenTurnId, command, question }: OutgoingMessage,
+): boolean {
+  const isRead = key in useChatStore.getState().projections;
+  const isOver = Boolean(seenTurnId) && isRead && activeTurnOf(key) !== seenTurnId;
+  return delivery === "steer" && isOver && !command && !question;
 }
 
 const isPaused = (key: ConversationKey): boolean =>
@@ -94,6 +111,8 @@ function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage
     !isReading &&
     !isStopping &&
     !isPaused(key) &&
+    // It is meant for the model that was chosen before it.
+    !useComingModels.getState()[summaryOf(state, key)?.agentId ?? ""] &&
     // Once the reply has ended there is nothing to ask any more.
     (question === undefined || activeTurnId === null)
   );
@@ -203,9 +222,6 @@ function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
   return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
 }
 
-const activeTurnOf = (key: ConversationKey): string | null =>
-  useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
-
 function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
   if (!command || !chat) return false;
@@ -231,5 +247,7 @@ export function takeBack(key: ConversationKey, id: string): void {
 }
 
 export function sendAgain(messages: readonly OutgoingMessage[]): void {
-  for (const { id } of messages) changeOutgoing(id, { returned: undefined, sentAt: Date.now() });
+  for (const { id, delivery } of messages) {
+    changeOutgoing(id, { returned: undefined, sentAt: Date.now(), delivery });
+  }
 }

@@ -556,3 +556,17 @@ test("a steer that the reply ended before comes back like any other message", as
   await show(dates);
   expect(unsent()?.textContent).toContain("In metres, please");
 });
+
+test("a steer whose reply ended before it left comes back, and begins no other", async () => {
+  const chatEnqueueInput = vi.fn<Enqueue>(() => {
+    useChatStore.getState().applyFrame({ ...done("run", 4), conversationId: dates.id });
+    return Promise.reject(refusal("revision_conflict"));
+  });
+  const { sent } = await openBusyChat("user", { chatEnqueueInput });
+  messageBox().focus();
+  write("In metres, please");
+  await press("Enter", { ctrlKey: true });
+  await press("s");
+  expect(unsent()?.textContent).toContain("In metres, please");
+  expect([chatEnqueueInput.mock.calls.length, sent()]).toEqual([1, []]);
+});

@@ -27,6 +27,8 @@ export interface OutgoingMessage {
   readonly sentAt: number;
   /** How it reaches the reply that runs by then, if one does. */
   readonly delivery: DeliveryBehavior;
+  /** The reply that ran when the user chose that. */
+  readonly seenTurnId?: string | null;
   /** Its pictures are still being read. */
   readonly isReading?: boolean;
   /** With which it left. As long as the HQ hasn't answered that, it may have arrived. */
@@ -56,6 +58,9 @@ export const useOutbox = createHqStore<Readonly<Record<ConversationKey, Messages
 const NONE: Messages = [];
 export const outgoing = (key: ConversationKey): Messages => useOutbox.getState()[key] ?? NONE;
 
+export const activeTurnOf = (key: ConversationKey): string | null =>
+  useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
+
 export const useOutgoing = (key: ConversationKey): Messages =>
   useOutbox((outbox) => outbox[key] ?? NONE);
 
@@ -66,6 +71,7 @@ export function addOutgoing(key: ConversationKey, ...messages: readonly NewMessa
     id: crypto.randomUUID(),
     sentAt: Date.now(),
     delivery: "auto" as const,
+    seenTurnId: activeTurnOf(key),
     ...message,
   }));
   for (const { id, images } of added) keepPictures(key, id, images);
@@ -81,9 +87,10 @@ export function changeOutgoing(id: string, change: Partial<OutgoingMessage>): vo
   const key = keyOf(id);
   if (key === undefined) return;
   if (change.images) keepPictures(key, id, change.images);
+  const changes = change.delivery ? { ...change, seenTurnId: activeTurnOf(key) } : change;
   write(
     key,
-    outgoing(key).map((message) => (message.id === id ? { ...message, ...change } : message)),
+    outgoing(key).map((message) => (message.id === id ? { ...message, ...changes } : message)),
   );
 }
 
