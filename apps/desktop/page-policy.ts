@@ -13,10 +13,10 @@ export const pagePolicy: Plugin = {
   name: "page-policy",
   transformIndexHtml: {
     order: "pre",
-    handler(html) {
+    handler(html, { server }) {
       const { clerkFrontendApi, baseUrl } = readControlPlaneConfig(process.env, { packaged: true });
       const policy = buildCsp(accountHostOf(clerkFrontendApi), {
-        development: true,
+        development: server !== undefined,
         controlPlaneOrigin: originOf(baseUrl),
       });
       if (!html.includes(CHARSET)) this.error("The page doesn't begin with its character set.");

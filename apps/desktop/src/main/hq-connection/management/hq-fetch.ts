@@ -1,3 +1,4 @@
+import { constants } from "node:buffer";
 import { parseHqJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../../shared/reader.ts";
 import { HqAnswerLostError, HqUnreachableError, OddAnswerError } from "../../lib/failures.ts";
@@ -147,7 +148,16 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
 }
 
 export async function answerText(answer: Response): Promise<string> {
-  const chunks = await Array.fromAsync(chunksOf(answer, () => SILENCE_LIMIT_MS)).catch(outOfReach);
+  // No more fits into one text, and an answer without end would fill the memory.
+  let room = constants.MAX_STRING_LENGTH;
+  const chunks = await Array.fromAsync(
+    chunksOf(answer, () => SILENCE_LIMIT_MS),
+    (chunk) => {
+      room -= chunk.length;
+      if (room < 0) throw new Error("The HQ's answer has no end.");
+      return chunk;
+    },
+  ).catch(outOfReach);
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
