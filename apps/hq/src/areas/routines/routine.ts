@@ -42,17 +42,18 @@ export const isLive = ({ state }: Routine): boolean => state === "active" || sta
 export const unlessWaiting = (run: RoutineRun | null): RoutineRun | null =>
   run?.waitingReason ? { status: "skipped", scheduledFor: run.scheduledFor } : run;
 
-/** A single run that didn't begin in time: it waits for the user, or for another time. */
-export const isMissed = ({ state, lastRun }: Routine): boolean =>
-  state === "paused" && lastRun?.skipReason === "missed";
+/** A single run that was missed or failed: it waits for the user, or for another time. */
+export const isUndone = ({ state, stoppedAt, nextRunAt }: Routine): boolean =>
+  state === "paused" && stoppedAt !== null && nextRunAt === null;
 
-/** With a run that is over: the routine ends when no other follows, and stops when it keeps failing. */
+/** With a run that is over: the routine ends with its last one, and stops when that or too many failed. */
 export function settled(routine: Routine, lastRun: RoutineRun, now: Date): Routine {
+  const { state, nextRunAt } = routine;
+  const isDone = lastRun.status === "ran" || lastRun.status === "quiet";
   const failures = lastRun.status === "failed" ? routine.failures + 1 : 0;
   const after = { ...routine, lastRun, failures };
-  if (isLive(routine) && routine.nextRunAt === null) {
-    return { ...after, state: lastRun.skipReason === "missed" ? "paused" : "ended" };
-  }
-  if (routine.state !== "active" || failures < MOST_FAILURES) return after;
+  const isLast = isLive(routine) && nextRunAt === null;
+  if (isLast && isDone) return { ...after, state: "ended" };
+  if (!isLast && (state !== "active" || failures < MOST_FAILURES)) return after;
   return { ...after, state: "paused", stoppedAt: now.toISOString() };
 }

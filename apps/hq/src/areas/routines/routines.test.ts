@@ -153,9 +153,10 @@ test.each(Object.entries(OBSTACLES))("%s holds a single run up, for a day", asyn
   const once = (hours: number) =>
     ({ kind: "once", at: new Date(Date.now() + hours * HOUR_MS).toISOString() }) as const;
   const schedule = once(1);
-  const started = await startWith({ schedule });
+  const started = await startWith({});
   const { routine, patch, runNow, running } = started;
   const clear = await putInTheWay(started);
+  await patch({ schedule });
   running().setTrial({ clockAheadMs: 24 * HOUR_MS });
   await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
   running().setTrial({ clockAheadMs: 26 * HOUR_MS });

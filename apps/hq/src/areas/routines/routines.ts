@@ -8,7 +8,7 @@ import type { Area, HqCore, Need } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import {
   isLive,
-  isMissed,
+  isUndone,
   MOST_FAILURES,
   newRoutine,
   nextRunOf,
@@ -46,9 +46,10 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
   function patch({ params: [id], body }: Call): Routine {
     const before = live(id);
     const given = { ...before, ...body };
-    // Another time sets going again what was missed.
-    const isReplanned = "schedule" in body && isMissed(before);
-    const state = isReplanned ? "active" : oneOf(given, "state", ["active", "paused"]);
+    const isReplanned = "schedule" in body;
+    // Another time sets going again what was left undone.
+    const state =
+      isReplanned && isUndone(before) ? "active" : oneOf(given, "state", ["active", "paused"]);
     const schedule = "schedule" in body ? readSchedule(body.schedule, now()) : before.schedule;
     const isResumed = before.state === "paused" && state === "active";
     if (isResumed && schedule.kind === "once" && new Date(schedule.at) <= now()) {
@@ -60,20 +61,24 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
       ...wordsOf(given),
       state,
       schedule,
-      ...((isResumed || "schedule" in body) && { nextRunAt: nextRunOf({ schedule }, now()) }),
+      ...((isResumed || isReplanned) && { nextRunAt: nextRunOf({ schedule }, now()) }),
       ...(isResumed && { failures: 0, stoppedAt: null }),
-      ...(isSwitchedOff && { lastRun: unlessWaiting(before.lastRun) }),
+      ...((isSwitchedOff || isReplanned) && { lastRun: unlessWaiting(before.lastRun) }),
     });
   }
 
-  function needsYou({ id, agentId, title, state, stoppedAt }: Routine): Need[] {
-    if (state !== "paused" || !stoppedAt) return [];
+  function needsYou(routine: Routine): Need[] {
+    const { id, agentId, conversationId, title, state, stoppedAt, lastRun } = routine;
+    if (state !== "paused" || !stoppedAt || lastRun?.status === "running") return [];
+    const what = lastRun?.status === "failed" ? "failed" : "was missed";
     return [
       {
         id: `routine:${id}`,
         kind: "routine",
         agentId,
-        title: `“${title}” stopped after ${MOST_FAILURES} failed runs`,
+        // Where the failure stands.
+        conversationId: conversationId ?? undefined,
+        title: `“${title}” ${isUndone(routine) ? what : `stopped after ${MOST_FAILURES} failed runs`}`,
         createdAt: stoppedAt,
         ref: { routineId: id },
       },

@@ -7,7 +7,7 @@ import type { Records } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
-import { isLive, isMissed, nextRunOf, type Routine, settled } from "./routine.ts";
+import { isLive, isUndone, nextRunOf, type Routine, settled } from "./routine.ts";
 import { catchUp, plannedAnew } from "./schedule.ts";
 
 const TICK_MS = 500;
@@ -82,15 +82,15 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
 
   /** Begins a run, or does what the table says instead. */
   function attempt(routine: Routine, scheduledFor: string): Routine {
-    const { agentId, title, lastRun } = routine;
+    const { agentId, title, lastRun: before } = routine;
     const instead = (obstacle: keyof typeof INSTEAD.once): Routine => {
       const run = { scheduledFor, ...INSTEAD[paceOf(routine)][obstacle] };
       if (run.status === "skipped") return settle(routine, run);
-      const isKnown = lastRun?.waitingReason === run.waitingReason;
+      const isKnown = before?.waitingReason === run.waitingReason;
       return isKnown ? routine : put({ ...routine, lastRun: run });
     };
     if (isLate(routine, scheduledFor)) {
-      return instead(lastRun?.waitingReason ? "waited_long" : "hq_off");
+      return instead(before?.waitingReason ? "waited_long" : "hq_off");
     }
     if (agents.get(agentId).status === "disabled") return instead("agent_disabled");
     const own = ownChat(routine);
@@ -106,7 +106,10 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       const current = isClosed ? undefined : routines.get(routine.id);
       if (current) settle(current, { ...times, ...outcomeOf(end, replyOf(conversationId, runId)) });
     });
-    return put({ ...routine, conversationId, lastRun: { status: "running", ...times } });
+    const lastRun: RoutineRun = { status: "running", ...times };
+    // Begun before its time, a single run is not due once more.
+    const nextRunAt = paceOf(routine) === "once" ? null : routine.nextRunAt;
+    return put({ ...routine, conversationId, nextRunAt, lastRun });
   }
 
   /** Where it ran before, unless that is gone or each run gets a new one. */
@@ -127,7 +130,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   function planAnew(fits: (planned: Date) => boolean): void {
     for (const routine of routines.all()) {
       const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
-      const end = isMissed(routine) ? lastRun?.scheduledFor : state === "expired" && expiresAt;
+      const end = isUndone(routine) ? lastRun?.scheduledFor : state === "expired" && expiresAt;
       if (end && new Date(end) > now()) {
         put({ ...routine, state: "active", nextRunAt: nextRunOf(routine, now()), lastRun: null });
         continue;

@@ -88,7 +88,7 @@ export function openExchange(core: HqCore, limits: Limits) {
     };
     const chat = store.summary(toConversationId);
     const recipient = agents.find(message.toAgentId);
-    if (!chat || chat.status === "archived" || !recipient || recipient.status === "disabled") {
+    if (!chat || chat.status === "archived" || !recipient) {
       settle({ status: "refused", reason: recipient ? "not_accepting" : "unknown_agent" });
       return;
     }
@@ -97,9 +97,10 @@ export function openExchange(core: HqCore, limits: Limits) {
       origin: "agent",
       originDetail: { kind: "agent", fromAgentId, fromAgentName, threadId: id, messageId },
     } as const;
-    // At the recipient's daily limit the message waits, as it does for a busy chat.
+    // For a recipient that is off or at its daily limit the message waits, as it does for a busy chat.
     const steps = [{ waitMs: 1000 }, { act: () => send(id) }];
-    if (limits.admit(recipient.id, chat.id) && startRun(chat.id, turn, steps)) {
+    const mayRun = recipient.status !== "disabled" && limits.admit(recipient.id, chat.id);
+    if (mayRun && startRun(chat.id, turn, steps)) {
       limits.countTurn(recipient.id, chat.id);
       settle({ status: "delivered" });
     } else {

@@ -64,7 +64,8 @@ export function openThreads(core: HqCore, limits: Limits): Area {
         const { id, state, pausedReason, participants } = thread;
         const [first] = participants;
         if (!first || state !== "paused" || pausedReason === "user") return [];
-        const title = `${participants.map(({ agentName }) => agentName).join(" and ")} are paused`;
+        const names = participants.map((one) => agents.find(one.agentId)?.name ?? one.agentName);
+        const title = `${names.join(" and ")} are paused`;
         const ref = { threadId: id };
         return [{ id: `thread:${id}`, kind: "thread", ...first, title, createdAt: updatedAt, ref }];
       }),

@@ -1,4 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
+import { useEffect } from "react";
 import type {
   AutonomyPatch,
   AutonomyStatus,
@@ -47,7 +48,8 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   const isBusy = busy || isPending;
 
   // Neither a resumed routine nor a higher limit would set a disabled agent to work.
-  const isHeldUp = useDisabledAgent(agentId) && ["thread", "routine", "limit"].includes(kind);
+  const isHeldUp =
+    useDisabledAgent(agentId) && ["question", "thread", "routine", "limit"].includes(kind);
   const ways = {
     async send(command: () => Promise<unknown>) {
       const isDone = await write(() =>
@@ -62,7 +64,15 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     snooze: (until: number) => useNeedsYouStore.getState().snooze(id, until),
     openConnectors: () => navigate({ to: "/settings/connectors" }),
   };
-  const own = isHeldUp ? [] : ownActions(item, limit, ways);
+  useEffect(() => {
+    if (kind === "routine") useWorkStore.getState().load(agentId);
+  }, [kind, agentId]);
+  const isErrand = useWorkStore(({ byAgent }) =>
+    byAgent[agentId]?.routines.some(
+      (one) => one.id === ref.routineId && one.schedule.kind === "once",
+    ),
+  );
+  const own = isHeldUp ? [] : ownActions(item, limit, isErrand, ways);
   const openChat: CardAction = {
     label: "Open chat",
     isPrimary: own.length === 0 && !asksItself,
@@ -94,6 +104,8 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
 function ownActions(
   { id, kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
   limit: AutonomyStatus | null,
+  /** Its routine comes only once, so there is nothing to resume. */
+  isErrand: boolean | undefined,
   ways: {
     send(command: () => Promise<unknown>): void;
     snooze(until: number): void;
@@ -118,9 +130,14 @@ function ownActions(
     ];
   }
   if (kind === "routine" && routineId) {
-    const resume = () =>
-      useWorkStore.getState().updateRoutine(agentId, routineId, { state: "active" }, "resume");
-    return [primary("Resume routine", resume)];
+    const { runRoutine, updateRoutine } = useWorkStore.getState();
+    return [
+      isErrand
+        ? primary("Run now", () => runRoutine(agentId, routineId))
+        : primary("Resume routine", () =>
+            updateRoutine(agentId, routineId, { state: "active" }, "resume"),
+          ),
+    ];
   }
   if (kind === "account_needs_reauth") {
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];

@@ -66,9 +66,6 @@ export const deliveryInWords = ({ destination, notify }: RoutineRecord): string 
     notify === "with_updates" ? "only when there is an update" : "every run",
   );
 
-/** A single run that was due too long ago to begin by itself. */
-export const isMissed = (run: RoutineRun | null): boolean => run?.skipReason === "missed";
-
 export function lastRunInWords(run: RoutineRun | null, now: number, zone: string): string | null {
   if (!run) return null;
   const when = whenInWords(run.startedAt ?? run.scheduledFor, now, zone);
@@ -85,7 +82,8 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
           .trim(),
       );
     case "skipped":
-      if (isMissed(run)) return `Missed ${when}`;
+      // A single run that was due too long ago to begin by itself.
+      if (run.skipReason === "missed") return `Missed ${when}`;
       return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason ?? ""));
     case "failed":
       return `Failed ${when}`;

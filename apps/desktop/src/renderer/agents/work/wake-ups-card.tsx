@@ -8,7 +8,7 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { dotted } from "../../words/dotted.ts";
 import { wakeInWords } from "../../words/times.ts";
 import { useChatTitle } from "../use-chat-title.ts";
-import { isMissed, lastRunInWords, wakeUpNote } from "./routine-words.ts";
+import { lastRunInWords, wakeUpNote } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRecord[] }) {
@@ -26,7 +26,7 @@ export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRe
 
 function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
   const { agentId, agentName, isOn, now, timeZone } = view;
-  const { id, title, conversationId, createdBy, nextRunAt, schedule, lastRun } = wakeUp;
+  const { id, title, conversationId, createdBy, state, nextRunAt, schedule, lastRun } = wakeUp;
   const pending = useWorkStore((store) => store.pending[id]);
   const { failure, run } = useWrite("The wake-up could not be changed");
   const { runRoutine, deleteRoutine } = useWorkStore.getState();
@@ -43,7 +43,7 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
         <p className="text-ink-muted text-small">{dotted(chatTitle, setBy, when)}</p>
         <FailureLine>{failure}</FailureLine>
       </div>
-      {isMissed(lastRun) && (
+      {state === "paused" && (
         <Button
           size="small"
           disabled={pending !== undefined}

@@ -7,7 +7,6 @@ import { api } from "../../lib/api.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localTimeZone } from "../../words/time-zones.ts";
 import { GoalsCard } from "./goals-card.tsx";
-import { isMissed } from "./routine-words.ts";
 import { RoutinesCard } from "./routines-card.tsx";
 import { TodayCard } from "./today-card.tsx";
 import { WakeUpsCard } from "./wake-ups-card.tsx";
@@ -50,8 +49,7 @@ export function WorkTab({ agent, editLimit }: WorkTabProps) {
   const view = { agentId, agentName, isOn: isActiveAgent(agent), now, timeZone };
   const routines = work.routines.filter(({ purpose }) => purpose === "routine");
   const wakeUps = work.routines.filter(
-    ({ purpose, state, lastRun }) =>
-      purpose === "wake" && (state === "active" || isMissed(lastRun)),
+    ({ purpose, state }) => purpose === "wake" && (state === "active" || state === "paused"),
   );
   return (
     <>

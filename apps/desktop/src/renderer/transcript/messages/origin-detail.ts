@@ -1,6 +1,6 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { textOf } from "../../../shared/records.ts";
-import { localClock } from "../../words/times.ts";
+import { localDateAndClock } from "../../words/times.ts";
 import { truncateText } from "../../words/truncate-text.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
@@ -16,7 +16,7 @@ export function originRow(origin: string, detail: OriginDetail | undefined): Ori
   switch (origin) {
     case "routine": {
       const title = labelPart(fields?.title);
-      const time = localClock(fields?.scheduledFor);
+      const time = localDateAndClock(fields?.scheduledFor);
       const label = title ? ["Routine", title, time].filter(Boolean).join(" · ") : "Scheduled run";
       return { kind: "routine", label, textOnDemand: true };
     }

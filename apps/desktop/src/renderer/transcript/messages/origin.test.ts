@@ -6,7 +6,11 @@ import { agentMessageBody, handoffBody, notificationRowLabel } from "./origin-te
 const at = new Date(2026, 0, 5, 14, 5).toISOString();
 
 test.each<[string, OriginDetail | undefined, string]>([
-  ["routine", { kind: "routine", title: " Mail ", scheduledFor: at }, "Routine · Mail · 14:05"],
+  [
+    "routine",
+    { kind: "routine", title: " Mail ", scheduledFor: at },
+    "Routine · Mail · 5 Jan 2026 14:05",
+  ],
   ["routine", { kind: "routine", title: "Mail", scheduledFor: "soon" }, "Routine · Mail"],
   ["routine", { kind: "routine", scheduledFor: at }, "Scheduled run"],
   ["routine", { kind: "goal", title: "Mail" }, "Scheduled run"],
