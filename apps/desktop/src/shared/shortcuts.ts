@@ -2,10 +2,11 @@
 
 type Digit = 1 | 2 | 3 | 4 | 5 | 6 | 7 | 8 | 9;
 
-export type ShortcutCommand =
-  | "settings"
-  | "toggle-sidebar"
-  | "shortcuts"
+/** These act wherever the user is. */
+type AppCommand = "settings" | "toggle-sidebar" | "shortcuts";
+
+/** These go to the chat screen first. */
+export type ChatCommand =
   | "new-chat"
   | "open-chat"
   | "next-tab"
@@ -13,6 +14,8 @@ export type ShortcutCommand =
   | `tab-${Digit}`
   | "focus-composer"
   | "stop-reply";
+
+export type ShortcutCommand = AppCommand | ChatCommand;
 
 export interface ShortcutChord {
   readonly key: string;
@@ -24,8 +27,6 @@ export interface Shortcut {
   readonly command: ShortcutCommand;
   readonly label: string;
   readonly group: "General" | "Chats" | "Message box";
-  /** A "chat" command goes to the chat screen first. */
-  readonly scope: "app" | "chat";
   readonly menu?: "app" | "file" | "view" | "chat" | "help";
   /** The first one is shown in the menu. */
   readonly chords: readonly [ShortcutChord, ...ShortcutChord[]];
@@ -39,7 +40,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "settings",
     label: "Settings…",
     group: "General",
-    scope: "app",
     menu: "app",
     chords: [{ key: ",", code: "Comma" }],
   },
@@ -47,7 +47,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "toggle-sidebar",
     label: "Show or hide the sidebar",
     group: "General",
-    scope: "app",
     menu: "view",
     chords: [letter("b")],
   },
@@ -55,7 +54,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "shortcuts",
     label: "Keyboard shortcuts",
     group: "General",
-    scope: "app",
     menu: "help",
     chords: [{ key: "/", code: "Slash" }],
   },
@@ -63,7 +61,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "new-chat",
     label: "New chat",
     group: "Chats",
-    scope: "chat",
     menu: "file",
     chords: [letter("n"), letter("t")],
   },
@@ -71,7 +68,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "open-chat",
     label: "Open chat…",
     group: "Chats",
-    scope: "chat",
     menu: "file",
     chords: [letter("o"), letter("k")],
   },
@@ -79,7 +75,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "next-tab",
     label: "Next chat tab",
     group: "Chats",
-    scope: "chat",
     menu: "chat",
     chords: [{ key: "]", code: "BracketRight", shift: true }],
   },
@@ -87,7 +82,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "previous-tab",
     label: "Previous chat tab",
     group: "Chats",
-    scope: "chat",
     menu: "chat",
     chords: [{ key: "[", code: "BracketLeft", shift: true }],
   },
@@ -96,7 +90,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
       command: `tab-${n}`,
       label: n === 9 ? "Go to the last chat tab" : `Go to chat tab ${n}`,
       group: "Chats",
-      scope: "chat",
       chords: [{ key: `${n}`, code: `Digit${n}` }],
     }),
   ),
@@ -104,7 +97,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "focus-composer",
     label: "Go to the message box",
     group: "Message box",
-    scope: "chat",
     menu: "chat",
     chords: [letter("l")],
   },
@@ -112,7 +104,6 @@ export const SHORTCUTS: readonly Shortcut[] = [
     command: "stop-reply",
     label: "Stop the reply",
     group: "Message box",
-    scope: "chat",
     menu: "chat",
     chords: [{ key: ".", code: "Period" }],
   },

@@ -6,7 +6,7 @@ import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { type ConversationSummary, EVERY_CONVERSATION } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
-import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import type { ChatCommand } from "../../shared/shortcuts.ts";
 import { refOf } from "../chat-state/conversation-keys.ts";
 import {
   bootstrap,
@@ -35,7 +35,7 @@ const selectedTab = () => screen.queryByRole("tab", { selected: true })?.textCon
 test("the commands of the menu go through the tabs", async () => {
   await openChat();
   await show(dates);
-  const run = async (command: ShortcutCommand) => {
+  const run = async (command: ChatCommand) => {
     act(() => useShortcutStore.getState().request(command));
     await after(20);
     return selectedTab();

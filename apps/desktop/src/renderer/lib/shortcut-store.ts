@@ -1,10 +1,10 @@
 import { create } from "zustand";
-import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import type { ChatCommand } from "../../shared/shortcuts.ts";
 
 interface ShortcutStore {
   /** A new record for each request, so that the same command counts twice. */
-  readonly pending: { readonly command: ShortcutCommand } | null;
-  request(command: ShortcutCommand): void;
+  readonly pending: { readonly command: ChatCommand } | null;
+  request(command: ChatCommand): void;
   clear(): void;
 }
 

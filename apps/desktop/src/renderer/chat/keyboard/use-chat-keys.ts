@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { letter, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { type ChatCommand, letter, type ShortcutChord } from "../../../shared/shortcuts.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
@@ -27,7 +27,7 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
   const pending = useShortcutStore((state) => state.pending);
   const canArchive = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
 
-  const run = useEffectEvent((command: ShortcutCommand) => {
+  const run = useEffectEvent((command: ChatCommand) => {
     const { openTabKeys: tabs, selectedKey: selected } = useChatStore.getState();
     switch (command) {
       case "new-chat":
