@@ -28,7 +28,6 @@ export const CHAT_CHANNEL_ID = "kelmora";
 
 const shortName = such(filledText, ({ length }) => length <= 200);
 
-/* @__NO_SIDE_EFFECTS__ */
 const within = (most: number) => such(number, (value) => Math.abs(value) <= most);
 
 export type ClientLocation = Read<typeof location>;

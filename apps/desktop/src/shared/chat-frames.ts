@@ -41,7 +41,6 @@ export const isRunId = (value: unknown): value is string =>
 export const runId = reads(isRunId);
 
 /** Characters are code points, so that an emoji counts once. */
-/* @__NO_SIDE_EFFECTS__ */
 const textUpTo = (limit: number) =>
   such(
     text,
@@ -135,7 +134,6 @@ const type = text;
 const runKeys = { type, id: runId, conversationId: uuid, runId, segmentTurnId: runId, seq: count };
 
 /** A run's frames repeat the run id as their own. */
-/* @__NO_SIDE_EFFECTS__ */
 const ofRun = <Frame extends { readonly id: string; readonly runId: string }>(
   frame: Reader<Frame>,
 ) => such(frame, ({ id, runId }) => id === runId);
@@ -276,7 +274,6 @@ type FrameOf<Readers> = Readers extends unknown
   : never;
 
 /** A frame of a type that no table names is odd. */
-/* @__NO_SIDE_EFFECTS__ */
 export function frameOf<Tables extends Readonly<Record<string, Reader<object>>>[]>(
   ...tables: Tables
 ) {

@@ -4,7 +4,7 @@ import { visibleText } from "./visible-text.ts";
 /**
  * Readers give what comes from outside its type. They are strict about what would crash or mislead,
  * and let pass what a newer or older sender adds or leaves out. Types come from them, so each record is
- * described once. The pages need the types alone: what is marked here stays out of their scripts.
+ * described once.
  */
 
 const ODD = Symbol("odd");
@@ -39,7 +39,7 @@ class Place {
 }
 
 const logged = new Set<string>();
-const NOWHERE = /* @__PURE__ */ new Place();
+const NOWHERE = new Place();
 
 /** Undefined when nothing can be made of the value, which goes by `name` in the log. */
 export function readAs<T>(name: string, value: unknown, reader: Reader<T>): T | undefined {
@@ -47,7 +47,6 @@ export function readAs<T>(name: string, value: unknown, reader: Reader<T>): T | 
   return result === ODD ? undefined : result;
 }
 
-/* @__NO_SIDE_EFFECTS__ */
 export const reads =
   <T>(isRight: (value: unknown) => value is T): Reader<T> =>
   (value, place) =>
@@ -55,10 +54,8 @@ export const reads =
 
 export const text = reads((value) => typeof value === "string");
 /** For a status and the like: pages show a word that they don't know. */
-/* @__NO_SIDE_EFFECTS__ */
 export const word = <Words extends string>() => text as Reader<unknown> as Reader<Words>;
 /** For words that decide how something is shown: one that isn't known is odd. */
-/* @__NO_SIDE_EFFECTS__ */
 export const oneOf = <const One extends string | number | boolean>(those: readonly One[]) =>
   reads((value): value is One => those.some((one) => one === value));
 /** For words that are only shown, where the user may agree to what they say. */
@@ -72,7 +69,6 @@ export const uuid = reads(isUuid);
 export const count = reads(isCount);
 export const anything: Reader<unknown> = (value) => value;
 
-/* @__NO_SIDE_EFFECTS__ */
 export const such =
   <T>(reader: Reader<T>, isRight: (value: T) => boolean): Reader<T> =>
   (value, place) => {
@@ -80,14 +76,12 @@ export const such =
     return result === ODD || isRight(result) ? result : place.odd();
   };
 
-/* @__NO_SIDE_EFFECTS__ */
 export const orNull =
   <T>(reader: Reader<T>): Reader<T | null> =>
   (value, place) =>
     value === null ? null : reader(value, place);
 
 /** What the rest can do without: a missing or odd value gives way to `fallback`. */
-/* @__NO_SIDE_EFFECTS__ */
 export const orElse =
   <T>(reader: Reader<T>, fallback: NoInfer<T>): Reader<T> =>
   (value, place) => {
@@ -95,14 +89,12 @@ export const orElse =
     return result === ODD ? fallback : result;
   };
 
-/* @__NO_SIDE_EFFECTS__ */
 export const optional = <T>(reader: Reader<T>): Reader<T | undefined> =>
   orElse<T | undefined>(reader, undefined);
 
 export const textOrNull = orElse(orNull(text), null);
 
 /** May be missing, but an odd value makes all of it odd: it would be lost when it is written back. */
-/* @__NO_SIDE_EFFECTS__ */
 export const ifGiven =
   <T>(reader: Reader<T>): Reader<T | undefined> =>
   (value, place) =>
@@ -116,7 +108,6 @@ const isMissing = (reader: Reader<unknown>, value: unknown) =>
  * Odd items are left out. A list with nothing else is odd itself: unreadable isn't empty. Where `key`
  * tells the items apart, none comes twice: pages would go on showing it when it is no longer listed.
  */
-/* @__NO_SIDE_EFFECTS__ */
 export const list = <T>(item: Reader<T>, key?: keyof T): Reader<T[]> => {
   const readRest = restOf(item);
   return (value, place) => {
@@ -133,7 +124,6 @@ function onceEach<T>(items: T[], key: keyof T): T[] {
 }
 
 /** Odd items are left out, even if nothing remains. */
-/* @__NO_SIDE_EFFECTS__ */
 export const restOf =
   <T>(item: Reader<T>): Reader<T[]> =>
   (value, place) => {
@@ -143,7 +133,6 @@ export const restOf =
   };
 
 /** For a list that is written back: without its odd items it would undo what they said. */
-/* @__NO_SIDE_EFFECTS__ */
 export const wholeList =
   <T>(item: Reader<T>): Reader<T[]> =>
   (value, place) => {
@@ -177,7 +166,6 @@ type RecordOf<T> = { [Key in Exclude<keyof T, Missable<T>>]: T[Key] } & {
 type Fixed<T> = T extends (infer Item)[] ? readonly Item[] : T;
 
 /** Keys beyond those that are named pass as they are. */
-/* @__NO_SIDE_EFFECTS__ */
 export function record<T extends object>(fields: Fields<T>): Reader<RecordOf<T>> {
   const readers = Object.entries<Reader<unknown>>(fields);
   return (value, place) => {
@@ -194,7 +182,6 @@ export function record<T extends object>(fields: Fields<T>): Reader<RecordOf<T>>
 }
 
 /** A key that isn't named makes the record odd. */
-/* @__NO_SIDE_EFFECTS__ */
 export function exactly<T extends object>(fields: Fields<T>): Reader<RecordOf<T>> {
   const read = record(fields);
   const keys = new Set(Object.keys(fields));
@@ -208,7 +195,6 @@ export function exactly<T extends object>(fields: Fields<T>): Reader<RecordOf<T>
 const nothing: Reader<never> = (_value, place) => place.odd();
 
 /** A record whose other keys depend on `key`. Pages show what they can of a kind that they don't know. */
-/* @__NO_SIDE_EFFECTS__ */
 export const byKind =
   <Kind extends Reader<unknown>>(
     key: string,
