@@ -1,6 +1,5 @@
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import type { SendIntent } from "../chat-store/state.ts";
-import { withoutEntry } from "./hot-map.ts";
 import { type ConversationProjection, optimisticMessageId, UNPLACED_ORDINAL } from "./model.ts";
 import { messageEntry, withoutMessage } from "./timeline.ts";
 
@@ -44,11 +43,9 @@ export function withoutOptimisticMessage(
 ): ConversationProjection {
   const id = optimisticMessageId(turnId);
   if (!projection.messages.has(id)) return projection;
-  return {
-    ...projection,
-    messages: withoutEntry(projection.messages, id),
-    timeline: withoutMessage(projection.timeline, id),
-  };
+  const messages = new Map(projection.messages);
+  messages.delete(id);
+  return { ...projection, messages, timeline: withoutMessage(projection.timeline, id) };
 }
 
 /** A message on its way stays on screen when the conversation is read again in the meantime. */

@@ -3,7 +3,6 @@ import type {
   ConversationMessage,
   MessageStatus,
 } from "../../../shared/conversations.ts";
-import { withEntry } from "./hot-map.ts";
 import { type ConversationProjection, UNPLACED_ORDINAL } from "./model.ts";
 import { withReply } from "./timeline.ts";
 
@@ -64,7 +63,7 @@ export const withMessage = (
   message: ConversationMessage,
 ): ConversationProjection => ({
   ...projection,
-  messages: withEntry(projection.messages, message.id, message),
+  messages: new Map(projection.messages).set(message.id, message),
 });
 
 /** Nothing more is added to what a run has said so far. */
