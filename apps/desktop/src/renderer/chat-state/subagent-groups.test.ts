@@ -4,7 +4,7 @@ import {
   clusterAdjacent,
   groupSubagentEvents,
   mergeSubagentEventLists,
-  summarizeSwarmStrip,
+  workersOf,
 } from "./subagent-groups.ts";
 import { formatClusterSummary, subagentReportSummary } from "./subagent-words.ts";
 
@@ -93,8 +93,8 @@ describe("a conversation's event lists", () => {
 
 it("keeps the strip while one of the sub-agents is live", () => {
   const events = [started("a"), started("b"), finished("b"), progress("orphan")];
-  expect(summarizeSwarmStrip(events, true)).toMatchObject({ total: 2, running: 1, waiting: 0 });
-  expect(summarizeSwarmStrip([...events, finished("a")], true)).toBeNull();
+  expect(workersOf(events, true)).toMatchObject([{ status: "running" }, { status: "done" }]);
+  expect(workersOf([...events, finished("a")], true)).toBeNull();
 });
 
 it("words counts and reports", () => {

@@ -241,19 +241,14 @@ export function mergeSubagentEventLists(lists: readonly EventList[]): readonly E
   return lists.map((events, index) => changed.get(index) ?? events);
 }
 
-export interface SwarmStripSummary {
-  readonly total: number;
-  readonly running: number;
-  readonly waiting: number;
-  readonly workers: readonly Pick<SubagentGroup, "subagentId" | "type" | "status">[];
-}
+export type Workers = readonly Pick<SubagentGroup, "subagentId" | "type" | "status">[];
 
-/** The strip of a reply's sub-agents; none once all have finished. */
-export function summarizeSwarmStrip(
+/** A reply's sub-agents; null once all have finished. */
+export function workersOf(
   events: readonly MobileAgentEvent[],
   isStreaming: boolean,
   entries: readonly SubagentEntry[] = [],
-): SwarmStripSummary | null {
+): Workers | null {
   const workers = groupSubagentEvents(events, isStreaming)
     .filter(({ orphan }) => !orphan)
     .map((group) => {
@@ -261,9 +256,8 @@ export function summarizeSwarmStrip(
       const entry = entries.find(({ id }) => id === subagentId);
       return { subagentId, type, status: resolveSubagentStatus(group, entry) };
     });
-  const running = workers.filter(({ status }) => status === "running").length;
-  const waiting = workers.filter(({ status }) => status === "waiting").length;
-  return running + waiting > 0 ? { total: workers.length, running, waiting, workers } : null;
+  const isLive = workers.some(({ status }) => status === "running" || status === "waiting");
+  return isLive ? workers : null;
 }
 
 const text = (value: unknown): string | undefined =>

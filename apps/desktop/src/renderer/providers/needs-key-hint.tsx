@@ -1,9 +1,8 @@
-import { cx } from "../ui/cx.ts";
 import { linkClass } from "../ui/link-button.tsx";
 
-export function NeedsKeyHint({ className }: { className?: string }) {
+export function NeedsKeyHint() {
   return (
-    <p className={cx("text-ink-faint text-small", className)}>
+    <p className="text-ink-faint text-small">
       Models with no key are greyed out.{" "}
       <a href="#/settings/ai-providers" className={linkClass}>
         Add a key in AI Providers

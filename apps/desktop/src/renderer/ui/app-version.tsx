@@ -1,19 +1,12 @@
 import type { BuildInfo } from "../../shared/app.ts";
 import { useRead } from "../asking/use-read.ts";
 import { api } from "../lib/api.ts";
-import { cx } from "./cx.ts";
 
 /** Which orvanta this is; an empty line until it is known. */
-export function AppVersion({ size = "xs", className }: { size?: "xs" | "sm"; className?: string }) {
+export function AppVersion({ size = "xs" }: { size?: "xs" | "sm" }) {
   const build = useRead(api.getBuildInfo).value;
   return (
-    <p
-      className={cx(
-        "min-h-lh text-ink-faint",
-        size === "xs" ? "text-micro" : "text-small",
-        className,
-      )}
-    >
+    <p className={`min-h-lh text-ink-faint ${size === "xs" ? "text-micro" : "text-small"}`}>
       {build && buildLabel(build)}
     </p>
   );

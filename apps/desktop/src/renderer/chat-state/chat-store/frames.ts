@@ -114,14 +114,12 @@ export function frames(context: ChatContext, turns: TurnTracker) {
         if (before) change(key, { projections: applySubagentProgress(before, frame) });
       },
 
-      applyBrowserSession({ conversationId, state, profile }) {
-        const open = state === "open";
-        const session = { open, ...(open && profile !== undefined && { profile }) };
-        change(conversationId, { browserSessions: session });
+      applyBrowserSession({ conversationId, state }) {
+        change(conversationId, { browserSessions: state === "open" });
       },
 
       markBrowserSessionClosed(key) {
-        change(key, { browserSessions: { open: false } });
+        change(key, { browserSessions: false });
       },
     } satisfies Partial<ChatActions>,
     inner: { flushFrames },

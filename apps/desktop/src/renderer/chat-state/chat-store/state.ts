@@ -80,7 +80,8 @@ type PerConversation<T> = Readonly<Record<ConversationKey, T>>;
 export interface ConversationRecords {
   /** "Working": the last turn that this window sent, until it settles. */
   readonly localTurnIds: PerConversation<string>;
-  readonly browserSessions: PerConversation<BrowserSessionState>;
+  /** Whether its agent has a browser open. */
+  readonly browserSessions: PerConversation<boolean>;
   readonly openErrorByConversation: PerConversation<string>;
   /** Those of the last closed conversations stay, to show at once when they are opened again. */
   readonly projections: PerConversation<ConversationProjection>;
@@ -110,11 +111,6 @@ export type ConversationOwnerId =
   | `steer:${string}`
   | `subagent-live:${string}`
   | `needs-you:${string}`;
-
-export interface BrowserSessionState {
-  readonly open: boolean;
-  readonly profile?: string;
-}
 
 export interface SentMessage {
   readonly text: string;

@@ -6,7 +6,7 @@ import type { GoalOperation } from "../../../shared/work.ts";
 import { useToastIfLeft } from "../../asking/use-refusal.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
-import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
+import type { Workers } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
@@ -25,7 +25,7 @@ import { StateGlyph } from "./state-glyph.tsx";
 interface GoalBandProps {
   chat: SelectedChat;
   goal: GoalSummary;
-  workers: SwarmStripSummary | null;
+  workers: Workers | null;
   dismissible: boolean;
 }
 
@@ -91,8 +91,8 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
         </div>
         {workers && (
           <>
-            <span className="sr-only">{plural(workers.total, "agent")} working</span>
-            <SubagentDots workers={workers.workers} />
+            <span className="sr-only">{plural(workers.length, "agent")} working</span>
+            <SubagentDots workers={workers} />
           </>
         )}
         {(main === "pause" || main === "resume") && (

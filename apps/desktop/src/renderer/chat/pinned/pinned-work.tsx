@@ -5,11 +5,7 @@ import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalBandMode } from "../../chat-state/goal-words.ts";
 import { messagesInOrder } from "../../chat-state/projection/messages.ts";
 import { isReply } from "../../chat-state/projection/replies.ts";
-import {
-  type SwarmStripSummary,
-  subagentEventsIn,
-  summarizeSwarmStrip,
-} from "../../chat-state/subagent-groups.ts";
+import { subagentEventsIn, type Workers, workersOf } from "../../chat-state/subagent-groups.ts";
 import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createHqStore } from "../../lib/hq-store.ts";
@@ -27,7 +23,7 @@ export function PinnedWork({ chat }: { chat: SelectedChat }) {
   const { key } = chat;
   const goal = useChatStore(useShallow((state) => summaryOf(state, key)?.goal));
   const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[key]));
-  const swarm = useSwarm(chat);
+  const workers = useWorkers(chat);
   const list = useChatStore(({ projections }) => {
     const projection = projections[key];
     return projection && extractLatestTodos(projection);
@@ -42,11 +38,11 @@ export function PinnedWork({ chat }: { chat: SelectedChat }) {
           key={goal.id}
           chat={chat}
           goal={goal}
-          workers={isAbsorbed ? swarm : null}
+          workers={isAbsorbed ? workers : null}
           dismissible={mode === "above"}
         />
       )}
-      {!isAbsorbed && swarm && <PinnedSwarmStrip swarm={swarm} />}
+      {!isAbsorbed && workers && <PinnedWorkers workers={workers} />}
       {!isAbsorbed && list && list.todos.length > 0 && !isDismissed && (
         <PinnedTodoPanel
           todos={list.todos}
@@ -59,7 +55,7 @@ export function PinnedWork({ chat }: { chat: SelectedChat }) {
 }
 
 /** The sub-agents of the run, which a steer doesn't end; its words don't draw them again. */
-function useSwarm({ key, activeTurnId }: SelectedChat): SwarmStripSummary | null {
+function useWorkers({ key, activeTurnId }: SelectedChat): Workers | null {
   const entries = useChatStore((state) => state.subagents);
   const events = useChatStore(
     useShallow(({ projections }) => {
@@ -69,10 +65,10 @@ function useSwarm({ key, activeTurnId }: SelectedChat): SwarmStripSummary | null
       return replies.slice(before + 1).flatMap(({ content }) => subagentEventsIn(content.events));
     }),
   );
-  return summarizeSwarmStrip(events, true, entries);
+  return workersOf(events, true, entries);
 }
 
-function PinnedSwarmStrip({ swarm: { workers } }: { swarm: SwarmStripSummary }) {
+function PinnedWorkers({ workers }: { workers: Workers }) {
   return (
     <section
       aria-label="Sub-agents at work"

@@ -82,7 +82,7 @@ export function BrowserToggle({ chat: { key } }: { chat: SelectedChat }) {
   const isOpen = useOpenPanels(({ browserOf }) => browserOf === key);
   const isOffered = useChatStore(
     ({ browserSessions, projections }) =>
-      browserSessions[key]?.open ||
+      browserSessions[key] ||
       projections[key]?.messages
         .values()
         .some((message) => isReply(message) && usedBrowserTool(message.content.events)),

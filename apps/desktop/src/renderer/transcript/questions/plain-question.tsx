@@ -130,7 +130,6 @@ export function QuestionBlock({
             autoComplete="off"
             placeholder="Type your answer…"
             value={text}
-            disabled={!isOpen}
             onChange={({ target }) => write(target.value)}
             className={`${inputClass} h-8`}
           />
