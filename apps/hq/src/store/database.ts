@@ -3,7 +3,6 @@ import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { isDiskFull } from "../failure.ts";
 import { failLost, type OnLost, type OwnFile, openOwnFile } from "./own-file.ts";
 import { closeWithoutLog, hasForeignLog, nameInFile, nextName } from "./own-log.ts";
-import { emptyGaps, pagesInLog } from "./page-gaps.ts";
 import { bringUpToDate } from "./schema.ts";
 
 const SQLITE_BUSY = 5;
@@ -12,18 +11,13 @@ const SQLITE_BUSY = 5;
 export interface Database {
   readonly sql: Pick<DatabaseSync, "prepare" | "isTransaction">;
   transaction<T>(work: () => T): T;
-  /**
-   * Writes the log into the database's own file, which then is a whole backup. Nothing of what was
-   * deleted by now stays in either.
-   */
+  /** Writes the log into the database's own file, which then is a whole backup. */
   tidy(): void;
   close(): void;
 }
 
 /** More would hold up a start for too long. */
 const MOST_PAGES_WRITTEN_ANEW = 50_000;
-/** So many take some hundredths of a second. */
-const PAGES_SEARCHED_AT_ONCE = 2500;
 
 /** Another live HQ holds the folder. */
 export class FolderInUse extends Error {
@@ -66,17 +60,14 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     if (!isOwn()) onLost(path);
   };
 
-  const ask = (what: "page_size" | "page_count" | "freelist_count") =>
+  const ask = (what: "page_count" | "freelist_count") =>
     Number(sql.prepare(`PRAGMA ${what}`).get()?.[what]);
-  const pageBytes = ask("page_size");
   let isMerged = false;
   const giveName = () => sql.exec(`PRAGMA application_id = ${nextName(nameInFile(data.file))}`);
   const merge = () => {
     whereItFits(() => {
       giveName();
-      const written = pagesInLog(log.file, pageBytes);
       sql.exec("PRAGMA wal_checkpoint(TRUNCATE)");
-      emptyGaps(data.file, pageBytes, written);
       giveName();
       isMerged = true;
     });
@@ -91,14 +82,6 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     whereItFits(() => sql.exec("VACUUM"));
   }
   merge();
-
-  // An HQ that was killed, or an older one, may have left words in any page.
-  let searched = 0;
-  const searchFurther = () => {
-    const left = ask("page_count") - searched;
-    const next = Array.from({ length: Math.min(left, PAGES_SEARCHED_AT_ONCE) }, () => ++searched);
-    emptyGaps(data.file, pageBytes, next);
-  };
 
   const transaction = <T>(work: () => T): T => {
     if (sql.isTransaction) return work();
@@ -136,7 +119,6 @@ function keepDatabase(sql: DatabaseSync, data: OwnFile, path: string, onLost: On
     tidy() {
       assertOwn();
       if (!isMerged) merge();
-      searchFurther();
     },
     close() {
       // Closing it merges the log, which would spoil another's database.
