@@ -1,12 +1,18 @@
-import { readFileSync, renameSync } from "node:fs";
+import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { TokenStorage } from "@clerk/electron";
+import { safeStorage } from "electron";
 import { ACCOUNT_TOKEN_KEY } from "../../shared/account.ts";
-import { isRecord, parseJson } from "../../shared/records.ts";
+import { oneByOne } from "../../shared/one-by-one.ts";
+import { isRecord, parseJson, textOf } from "../../shared/records.ts";
+import { replaceFile } from "../lib/atomic-file.ts";
+import { readSmallFile, unlessMissing } from "../lib/files.ts";
 
-const TOKEN_FILE = "clerk-tokens";
+const TOKEN_FILE = "clerk-tokens.json";
+/** Stands before each token, as the SDK's own storage writes them. */
+const ENCRYPTED = "enc:";
 
-/** Keeps the account's token as the SDK does, and makes up for a keychain that was locked. */
+/** Keeps the account's token for the SDK, and makes up for a keychain that was locked. */
 export interface AccountTokenStorage extends TokenStorage {
   /** The page will ask for the stored token first of all; its key is fetched while it loads. */
   readAhead(): Promise<unknown>;
@@ -18,62 +24,76 @@ export interface AccountTokenStorage extends TokenStorage {
 }
 
 export function openTokenStorage(userDataDir: string): AccountTokenStorage {
-  setDamagedTokensAside(join(userDataDir, `${TOKEN_FILE}.json`));
-  // The SDK's storage takes a while to load, which the first window needn't wait for.
-  const open = async () => (await import("@clerk/electron/storage")).storage({ name: TOKEN_FILE });
-  let loading: Promise<TokenStorage> | undefined;
-  const loaded = () => {
-    loading ??= open().catch((error: unknown) => {
-      loading = undefined;
-      throw error;
+  const path = join(userDataDir, TOKEN_FILE);
+  const inTurn = oneByOne();
+  /** What the page has given since the start. While the keychain is locked, the disk lacks it. */
+  const newest = new Map<string, string>();
+
+  async function read(): Promise<Record<string, unknown>> {
+    const text = await unlessMissing(readSmallFile(path));
+    const tokens = text === null ? {} : parseJson(text);
+    if (isRecord(tokens)) return tokens;
+    const kept = `${path}.${Date.now()}.bak`;
+    await rename(path, kept);
+    console.warn(`[km] ${TOKEN_FILE} does not parse; kept it as ${kept}`);
+    return {};
+  }
+
+  const change = (key: string, token: string | undefined) =>
+    inTurn(async () => {
+      const text = JSON.stringify({ ...(await read()), [key]: token });
+      await replaceFile(path, text, { mode: 0o600 });
     });
-    return loading;
-  };
-  /** The page's last one. What a locked keychain doesn't take, the storage keeps for this run only. */
-  let newest: string | undefined;
+
+  /** Null while the keychain is locked. */
+  async function getStored(key: string): Promise<string | null> {
+    const token = textOf((await inTurn(read))[key]);
+    if (!token.startsWith(ENCRYPTED)) return null;
+    return decrypt(token.slice(ENCRYPTED.length)).catch(() => null);
+  }
+
+  /** What the keychain or the disk doesn't take counts until the application ends. */
+  async function setItem(key: string, value: string): Promise<void> {
+    newest.set(key, value);
+    try {
+      const token = await encrypt(value);
+      if (newest.get(key) === value) await change(key, ENCRYPTED + token);
+    } catch {}
+  }
 
   return {
-    getItem: async (key) => (await loaded()).getItem(key),
-    async setItem(key, value) {
-      newest = value;
-      await (await loaded()).setItem(key, value);
-    },
+    getItem: async (key) => newest.get(key) ?? getStored(key),
+    setItem,
     async removeItem(key) {
-      newest = undefined;
-      await (await loaded()).removeItem(key);
+      newest.delete(key);
+      await change(key, undefined);
     },
-    readAhead: async () => (await loaded()).getItem(ACCOUNT_TOKEN_KEY),
+    readAhead: () => getStored(ACCOUNT_TOKEN_KEY),
 
     async keychainOpened(wasSignedIn) {
-      if (newest === undefined) return false;
-      const anew = await open();
-      const stored = await anew.getItem(ACCOUNT_TOKEN_KEY);
-      if (newest === stored) return false;
-      if (wasSignedIn) await (await loaded()).setItem(ACCOUNT_TOKEN_KEY, newest);
+      const token = newest.get(ACCOUNT_TOKEN_KEY);
+      if (token === undefined) return false;
+      const stored = await getStored(ACCOUNT_TOKEN_KEY);
+      if (token === stored) return false;
+      if (wasSignedIn) await setItem(ACCOUNT_TOKEN_KEY, token);
       if (wasSignedIn || !stored) return false;
-      newest = stored;
-      loading = Promise.resolve(anew);
+      newest.delete(ACCOUNT_TOKEN_KEY);
       return true;
     },
   };
 }
 
-/**
- * The SDK's storage fails on such a file at every start, and nobody could ever sign in again. One that
- * a virus scanner holds for a moment is read later.
- */
-function setDamagedTokensAside(path: string): void {
-  const text = readNow(path);
-  if (text === undefined || isRecord(parseJson(text))) return;
-  const kept = `${path}.${Date.now()}.bak`;
-  renameSync(path, kept);
-  console.warn(`[km] ${TOKEN_FILE}.json does not parse; kept it as ${kept}`);
+/** The older calls block, but a Mac gives the newer ones to signed applications alone. */
+const hasAsyncCalls = () => safeStorage.isAsyncEncryptionAvailable().catch(() => false);
+
+async function encrypt(text: string): Promise<string> {
+  const isAsync = await hasAsyncCalls();
+  const bytes = isAsync ? safeStorage.encryptStringAsync(text) : safeStorage.encryptString(text);
+  return (await bytes).toString("base64");
 }
 
-function readNow(path: string): string | undefined {
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    return undefined;
-  }
+async function decrypt(token: string): Promise<string> {
+  const bytes = Buffer.from(token, "base64");
+  if (!(await hasAsyncCalls())) return safeStorage.decryptString(bytes);
+  return (await safeStorage.decryptStringAsync(bytes)).result;
 }
