@@ -9,7 +9,7 @@ import { floorFaults, importsOf } from "./floors.ts";
 const projects = [
   "apps/desktop/tsconfig.main.json",
   "apps/desktop/tsconfig.renderer.json",
-  "apps/desktop/tsconfig.page-with-hq.json",
+  "apps/desktop/tsconfig.page-tests.json",
   "apps/desktop/tsconfig.flows.json",
   "apps/hq/tsconfig.json",
   "packages/channels/tsconfig.json",

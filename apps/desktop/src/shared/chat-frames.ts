@@ -37,7 +37,7 @@ export const isRunId = (value: unknown): value is string =>
   typeof value === "string" &&
   value.length <= RUN_ID_BYTES &&
   /[^ \t\r\n]/.test(value) &&
-  Buffer.byteLength(value) <= RUN_ID_BYTES;
+  new TextEncoder().encode(value).length <= RUN_ID_BYTES;
 export const runId = reads(isRunId);
 
 /** Characters are code points, so that an emoji counts once. */

@@ -48,18 +48,18 @@ async function pair(appId: string, pairing: AbortController, deps: PairingDeps) 
   const { push } = deps;
   // Without an HQ there is no use in a scan.
   const askHq = await stayWithHq(deps, pairing.signal);
-  const [{ startWhatsAppPairing }, { default: encoder }] = await Promise.all([
+  const [{ startWhatsAppPairing }, { drawQrCode }] = await Promise.all([
     import("@zelk/channels"),
-    import("qrcode"),
+    import("../../shared/qr-code.ts"),
   ]);
   await startWhatsAppPairing(
     pairingCredentials(askHq, appId),
     {
-      onQr: (text) =>
-        encoder.toDataURL(text).then(
-          (picture) => pairing.signal.aborted || push(bridge.whatsappOnQr, appId, picture),
-          () => pairing.abort(new Error("orvanta could not make the QR code.")),
-        ),
+      onQr(text) {
+        const picture = drawQrCode(text, 4);
+        if (picture) push(bridge.whatsappOnQr, appId, picture);
+        else pairing.abort(new Error("orvanta could not make the QR code."));
+      },
       onLinked: () => push(bridge.whatsappOnLinked, appId),
       onError: (message) => push(bridge.whatsappOnError, appId, message),
     },
