@@ -1,6 +1,6 @@
 import { globSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { packageScript, root, runScript, step } from "./commands.ts";
+import { root, runScript, step } from "./commands.ts";
 
 /** Builds the application and the development HQ. */
 export async function build(env: Readonly<Record<string, string>> = {}): Promise<void> {
@@ -11,9 +11,7 @@ export async function build(env: Readonly<Record<string, string>> = {}): Promise
   const earlier = changedAt("apps/desktop/out/main/index.js");
   await Promise.all([
     step("Built the application", () =>
-      runScript(packageScript("electron-vite"), ["build", "apps/desktop", "--logLevel", "warn"], {
-        env: { ...process.env, ...env },
-      }),
+      runScript(join(root, "apps/desktop/build.ts"), [], { env: { ...process.env, ...env } }),
     ),
     step("Built the development HQ", () => runScript(join(root, "apps/hq/build.mjs"), [])),
   ]);

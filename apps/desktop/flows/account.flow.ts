@@ -3,8 +3,8 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { build } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../../../tools/cloud/src/cloud.ts";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
@@ -196,15 +196,13 @@ async function signInInBrowser(url: string): Promise<{ callbackUrl: string | nul
 }
 
 async function servePage(): Promise<Server> {
+  const input = join(import.meta.dirname, "../src/renderer/account/testing/account-steps.tsx");
   const bundle = await build({
-    entryPoints: [join(import.meta.dirname, "../src/renderer/account/testing/account-steps.tsx")],
-    bundle: true,
-    write: false,
-    format: "esm",
-    jsx: "automatic",
-    define: { "process.env.NODE_ENV": '"production"' },
+    configFile: false,
+    logLevel: "warn",
+    build: { write: false, rolldownOptions: { input, output: { codeSplitting: false } } },
   });
-  const script = bundle.outputFiles[0]?.text ?? "";
+  const script = "output" in bundle ? bundle.output[0].code : "";
   const served = createServer((request, response) => {
     const isScript = request.url === "/page.js";
     response.setHeader("content-type", isScript ? "text/javascript" : "text/html");
