@@ -23,6 +23,8 @@ const buildInto = (folder: string, target = "node24"): InlineConfig["build"] => 
   outDir: join(import.meta.dirname, "out", folder),
   // An open window loads each screen when it is first shown, and would find it gone.
   emptyOutDir: false,
+  // What is built in has to be passed on with its licences.
+  license: { fileName: "licenses.md" },
 });
 const forNode: InlineConfig = {
   configFile: false,
