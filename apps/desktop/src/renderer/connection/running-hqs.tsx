@@ -29,7 +29,7 @@ function useStop({ id, name }: OtherHq) {
 
 /** An HQ that is left works on unseen, so a banner tells of it. */
 export function LeftHqBanners() {
-  const { running } = useRunningHqs();
+  const { running, refresh } = useRunningHqs();
   const [kept, setKept] = useState(readKept);
   useEffect(() => writeStored(KEPT_KEY, kept), [kept]);
   useEffect(() => {
@@ -39,12 +39,19 @@ export function LeftHqBanners() {
   return running
     ?.filter(({ id }) => !kept.includes(id))
     .map((hq) => (
-      <LeftHqBanner key={hq.id} hq={hq} onKeep={() => setKept((ids) => [...ids, hq.id])} />
+      <LeftHqBanner
+        key={hq.id}
+        hq={hq}
+        onKeep={() => setKept((ids) => [...ids, hq.id])}
+        refresh={refresh}
+      />
     ));
 }
 
-function LeftHqBanner({ hq, onKeep }: { hq: OtherHq; onKeep: () => void }) {
+function LeftHqBanner(props: { hq: OtherHq; onKeep: () => void; refresh: () => unknown }) {
+  const { hq, onKeep, refresh } = props;
   const { busy, failure, stop } = useStop(hq);
+  useKeptFresh(refresh);
   return (
     <Banner
       icon={<Server />}

@@ -86,7 +86,7 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
           <ScreenHeading title="Saved HQ is not reachable">
             A saved HQ is not reachable. Choose another HQ connection to continue.
           </ScreenHeading>
-          <Alert>{failure?.sentence ?? refusal}</Alert>
+          <Alert>{failure?.sentence ?? refusal ?? startError}</Alert>
           <div className="flex flex-col gap-2">
             <Button
               look="primary"

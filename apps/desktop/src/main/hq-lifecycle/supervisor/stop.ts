@@ -7,7 +7,6 @@ import {
   type ProcessCommandLine,
 } from "../process/process-listing.ts";
 import { provenHqPid, readPortsFile } from "../process/running-files.ts";
-import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
@@ -28,19 +27,16 @@ export async function stopHq(hq: HqContext): Promise<void> {
 }
 
 /**
- * Ends the HQ of the folder, so that a start brings up a new one. The records stay until then: by
- * them an HQ that doesn't come back is found gone.
+ * Ends the HQ of the folder, also one that hangs, so that a start brings up a new one. The records stay
+ * until then: by them an HQ that doesn't come back is found gone.
  */
 export async function stopForRestart(
   hq: HqContext,
   run: Operation,
   bearer: string | null,
 ): Promise<void> {
-  const asked = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
-  // The HQ has ended, and its process id may be another program's by now.
-  if (asked.type === "gone") return;
-  if (asked.type === "silent") throw asked.error;
-  if (!(await run.wait(shutdownStaleProcess(hq, asked.value, bearer)))) {
+  const pid = await run.wait(findHqPid(hq));
+  if (pid && !(await run.wait(shutdownStaleProcess(hq, pid, bearer)))) {
     throw new Error("The HQ is still running. It could not be restarted. Try again.");
   }
 }
