@@ -89,7 +89,8 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
     } catch (failure) {
-      if (!signInId) void get().load();
+      // What the HQ shows by then counts, not whether its answer arrived.
+      if (!signInId) await get().load();
       return { ok: false, status: 0, error: null, message: ipcErrorMessage(failure) };
     }
   }
@@ -150,7 +151,9 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       set({ busy: accountId });
       say(null);
       const answer = await send(operation);
-      const isGone = !answer.ok && answer.error?.details.reason === "account_not_found";
+      const isGone =
+        (!answer.ok && answer.error?.details.reason === "account_not_found") ||
+        get().snapshot?.accounts.every(({ id }) => id !== accountId);
       say(answer.ok || isGone ? null : refusalText(answer));
       set({ busy: null });
       settlePoll();
@@ -195,7 +198,10 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       const answer = await send(operation);
       if (!answer.ok) await catchUp(answer);
       set(({ answering }) => ({ answering: withoutKey(answering, actionId) }));
-      if (answer.ok || isClosed(answer)) return "done";
+      const isDecided = get().snapshot?.actions.some(
+        ({ id, status }) => id === actionId && status !== "pending",
+      );
+      if (answer.ok || isClosed(answer) || isDecided) return "done";
       const reason = answer.error?.details.reason;
       if (reason === "digest_mismatch") return "text_changed";
       return { failed: reason === "not_allowed" ? NO_TOKEN : answer.message };

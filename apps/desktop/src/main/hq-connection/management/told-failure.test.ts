@@ -17,10 +17,10 @@ const ofSystem = (code: string) =>
   Object.assign(new Error(`${code}: no such luck, open '/x'`), { code, syscall: "open" });
 
 it.each([
-  [answered(409, '{"error":" It rests. "}'), "conflict: It rests."],
+  [answered(409, '{"error":" It rests. "}'), "It rests."],
   [answered(422, '{"error":{"message":"Too long."}}'), "Too long."],
   [answered(409, "Agent already exists"), "conflict: Agent already exists"],
-  [answered(409, '{"error":"  "}'), "conflict: HQ refused the request (409)."],
+  [answered(409, '{"error":"  "}'), "HQ refused the request (409)."],
   [answered(404, "<html>"), "HQ refused the request (404)."],
   [
     answered(401, '{"error":"The management token is wrong."}'),

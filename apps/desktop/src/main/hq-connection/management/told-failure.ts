@@ -35,12 +35,12 @@ function refusalKind(refusal: GatewayHttpError): FailureKind | undefined {
   const words = wordsOfHq(refusal);
   // With words of its own an HQ refuses, whatever the status.
   if (refusal.status >= 500) return words === "" ? "hqAnswerLost" : undefined;
-  // By its contract an HQ says only this in words.
+  // By its contract an HQ says only these in words.
   if (words.includes("comes from a plugin")) return "fromPlugin";
+  if (/already (exists|registered)/i.test(words)) return "conflict";
   const answer = parseJson(refusal.body);
   const { reason } = isRecord(answer) && isRecord(answer.details) ? answer.details : {};
-  if (reason === "url_not_allowed") return "urlNotAllowed";
-  return refusal.status === 409 ? "conflict" : undefined;
+  return reason === "url_not_allowed" ? "urlNotAllowed" : undefined;
 }
 
 export const HQ_AUTHORIZATION_FAILED_MESSAGE =
