@@ -26,6 +26,7 @@ import { messageBox } from "../keyboard/keyboard-home.ts";
 import { useHeldMessages } from "../outbox/held-messages.ts";
 import { useOutgoing } from "../outbox/outbox.ts";
 import { UnsentMessages } from "../outbox/unsent-messages.tsx";
+import { tabId } from "../tabs/tab-steps.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor } from "./conversation-drafts.ts";
@@ -134,6 +135,8 @@ export function ChatComposer({
         <TextBox
           ref={messageBox}
           aria-label="Message"
+          // Whoever comes here by a key from another chat hears which one it is.
+          aria-describedby={tabId(conversationKey)}
           rows={1}
           value={draft.text}
           placeholder={placeholder}

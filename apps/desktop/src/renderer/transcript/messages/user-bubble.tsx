@@ -3,7 +3,6 @@ import type { ReactNode } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import type { DeliveryPresentation } from "../../chat-state/delivery.ts";
 import { cx } from "../../ui/cx.ts";
-import { FailureLine } from "../../ui/failure-line.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { LongText } from "../long-text.tsx";
@@ -61,7 +60,8 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
             ))}
           </div>
         )}
-        {badge?.alert && <FailureLine>{failure ?? NOT_DELIVERED}</FailureLine>}
+        {/* No alert: it stays, and would be called out each time the chat is opened. */}
+        {badge?.alert && <p className="text-bad text-small">{failure ?? NOT_DELIVERED}</p>}
       </article>
     </div>
   );

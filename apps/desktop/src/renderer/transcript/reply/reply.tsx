@@ -1,5 +1,5 @@
 import { CircleSlash } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { cx } from "../../ui/cx.ts";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -23,6 +23,8 @@ export function Reply({ events, status, runId }: ReplyProps) {
   const isLive = status === "streaming";
   const [read] = useState(createBlockReader);
   const blocks = useMemo(() => read(events, isLive), [read, events, isLive]);
+  // Those of sub-agents would all talk at once.
+  useReadingOut(runId ? blocks : NONE, isLive);
   if (isLive && events.length === 0) return <ThinkingIndicator />;
   const stopped = STOPPED.get(status);
   const failsSilently = status === "failed" && !endsInError(blocks);
@@ -56,6 +58,35 @@ const STOPPED: ReadonlyMap<string, string> = new Map([
   ["cancelled", "Response cancelled"],
   ["interrupted", "Response interrupted"],
 ]);
+
+const NONE: readonly ReplyBlock[] = [];
+
+declare global {
+  interface Document {
+    /** Has a screen reader say it once it is silent; TypeScript doesn't know it yet. */
+    ariaNotify?(text: string): void;
+  }
+}
+
+/** Reads a reply out while it comes, one finished paragraph after the other. */
+function useReadingOut(blocks: readonly ReplyBlock[], isLive: boolean): void {
+  const text = blocks
+    .map((block) => (block.kind !== "text" ? "" : `${block.text}${block.isGrowing ? "" : "\n\n"}`))
+    .join("");
+  const said = useRef(isLive ? text.length : Number.POSITIVE_INFINITY);
+  useEffect(() => {
+    const end = isLive ? text.lastIndexOf("\n\n") : text.length;
+    if (end <= said.current) return;
+    // Without the signs that only shape it.
+    document.ariaNotify?.(
+      text
+        .slice(said.current, end)
+        .replace(/[*#`]+/g, "")
+        .trim(),
+    );
+    said.current = end;
+  }, [text, isLive]);
+}
 
 const keyOf = ({ key }: ReplyBlock) => key;
 
