@@ -350,7 +350,7 @@ test("a message that meets a reply which began elsewhere is left to the HQ", asy
   expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
 });
 
-test("a chat that isn't on show is unread as long as it holds a message that came back", async () => {
+test("a message that comes back out of sight makes its chat unread, once", async () => {
   let refuse = (_: unknown) => {};
   await openChat({ chatSend: () => new Promise((_, reject) => (refuse = reject)) });
   const unread = () => [...useChatStore.getState().unreadConversations];
@@ -362,11 +362,13 @@ test("a chat that isn't on show is unread as long as it holds a message that cam
   await show(plans);
   expect(unread()).toEqual([]);
   await show(dates);
-  expect(unread()).toEqual(["c1"]);
+  expect(unread()).toEqual([]);
+  // Its tab goes on to say what is left there.
+  const tab = () => screen.getByRole("tab", { name: /^Plans/ }).title;
+  expect(tab()).toContain("Not sent yet");
   await show(plans);
   await choose("Discard message");
-  await show(dates);
-  expect(unread()).toEqual([]);
+  expect(tab()).not.toContain("Not sent yet");
 });
 
 const begin = async () => {
