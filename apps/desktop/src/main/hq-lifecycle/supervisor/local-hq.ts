@@ -14,6 +14,8 @@ export interface GuardedHq extends LocalHq {
   /** Starts or adopts it, for somebody who asked for that. */
   start(): Promise<GatewayManagementClient>;
   restart(): Promise<GatewayManagementClient>;
+  /** The same for somebody who has confirmed it: also one that hangs is ended. */
+  restartAnyway(): Promise<GatewayManagementClient>;
   /**
    * The only door for a start that nobody asked for. Null while the user works with another HQ: this
    * one may have been stopped on purpose.
@@ -79,6 +81,7 @@ export function createLocalHq(
     },
     start,
     restart,
+    restartAnyway: () => attempt(() => supervisor.restart("ended")),
     bringBack: unasked(start),
     renew: unasked(restart),
     stoppedFor() {
