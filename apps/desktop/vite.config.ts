@@ -18,11 +18,13 @@ const environment = process.env.ORVANTA_DESKTOP_ENV || "production";
 const channel = process.env.ORVANTA_DESKTOP_CHANNEL || "production";
 const scheme = process.env.ORVANTA_RENDERER_SCHEME || (channel === "production" ? "orvanta" : "");
 
+/** Each is built beside the folder of the last build, whose place it then takes. */
+export const NEW = "new-";
+
 const buildInto = (folder: string, target = "node24"): InlineConfig["build"] => ({
   target,
-  outDir: join(import.meta.dirname, "out", folder),
-  // An open window loads each screen when it is first shown, and would find it gone.
-  emptyOutDir: false,
+  outDir: join(import.meta.dirname, "out", `${NEW}${folder}`),
+  emptyOutDir: true,
   // What is built in has to be passed on with its licences.
   license: { fileName: "licenses.md" },
 });

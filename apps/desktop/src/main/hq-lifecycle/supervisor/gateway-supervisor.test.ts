@@ -357,7 +357,9 @@ test.for([
   expect(app.signals).toEqual([]);
 });
 
-test("a frozen HQ is never doubled, and ended only for somebody who wants that", async ({ install }) => {
+test("a frozen HQ is never doubled, and ended only for somebody who wants that", async ({
+  install,
+}) => {
   const app = install();
   await app.launch().ensureRunning();
   const { pid } = await app.running();
