@@ -15,6 +15,8 @@ export const startChat = async (speed?: number): Promise<RunningApp> =>
 
 async function withChat(app: RunningApp, speed = 20): Promise<RunningApp> {
   playTrial(app.home.data, { speed });
+  // Without it the HQ asks how each message is to reach a running reply.
+  await app.api.credentialsSet("openrouter-api-key:default", "a");
   await mainButton(app.page, /^Robin/).click();
   await conversation(app).waitFor();
   return app;
