@@ -24,6 +24,7 @@ import {
 import { chatsWithWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft } from "../../drafts/drafts.ts";
+import { failure } from "../../testing/fake-bridge.ts";
 import {
   dates,
   messageBox,
@@ -244,16 +245,22 @@ test("a message whose pictures the last page could not keep doesn't go out witho
   expect(unsent()?.textContent).toMatch(/Look at this.*were kept.*What is wrong there/);
 });
 
-test("a message stays the same command while the HQ doesn't take the key", async () => {
-  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
-  await openChat({ chatSend });
-  await say("Hello");
-  chatSend.mockImplementation(() => Promise.reject(refusal("unauthorized")));
-  await after(2000);
-  await choose("Send again");
-  const turns = chatSend.mock.calls.map(([, turn]) => turn);
-  expect([turns.length, new Set(turns).size]).toEqual([3, 1]);
-});
+test.each([
+  ["the HQ", refusal("unauthorized")],
+  ["the chat's own line", failure("Refused", "hqKeyRefused")],
+])(
+  "a message comes back at once where %s doesn't take the key, and stays the same command",
+  async (_, refused) => {
+    const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+    await openChat({ chatSend });
+    await say("Hello");
+    chatSend.mockImplementation(() => Promise.reject(refused));
+    await after(2000);
+    await choose("Send again");
+    const turns = chatSend.mock.calls.map(([, turn]) => turn);
+    expect([turns.length, new Set(turns).size]).toEqual([3, 1]);
+  },
+);
 
 /** "Hello" may have arrived, and its chat is read once more before it goes out again. */
 async function sayHelloAndLoseLink(read: () => Promise<ConversationBootstrap>) {
