@@ -31,10 +31,10 @@ export const NameField = ({ onSave, onCancel, keepsKeys, ...input }: NameFieldPr
 );
 
 /**
- * The ref of a field that begins with a proposed name: as long as that stands there, it is selected, and
- * replaced by what is typed. Another one may be proposed once it is known which are taken.
+ * The ref of a field that begins with a proposal: as long as that stands there it is selected, and replaced
+ * by what is typed. Another name may be proposed once it is known which are taken.
  */
-export function useProposedName(proposal: string): RefObject<HTMLInputElement | null> {
+export function useProposal(proposal: string): RefObject<HTMLInputElement | null> {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     const { current } = field;

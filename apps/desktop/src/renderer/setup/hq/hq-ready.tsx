@@ -5,7 +5,7 @@ import { api } from "../../lib/api.ts";
 import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
-import { useProposedName } from "../../ui/name-field.tsx";
+import { useProposal } from "../../ui/name-field.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
@@ -18,7 +18,7 @@ interface HqReadyProps {
 export function HqReady({ initialName, onEvent }: HqReadyProps) {
   const [name, setName] = useState(initialName);
   const { busy: isSaving, failure: error, run } = useWrite("The name of the HQ could not be saved");
-  const field = useProposedName(initialName);
+  const field = useProposal(initialName);
   useFocusAfter(isSaving, field);
 
   const save = (event: FormEvent) => {

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect } from "react";
 import { channelNameFault, freeChannelName } from "../../../../shared/channel-names.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { TextField } from "../../../ui/field.tsx";
-import { useProposedName } from "../../../ui/name-field.tsx";
+import { useProposal } from "../../../ui/name-field.tsx";
 import { WizardStep } from "./wizard-parts.tsx";
 
 export interface ConnectionName {
@@ -36,7 +36,7 @@ interface NameConnectionProps {
 export function NameConnection(props: NameConnectionProps) {
   const { connection, label, placeholder, children, onChange, onNext, onBack } = props;
   const { name, proposal, fault } = connection;
-  const field = useProposedName(proposal);
+  const field = useProposal(proposal);
   return (
     <WizardStep
       title="Name this connection"
