@@ -137,11 +137,11 @@ async function turnButton(button: HTMLButtonElement, on: boolean): Promise<void>
 function takeFocusAway(off: HTMLElement, isBehind: boolean): void {
   const other = document.querySelector("input");
   const keepSecret = (event: Event) => event.target === other && event.stopImmediatePropagation();
-  for (const type of ["focusin", "focusout"]) window.addEventListener(type, keepSecret, true);
+  for (const type of ["focusin", "blur"]) window.addEventListener(type, keepSecret, true);
   other?.focus();
   other?.blur();
-  for (const type of ["focusin", "focusout"]) window.removeEventListener(type, keepSecret, true);
-  if (!isBehind) fireEvent.focusOut(off);
+  for (const type of ["focusin", "blur"]) window.removeEventListener(type, keepSecret, true);
+  if (!isBehind) fireEvent.blur(off);
 }
 
 test("a control that was off gets the focus back, also behind another window, and holds up no answer", async () => {

@@ -31,10 +31,12 @@ export function mindWhatGoes(page: Document): void {
     owner = target;
     heir = null;
   });
-  page.addEventListener("focusout", ({ target }) => {
+  // Before anybody else hears of it: the page may change on the focus' way to its next place.
+  const leave = ({ target }: Event) => {
     // A window behind another one keeps its focus.
     if (page.activeElement !== target && !isOff(target)) place = null;
-  });
+  };
+  page.addEventListener("blur", leave, true);
   const goOn = () => {
     if (isOff(place)) place = null;
   };
