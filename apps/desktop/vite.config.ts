@@ -1,4 +1,6 @@
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import type { InlineConfig, Plugin } from "vite";
@@ -44,6 +46,19 @@ const environmentFile: Plugin = {
       fileName: "desktop-environment.json",
       source: JSON.stringify({ environment }),
     });
+  },
+};
+
+/** Vite collects the licences of scripts alone. */
+const fontLicenses: Plugin = {
+  name: "font-licenses",
+  generateBundle() {
+    const { resolve } = createRequire(import.meta.url);
+    const fonts = Object.keys(manifest.devDependencies).filter((name) => /^@fontsource/.test(name));
+    const texts = fonts.map((name) =>
+      readFileSync(join(dirname(resolve(name)), "LICENSE"), "utf8"),
+    );
+    this.emitFile({ type: "asset", fileName: "font-licenses.txt", source: texts.join("\n\n") });
   },
 };
 
@@ -110,6 +125,7 @@ export const page: InlineConfig = {
     react(),
     tailwindcss(),
     accountSdkInParts,
+    fontLicenses,
     pagePolicy,
     preloadStartScripts,
     withoutScrollStorage,
