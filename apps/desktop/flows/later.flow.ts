@@ -1,7 +1,9 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
+import type { ConversationRef } from "../src/shared/conversations.ts";
 import type { RunningApp } from "./support/app.ts";
 import {
   conversation,
@@ -13,7 +15,7 @@ import {
   unsent,
 } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
-import { hqFrames } from "./support/hq-requests.ts";
+import { hqFrames, hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 const DELAYS = [0, 600, 4000];
@@ -154,4 +156,71 @@ test("a Stop that gets lost goes out again, wherever the user is by then", async
   });
   const status = async () => (await api.chatListConversations()).items[0]?.status;
   await expect.poll(status, { timeout: 15_000 }).toBe("idle");
+});
+
+test.each(DELAYS)(
+  "a sub-agent hears what stood there when it was sent, where the HQ takes %i ms",
+  async (delayMs) => {
+    const app = await openChat();
+    const { page, home } = app;
+    const worker = {
+      name: "Build",
+      type: "builder",
+      description: "Build it.",
+      steps: [{ waitMs: 600_000 }],
+      report: "Done.",
+    };
+    playTrial(home.data, {
+      scenarios: { Delegate: [{ subagents: [worker] }] },
+      http: [{ route: "POST /subagents/*/resume", delayMs }],
+    });
+    await send(app, "Delegate");
+    await page
+      .getByRole("article", { name: "Sub-agent Build" })
+      .getByRole("button", { name: /^builder/ })
+      .click();
+    const box = page.getByPlaceholder("Type into this sub-agent's transcript…");
+    await box.pressSequentially("In the attic");
+    await page.keyboard.press("Control+Enter");
+    await page.keyboard.type(", and keep the old", { delay: 30 });
+    await page.keyboard.press("Control+Enter");
+    await page.keyboard.type(" one, or del", { delay: 30 });
+    const heard = () =>
+      hqRequests(home.data, /^POST .*resume$/).map(
+        ({ body }) => (body as { message: string }).message,
+      );
+    await expect.poll(heard).toEqual(["In the attic", ", and keep the old"]);
+  },
+);
+
+test("half a change of a Follow Up isn't saved by itself when the HQ is back", async () => {
+  const app = await openChat();
+  const { page, home } = app;
+  playTrial(home.data, writing);
+  await send(app, "Letter");
+  await said(app, "I write the letter.");
+  await messageBox(app).fill("Tell Ada that I come");
+  await page.keyboard.press("Control+Enter");
+  await page.keyboard.press("f");
+  await button(page, /^Edit Follow Up/).click();
+  const editor = page.getByRole("textbox", { name: /^Edit Follow Up text/ });
+  await editor.fill("Tell Ada that I won't come");
+  playTrial(home.data, { ...writing, http: [{ route: "*", drop: true }] });
+  const isAway = page.getByText(/HQ (is )?offline/).first();
+  await isAway.waitFor();
+  await button(page, "Save Follow Up").click();
+  await page.getByRole("alert").waitFor();
+  await editor.focus();
+  await page.keyboard.press("End");
+  await page.keyboard.type(", and then", { delay: 60 });
+  playTrial(home.data, writing);
+  await isAway.waitFor({ state: "detached" });
+  await sleep(1500);
+  const chat = (await app.api.chatListConversations()).items[0] as ConversationRef;
+  const queued = async () =>
+    (await app.api.chatGetInitialState(chat)).pendingInputs.map(({ text }) => text);
+  expect(await queued()).toEqual(["Tell Ada that I come"]);
+  await page.keyboard.type(" we meet", { delay: 60 });
+  await button(page, "Save Follow Up").click();
+  await expect.poll(queued).toEqual(["Tell Ada that I won't come, and then we meet"]);
 });

@@ -1,4 +1,5 @@
 import { untilKnown } from "../asking/outcome-unknown.ts";
+import { onHqSwitch } from "../lib/hq-store.ts";
 
 interface Change {
   /** The agent or the chat that it is about. */
@@ -7,6 +8,8 @@ interface Change {
 }
 
 const underWay = new Set<Change>();
+// One that the last HQ leaves unanswered holds up nothing at the next.
+onHqSwitch(() => underWay.clear());
 
 /** Gives the change back, and remembers it until it is known what became of it. */
 export function followChange<Answer>(of: string, change: Promise<Answer>): Promise<Answer> {

@@ -208,7 +208,9 @@ function useFocusWhenEditable(isEditable: boolean): void {
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      if (!isTyping()) focusUnlessWriting(messageBox.current);
+      // Where the last chat was deleted elsewhere, the notice of that is read first.
+      const isTold = document.activeElement?.matches("[role=status]");
+      if (!isTold && !isTyping()) focusUnlessWriting(messageBox.current);
     });
     return () => cancelAnimationFrame(frame);
   }, [isEditable]);
