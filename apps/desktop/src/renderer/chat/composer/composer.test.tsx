@@ -62,6 +62,24 @@ test("what is typed while a reply is being stopped stands in the message box", a
   expect(document.activeElement).toBe(messageBox());
 });
 
+test("whoever has left a reply that was to stop hears that the HQ can't be told", async () => {
+  const chat = await openChat({ chatCancel: () => {} });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  fireEvent.click(screen.getByRole("button", { name: "Cancel response" }));
+  await show(plans);
+  const issue = {
+    kind: "repair_required",
+    message: "Reconnect this HQ.",
+    retryable: false,
+  } as const;
+  const { handleConnectionIssue } = useChatStore.getState();
+  act(() => handleConnectionIssue({ conversation: refOf(dates.id), ...issue }));
+  await after(20);
+  screen.getByText("Stopping the reply in “Dates”: Reconnect this HQ.");
+  expect(useChatStore.getState().conversationOwnersByConversation).not.toHaveProperty(dates.id);
+});
+
 test.each([
   [
     "was deleted elsewhere",
