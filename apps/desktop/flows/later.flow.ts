@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { Trial } from "../../hq/src/trials/trial-file.ts";
+import type { HttpFault, Trial } from "../../hq/src/trials/trial-file.ts";
 import type { ConversationRef } from "../src/shared/conversations.ts";
 import type { RunningApp } from "./support/app.ts";
 import {
@@ -15,6 +15,7 @@ import {
   unsent,
 } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
+import { NOTICED_MS } from "./support/hand.ts";
 import { hqFrames, hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -126,21 +127,24 @@ test("a Steer reaches the reply that it is for, or comes back", async () => {
     .toEqual(["followUp", "steer", "auto"]);
 });
 
-test("a change that fails gives the message back that was meant for it", async () => {
+test.each<[string, HttpFault]>([
+  ["that the HQ refuses late", { route: "PUT /agents/*", delayMs: 600, status: 503 }],
+  ["for which the HQ is away", { route: "*", drop: true }],
+])("a change %s gives the message back that was meant for it", async (_, fault) => {
   const app = await openChat(50);
-  const { home } = app;
-  const refusal = { code: "unavailable", error: "The disk is full.", retryable: true };
-  const fault = { route: "PUT /agents/*", delayMs: 600, status: 503, body: refusal };
-  playTrial(home.data, { speed: 50, http: [fault] });
-  await chooseModel(app, "Llama 3.3 70B");
+  const { page, home } = app;
   await messageBox(app).fill("Hello");
+  playTrial(home.data, { http: [fault] });
+  await chooseModel(app, "Llama 3.3 70B");
   await messageBox(app).press("Enter");
-  await unsent(app)
-    .getByText(/a change that you made before it was not saved/)
-    .waitFor();
-  expect(hqFrames(home.data, "message")).toEqual([]);
+  await page.getByText(/^Could not change the model/).waitFor();
+  playTrial(home.data, { speed: 50 });
+  const reason = unsent(app).getByText(/a change that you made before it was not saved/);
+  await reason.waitFor();
+  await sleep(NOTICED_MS);
   await button(unsent(app), "Send again").click();
   await said(app, "You wrote: “Hello”.");
+  expect(hqFrames(home.data, "message")).toHaveLength(1);
 });
 
 test("a Stop that gets lost goes out again, wherever the user is by then", async () => {

@@ -10,8 +10,12 @@ const UNSAVED =
  * Whoever has just chosen another model, folder or effort means the next message for that. So it waits
  * until the HQ has saved it, and doesn't go out where that fails.
  */
-export async function changesSaved(state: ChatState, key: ConversationKey): Promise<void> {
-  await whenSaved(key, summaryOf(state, key)?.agentId ?? "").catch(() => {
+export async function changesSaved(
+  state: ChatState,
+  key: ConversationKey,
+  sentAt = Date.now(),
+): Promise<void> {
+  await whenSaved(sentAt, key, summaryOf(state, key)?.agentId ?? "").catch(() => {
     const apiError = { code: "unavailable", error: UNSAVED, retryable: false };
     throw Object.assign(new Error(UNSAVED), { apiError });
   });

@@ -150,11 +150,11 @@ async function send(
   message: OutgoingMessage,
   isOver: () => boolean,
 ): Promise<void> {
-  const { id, text, images, delivery, command: earlier } = message;
+  const { id, text, images, sentAt, delivery, command: earlier } = message;
   const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
   const readAnew = () => invalidateConversation({ type: "changed", conversation: refOf(key) });
   // A Steer is for a reply that began before that.
-  if (!earlier && delivery !== "steer") await changesSaved(useChatStore.getState(), key);
+  if (!earlier && delivery !== "steer") await changesSaved(useChatStore.getState(), key, sentAt);
   // Who began a reply is told by its first message, which may not have been read yet.
   if (!earlier && activeTurnOf(key) && !firstMessageOf(key)) await readAnew();
   // What may have left is asked for with the very same command.
