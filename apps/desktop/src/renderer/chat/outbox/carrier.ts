@@ -153,7 +153,7 @@ async function send(
   const { id, text, images, sentAt, delivery, command: earlier } = message;
   const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
   const readAnew = () => invalidateConversation({ type: "changed", conversation: refOf(key) });
-  // A Steer is for a reply that began before that.
+  // A Steer joins a reply that has begun without the change.
   if (!earlier && delivery !== "steer") await changesSaved(useChatStore.getState(), key, sentAt);
   // Who began a reply is told by its first message, which may not have been read yet.
   if (!earlier && activeTurnOf(key) && !firstMessageOf(key)) await readAnew();
