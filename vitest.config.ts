@@ -43,7 +43,7 @@ const patience = {
 /** Short to write and long to run. */
 const LONG = new RegExp(
   [
-    String.raw`(-screens|any-hq|failures|going-on|own-hq|slow-account|unsent|what-stays)\.flow\.ts$`,
+    String.raw`(-screens|any-hq|failures|going-on|later|own-hq|slow-account|unsent|what-stays)\.flow\.ts$`,
     String.raw`(creation|gateway-supervisor|legacy|lifecycle|routines|vps-deployer)\.test\.ts$`,
   ].join("|"),
 );

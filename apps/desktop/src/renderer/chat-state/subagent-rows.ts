@@ -6,6 +6,14 @@ import { newestReply } from "./projection/replies.ts";
 export const subagentDraft = (selected: ConversationKey | null, subagentId: string) =>
   [draftOwner(selected), `subagent ${subagentId}`] as const;
 
+/** The field keeps a message until it has arrived: what stands behind it is the next one. */
+export function writtenBehind(message: string | null, draft: string): string {
+  const written = draft.trimStart();
+  return message && written.startsWith(message)
+    ? written.slice(message.length).trimStart()
+    : written;
+}
+
 /** The last thing that a sub-agent asked in its latest reply. Its id is that of its own chat too. */
 export function openQuestionOf(
   { projections }: Pick<ChatState, "projections">,

@@ -358,7 +358,7 @@ test("a name that is still typed for a chat deleted elsewhere doesn't go on in t
   );
   await after(20);
   expect(field.isConnected).toBe(false);
-  expect(document.activeElement).toBe(document.body);
+  expect(document.activeElement).toBe(screen.getByRole("heading", { level: 1 }));
 });
 
 test("the user's own chats are listed, by the names that their agents have now", async () => {

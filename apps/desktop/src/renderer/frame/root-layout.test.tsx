@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { act, cleanup, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
@@ -279,22 +279,6 @@ test("a slow disk doesn't hold up another HQ, nor close the chat that is opened 
   act(() => history.push("/chat?agentId=a1"));
   await after(1000);
   expect(history.location.href).toBe("/chat?agentId=a1");
-});
-
-test("what is being written for the last HQ doesn't go on in a field of the next one", async () => {
-  const { emit } = await openWindow();
-  const isTaken = () => fireEvent.keyDown(document.body, { key: "Enter" });
-  document.body.dispatchEvent(new InputEvent("input", { bubbles: true }));
-  act(() => emit("onHqSwitched"));
-  await after(600);
-  expect(isTaken()).toBe(false);
-  await after(600);
-  expect(isTaken()).toBe(false);
-  await after(700);
-  expect(isTaken()).toBe(true);
-
-  act(() => emit("onHqSwitched"));
-  expect(isTaken()).toBe(true);
 });
 
 test("a screen that fails leaves the rest of the window alone", async () => {

@@ -3,7 +3,6 @@ import { useEffect, useState } from "react";
 import { resumeOutbox } from "../chat/outbox/carrier.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
 import { openNextDrafts } from "../drafts/drafts.ts";
-import { ignoreTyping, isTyping } from "../hands/typing.ts";
 import { api } from "../lib/api.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
@@ -19,8 +18,6 @@ export function useHqSwitch(): number {
 
   useEffect(() => {
     return api.onHqSwitched(async () => {
-      // Half a message for an agent of the last HQ would go to one of the new.
-      if (isTyping()) ignoreTyping();
       resetHqStores();
       useUndoToastStore.getState().dismiss();
       useShortcutStore.getState().clear();

@@ -3,7 +3,7 @@ import { focusOwner, LISTS, leaveFocus, ROWS } from "./what-goes.ts";
 /** Nobody means two presses that follow each other sooner. */
 const BOUNCE_MS = 250;
 /** Who presses something later than this after a change has seen it. */
-const UNNOTICED_MS = 500;
+export const UNNOTICED_MS = 500;
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
 

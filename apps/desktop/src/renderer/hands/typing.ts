@@ -1,11 +1,12 @@
 let isWriting = false;
+/** These have no use for keys: the focus is there only because its last place has gone. */
+const KEYLESS = "body, [role=status], [tabindex='-1']:not([role], input, textarea, button)";
+
 // A key or a press that does something comes before what it does; a letter's input follows it. Of a
 // control that is pressed through a screen reader the page hears only the click.
 for (const type of ["keydown", "pointerdown", "click", "input"]) {
   const note = (event: Event) => {
-    // Whoever types on after the field has gone is still writing.
-    const isLetter = event instanceof KeyboardEvent && event.key.length === 1;
-    if (isLetter && event.target === document.body) return;
+    if (event instanceof KeyboardEvent && !leadsOn(event)) return;
     // What is typed into an agent's browser, passwords too, makes no input of the page's own.
     const isInBrowser = type === "keydown" && event.target instanceof HTMLCanvasElement;
     // What has been sent leaves its field empty.
@@ -15,29 +16,23 @@ for (const type of ["keydown", "pointerdown", "click", "input"]) {
   addEventListener(type, note, true);
 }
 
+/** Whoever types on after the field has gone, with Return too, is still writing for it. */
+const leadsOn = ({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+  !(target instanceof Element && target.matches(KEYLESS)) ||
+  key === "Tab" ||
+  key === "Escape" ||
+  ctrlKey ||
+  metaKey;
+
 /**
  * Whether the user is in the midst of writing something. A field that is taken away then, say because its
  * chat was deleted elsewhere, must not pass the keyboard on: a button would be pressed with the next
- * space, and another field would get the rest, to be sent with Return.
+ * space, and another field would get the rest, to be sent with Return. What is typed goes nowhere until
+ * the user goes on, by a click, Tab, Escape or a shortcut.
  */
 export const isTyping = (): boolean => isWriting;
 
-/** After so long without a letter the user has stopped for now. */
-const TYPING_PAUSE_MS = 700;
-let ignoredUntil = 0;
-
-/**
- * Drops what is typed until the user pauses. Where the whole screen changes under a sentence, the next
- * field to have the keyboard belongs to something else.
- */
-export function ignoreTyping(): void {
-  ignoredUntil = performance.now() + TYPING_PAUSE_MS;
+/** For a shortcut that takes the very field away in which the user has begun a sentence. */
+export function goOnTyping(): void {
+  isWriting = true;
 }
-
-const drop = (event: KeyboardEvent) => {
-  if (event.timeStamp >= ignoredUntil) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  ignoreTyping();
-};
-addEventListener("keydown", drop, true);

@@ -256,7 +256,7 @@ export function createChatService(deps: {
         { conversation, commandId: turnId, kind: "answer", localDispatchToken, questionId },
         (transport) => transport.answer(conversation.id, turnId, questionId, answer),
       ),
-    // Now or never: it names no step, and a later one isn't meant.
+    // Now or never: the command names no step, and would stop a later one.
     cancelStep: (ref, turnId) => lines.watchOf(ref)?.line?.transport.cancelStep(ref.id, turnId),
 
     async drainBackgroundTasks() {

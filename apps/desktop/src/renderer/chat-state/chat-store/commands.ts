@@ -6,6 +6,7 @@ import type {
 } from "../../../shared/conversations.ts";
 import { hqOffline } from "../../../shared/hq-away.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { followChange } from "../../hq-state/changes-under-way.ts";
 import { archiveRefusalSentence, type ChatRefusal } from "../archive.ts";
 import { busyChat } from "../chat-errors.ts";
 import { comingChatKey, comingKey, requestOf } from "../coming-chat.ts";
@@ -188,7 +189,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     async setConversationEffort(key, effort) {
       const send = (revision: number) =>
         chat.chatSetConversationEffort(refOf(key), revision, effort);
-      await change(key, async () => {
+      const changing = change(key, async () => {
         const { revision: known } = assertWritable(get(), key);
         const summary = await send(known).catch((error) => {
           // The level doesn't depend on what changed meanwhile, so it may be set over it, once.
@@ -198,6 +199,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         });
         inner.reconcile(summary);
       });
+      await followChange(key, changing);
       track("effort_changed", { level: effort ?? "default" });
     },
 

@@ -941,7 +941,7 @@ describe("refused stops and answers", () => {
     expect(states(chat)).toEqual(["pending"]);
   });
 
-  it("stops a reply whose chat is still being opened once that is done", async () => {
+  it("stops a reply whose chat is still being opened once that is done, and a step at once or never", async () => {
     const subscribed = Promise.withResolvers<void>();
     const chat = chatHarness({ chatSubscribeConversation: () => subscribed.promise });
     chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
@@ -949,9 +949,11 @@ describe("refused stops and answers", () => {
     await settle();
     chat.get().cancelMessage(c1);
     expect(chat.callsOf("chatCancel")).toEqual([]);
+    expect(chat.get().cancelStep(c1)).toBe(false);
     subscribed.resolve();
     await opened;
     await settle();
+    expect(chat.callsOf("chatCancelStep")).toEqual([]);
     expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", refOf(c1), "r1", "id-1"]]);
   });
 

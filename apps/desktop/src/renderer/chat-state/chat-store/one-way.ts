@@ -28,7 +28,8 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
 
     cancelStep(key) {
       const turnId = activeTurnOf(key);
-      if (turnId === null) return false;
+      // The command names no step: sent later, it would stop another one.
+      if (turnId === null || !(key in get().subscribedConversations)) return false;
       chat.chatCancelStep(refOf(key), turnId);
       return true;
     },

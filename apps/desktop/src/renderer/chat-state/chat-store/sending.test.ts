@@ -167,7 +167,8 @@ it("sends the same words anew once the first ones have arrived, however long ago
     .get()
     .sendMessage(c1, { text: "Skipped your questions." })
     .catch(() => {});
-  expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
+  const turns = () => chat.callsOf("chatSend").map(([, , turnId]) => turnId);
+  await expect.poll(turns).toEqual(["id-1", "id-2"]);
 });
 
 it("sends the same words anew after a chat was left, and has long gone on, before they were taken", async () => {
@@ -180,7 +181,8 @@ it("sends the same words anew after a chat was left, and has long gone on, befor
   chat.hq.bootstrap = bootstrap({ messages: storedRun("much later", 99), throughSeq: 300 });
   await chat.get().openConversation(c1, "main-chat");
   void chat.get().sendMessage(c1, { text: "Go on" });
-  expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
+  const turns = () => chat.callsOf("chatSend").map(([, , turnId]) => turnId);
+  await expect.poll(turns).toEqual(["id-1", "id-2"]);
 });
 
 it("resolves a send that the HQ took although the re-read that it calls for fails", async () => {

@@ -2,6 +2,7 @@ import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { withoutKey } from "../../lib/without.ts";
+import { changesSaved } from "../changes-saved.ts";
 import { isGoalCommandRefusal, isRefusal } from "../chat-errors.ts";
 import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
@@ -68,6 +69,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
 
       let frame: AcceptedFrame;
       try {
+        if (!givenTurnId) await changesSaved(get(), key);
         frame = await inner.onceOpen(key, () =>
           chat.chatSend(refOf(key), turnId, text, images, questionAnswers, retryOf),
         );

@@ -144,7 +144,8 @@ export interface SubagentUiState {
   readonly expanded: boolean;
   readonly groupCollapsed: boolean;
   readonly notice: string | null;
-  readonly sending: boolean;
+  /** The message that is on its way. */
+  readonly sending: string | null;
 }
 
 /** A claim to the main chat's selection; the latest one wins. */
@@ -200,7 +201,7 @@ export interface ChatActions {
   removeFollowUp(key: ConversationKey, inputId: string, expectedRevision: number): Promise<void>;
   resumeFollowUps(key: ConversationKey): Promise<void>;
   cancelMessage(key: ConversationKey): void;
-  /** False when no run is active. */
+  /** Now or never: false when no run is active, or the HQ can't be told in this moment. */
   cancelStep(key: ConversationKey): boolean;
   answerQuestion(key: ConversationKey, questionId: string, answer: string): void;
   clearCommandIssue(key: ConversationKey): void;

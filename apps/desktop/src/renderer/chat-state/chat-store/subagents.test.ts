@@ -132,7 +132,7 @@ it("shows a message at once and follows the turn that it starts", async () => {
 
   answer.resolve({ ok: true });
   await expect(resumed).resolves.toBe(true);
-  expect(chat.get().subagentUi.s1).toMatchObject({ sending: false });
+  expect(chat.get().subagentUi.s1).toMatchObject({ sending: null });
   expect(readDraft(typed, "")).toBe("");
   const lists = chat.callsOf("subagentsList").length;
   await chat.get().applyFrame({ ...done("r1", 3), ...inChild });
@@ -162,7 +162,7 @@ it.each([
   const chat = await watchingChat({ subagentResume });
   await expect(chat.get().resumeSubagent("s1", "Go on")).resolves.toBe(false);
   expect(rows(chat)).toEqual([]);
-  expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
+  expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: null });
 });
 
 it("tells whoever has left the chat that its sub-agent goes on", async () => {
@@ -197,7 +197,7 @@ it("sends and stops once when the answer is lost, and keeps what was written", a
 
   chat.bridge.subagentsList = async () => [child({ status: "cancelled" })];
   await chat.get().stopSubagent("s1");
-  expect(chat.get().subagentUi.s1).toMatchObject({ notice: null, sending: false });
+  expect(chat.get().subagentUi.s1).toMatchObject({ notice: null, sending: null });
 });
 
 it("tells of a transcript that can't be read until it has been", async () => {
@@ -275,7 +275,7 @@ it("still tells of a message on its way, and why it failed, when its chat is sel
   const resumed = chat.get().resumeSubagent("s1", "Go on");
   await chat.get().selectConversation(c2);
   await chat.get().selectConversation(c1);
-  expect(chat.get().subagentUi.s1?.sending).toBe(true);
+  expect(chat.get().subagentUi.s1?.sending).toBe("Go on");
 
   await chat.get().selectConversation(c2);
   answer.resolve({ ok: false, reason: "It has finished" });
@@ -284,5 +284,5 @@ it("still tells of a message on its way, and why it failed, when its chat is sel
     /^Your message to a sub-agent in “.*”: It has finished$/,
   );
   await chat.get().selectConversation(c1);
-  expect(chat.get().subagentUi.s1).toMatchObject({ sending: false, notice: "It has finished" });
+  expect(chat.get().subagentUi.s1).toMatchObject({ sending: null, notice: "It has finished" });
 });

@@ -7,7 +7,7 @@ import { draftKey, keepDraft, readDraft } from "../../drafts/drafts.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
-import { subagentDraft } from "../subagent-rows.ts";
+import { subagentDraft, writtenBehind } from "../subagent-rows.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { withMessageShown, withMessageTakenBack } from "./sending.ts";
@@ -23,7 +23,7 @@ const CLOSED_CARD: SubagentUiState = {
   expanded: false,
   groupCollapsed: false,
   notice: null,
-  sending: false,
+  sending: null,
 };
 
 const LIVE_SUBAGENT_POLL_MS = 20_000;
@@ -162,7 +162,7 @@ export function subagents(context: ChatContext) {
       // A sub-agent that waits for an answer takes it into its running turn.
       const isParked = answering || entry?.status === "waiting_input";
       const isShownAtOnce = !isParked && actions.isSubagentSubscribed(id);
-      change(id, { sending: true, notice: null });
+      change(id, { sending: message, notice: null });
       if (isShownAtOnce) {
         const submittedAt = new Date(now()).toISOString();
         const intent = { turnId: requestId, text: message, submittedAt };
@@ -174,15 +174,11 @@ export function subagents(context: ChatContext) {
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
         context.change(id, (state) => withMessageTakenBack(state, id, requestId));
-        change(id, { sending: false, notice });
+        change(id, { sending: null, notice });
         return false;
       }
-      // What was written behind it meanwhile stays.
-      const written = readDraft(typed, "").trimStart();
-      if (written.startsWith(message)) {
-        keepDraft(typed, written.slice(message.length).trimStart() || undefined);
-      }
-      change(id, { sending: false, notice: null });
+      keepDraft(typed, writtenBehind(message, readDraft(typed, "")) || undefined);
+      change(id, { sending: null, notice: null });
       // An answer to a question begins no turn whose frame would tell of it.
       await Promise.all([get().refreshSubagents(), inner.refreshProjection(id).catch(() => {})]);
       return true;
@@ -208,7 +204,7 @@ export function subagents(context: ChatContext) {
         const { subagents, subagentsRead } = initialChatState;
         // What is on its way mustn't go out a second time, and why it failed is still to be read.
         const kept = Object.entries(get().subagentUi)
-          .filter(([, { sending, notice }]) => sending || notice !== null)
+          .filter(([, { sending, notice }]) => sending !== null || notice !== null)
           .map(([id, { sending, notice }]) => [id, { ...CLOSED_CARD, sending, notice }]);
         setList(subagents, { subagentsRead, subagentUi: Object.fromEntries(kept) });
       },

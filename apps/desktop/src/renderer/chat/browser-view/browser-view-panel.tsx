@@ -1,7 +1,6 @@
 import { Globe, MonitorOff } from "lucide-react";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { ignoreTyping } from "../../hands/typing.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -127,7 +126,7 @@ export function BrowserViewPanel({ chat, onClose }: BrowserViewPanelProps) {
 
 /**
  * Passwords are typed into the agent's browser. When it ends in the middle of one, the rest must not
- * go to the message box: the panel keeps the keyboard, and when that closes too, it is dropped.
+ * go to the message box: the panel keeps the keyboard.
  */
 function useKeptKeyboard(
   canvas: RefObject<HTMLElement | null>,
@@ -137,12 +136,6 @@ function useKeptKeyboard(
   useLayoutEffect(() => {
     if (!isLive && document.activeElement === canvas.current) panel.current?.focus();
   }, [canvas, panel, isLive]);
-  useLayoutEffect(() => {
-    const keepers = [canvas.current, panel.current];
-    return () => {
-      if (keepers.some((one) => one === document.activeElement)) ignoreTyping();
-    };
-  }, [canvas, panel]);
 }
 
 /**

@@ -3,7 +3,8 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { bootstrap, done, listOf } from "../../chat-state/testing/fixtures.ts";
+import { refOf } from "../../chat-state/conversation-keys.ts";
+import { bootstrap, c1, done, listOf } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import {
   dates,
@@ -14,7 +15,7 @@ import {
   show,
   write,
 } from "../../testing/open-chat.tsx";
-import { after } from "../../testing/open-window.tsx";
+import { after, type OpenWindow } from "../../testing/open-window.tsx";
 import { draftFor } from "./conversation-drafts.ts";
 import { writeText } from "./draft.ts";
 
@@ -58,6 +59,47 @@ test("what is typed while a reply is being stopped stands in the message box", a
   const stop = screen.getByRole("button", { name: "Cancel response" });
   stop.focus();
   fireEvent.click(stop, { detail: 1 });
+  expect(document.activeElement).toBe(messageBox());
+});
+
+test("whoever has left a reply that was to stop hears that the HQ can't be told", async () => {
+  const chat = await openChat({ chatCancel: () => {} });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  fireEvent.click(screen.getByRole("button", { name: "Cancel response" }));
+  await show(plans);
+  const issue = {
+    kind: "repair_required",
+    message: "Reconnect this HQ.",
+    retryable: false,
+  } as const;
+  const { handleConnectionIssue } = useChatStore.getState();
+  act(() => handleConnectionIssue({ conversation: refOf(dates.id), ...issue }));
+  await after(20);
+  screen.getByText("Stopping the reply in “Dates”: Reconnect this HQ.");
+  expect(useChatStore.getState().conversationOwnersByConversation).not.toHaveProperty(dates.id);
+});
+
+test.each([
+  [
+    "was deleted elsewhere",
+    () =>
+      useChatStore.getState().invalidateConversation({ type: "deleted", conversation: refOf(c1) }),
+  ],
+  ["belongs to the last HQ", (emit: OpenWindow["emit"]) => emit("onHqSwitched")],
+])("the end of a sentence whose chat %s isn't written into the next one", async (_, leave) => {
+  const { emit } = await openChat();
+  for (const chat of [dates, plans]) await show(chat);
+  messageBox().focus();
+  write("Tell Ada");
+  fireEvent(messageBox(), new InputEvent("input", { bubbles: true }));
+  await act(async () => leave(emit));
+  await after(1000);
+  if (!screen.queryByRole("textbox", { name: "Message" })) await show(dates);
+  for (const key of ["t", "Enter", "T"]) await press(key);
+  expect(document.activeElement).not.toBe(messageBox());
+  await press("Escape");
+  await press("t");
   expect(document.activeElement).toBe(messageBox());
 });
 

@@ -14,15 +14,13 @@ import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { stopReply } from "../../chat-state/stop-reply.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { isComposing } from "../../hands/is-composing.ts";
-import { ignoreTyping, isTyping } from "../../hands/typing.ts";
-import { focusIfLost } from "../../hands/use-focus-after.ts";
-import { isFocusLost } from "../../hands/what-goes.ts";
+import { isTyping } from "../../hands/typing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
 import { useKeptCaret } from "../keyboard/kept-caret.ts";
-import { messageBox } from "../keyboard/keyboard-home.ts";
+import { goHome, messageBox } from "../keyboard/keyboard-home.ts";
 import { useHeldMessages } from "../outbox/held-messages.ts";
 import { useOutgoing } from "../outbox/outbox.ts";
 import { UnsentMessages } from "../outbox/unsent-messages.tsx";
@@ -43,7 +41,8 @@ export const MESSAGE_IMAGES = "message-images";
 
 interface ComposerProps {
   conversationKey: ConversationKey;
-  isReplying: boolean;
+  /** The reply that runs. */
+  activeTurnId: string | null;
   /** Messages can be written and sent. Where the HQ is away they wait for it. */
   isEditable: boolean;
   placeholder: string;
@@ -52,30 +51,32 @@ interface ComposerProps {
 /** The message box of one conversation. What is written in it stays when the user goes elsewhere. */
 export function ChatComposer({
   conversationKey,
-  isReplying,
+  activeTurnId,
   isEditable,
   placeholder,
 }: ComposerProps) {
+  const isReplying = activeTurnId !== null;
   const maxImages = useMaxImages();
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
   const canSend = isEditable && isComplete(draft, maxImages);
   const isSending = useOutgoing(conversationKey).some(({ returned }) => returned === undefined);
-  const [isAsked, ask] = useState(false);
-  // There is nothing to choose any more once the reply has ended, nor when the next one begins.
-  if (isAsked && !(isReplying && canSend)) ask(false);
+  /** The reply for which the user chooses how the message reaches it. */
+  const [askedFor, askFor] = useState<string | null>(null);
+  // There is nothing to choose any more once that has ended, also when the next one has begun.
+  if (askedFor && !(askedFor === activeTurnId && canSend)) askFor(null);
 
   useKeptCaret(draftStore);
   useFocusWhenEditable(isEditable);
 
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
-    if (isReplying && wantsChoice) ask(true);
+    if (isReplying && wantsChoice) askFor(activeTurnId);
     else deliver(conversationKey, draftStore);
   };
   const choose = (delivery: Delivery) => {
-    ask(false);
+    askFor(null);
     deliver(conversationKey, draftStore, delivery);
   };
 
@@ -171,10 +172,10 @@ export function ChatComposer({
           </IconButton>
         )}
       </form>
-      {isAsked && (
+      {askedFor && (
         <DeliveryChooser
           onChoose={choose}
-          onDismiss={() => ask(false)}
+          onDismiss={() => askFor(null)}
           onClosed={() => messageBox.current?.focus()}
         />
       )}
@@ -204,20 +205,16 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
 
 /** Ready to type, unless the user is typing somewhere else already. */
 function useFocusWhenEditable(isEditable: boolean): void {
-  // Where the last chat went in the middle of a sentence, the rest isn't meant for this one.
-  useLayoutEffect(() => {
-    if (isFocusLost() && isTyping()) ignoreTyping();
-  }, []);
   // At once where the last chat's field had the keyboard: no letter is typed between the two.
   useLayoutEffect(() => {
-    if (isEditable) focusIfLost(messageBox.current);
+    if (isEditable) goHome();
   }, [isEditable]);
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      // Where the last chat was deleted, the notice of that keeps what is still typed for it.
-      if (document.activeElement?.matches("[role=status]")) return;
-      focusUnlessWriting(messageBox.current);
+      // Where the last chat was deleted elsewhere, the notice of that is read first.
+      const isTold = document.activeElement?.matches("[role=status]");
+      if (!isTold && !isTyping()) focusUnlessWriting(messageBox.current);
     });
     return () => cancelAnimationFrame(frame);
   }, [isEditable]);

@@ -22,7 +22,7 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       <ChatComposer
         key={fieldKey(comingKey)}
         conversationKey={comingKey}
-        isReplying={false}
+        activeTurnId={null}
         isEditable
         placeholder={WRITE}
       />
@@ -36,7 +36,6 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       </>
     );
   }
-  const isReplying = Boolean(chat?.activeTurnId);
   const conversationKey = chat?.key ?? NO_CONVERSATION;
   // After a start the list, which tells whether the HQ is there, may come later than the chat itself.
   const isListed = chat?.row !== undefined;
@@ -45,7 +44,7 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
     <ChatComposer
       key={fieldKey(conversationKey)}
       conversationKey={conversationKey}
-      isReplying={isReplying}
+      activeTurnId={chat?.activeTurnId ?? null}
       // The line may drop in the middle of a sentence, which the user goes on writing.
       isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
       placeholder={placeholderFor(chat, isAway)}

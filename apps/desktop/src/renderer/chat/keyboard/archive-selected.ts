@@ -4,9 +4,11 @@ import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { goOnTyping } from "../../hands/typing.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 import { holdHq } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { messageBox } from "./keyboard-home.ts";
 
 /** Archives the chat on show; the toast says what became of it. */
 export async function archiveSelected(): Promise<void> {
@@ -15,6 +17,8 @@ export async function archiveSelected(): Promise<void> {
   const chat = shown && rowOf(store, shown);
   if (!chat || chat.status === "archived" || chat.status === "deleted") return;
 
+  // It may be a slip of the keys, and the rest of the message follows.
+  if (messageBox.current?.matches(":focus:not(:placeholder-shown)")) goOnTyping();
   const isSameHq = holdHq();
   const refusal =
     archiveBlockReason(chat, {

@@ -8,9 +8,12 @@ import { isResting, screenTitle } from "../../hands/what-goes.ts";
 /** Where the user writes to the chat on show. */
 export const messageBox = createRef<HTMLTextAreaElement>();
 
-/** Unless something else has the keyboard. In some chats nothing can be written. */
+/**
+ * Unless something else has the keyboard. In some chats nothing can be written, and where the last one went
+ * in the middle of a sentence, the rest isn't meant for this one.
+ */
 export function goHome(): void {
-  focusIfLost(messageBox.current);
+  if (!isTyping()) focusIfLost(messageBox.current);
   focusIfLost(screenTitle());
 }
 
@@ -46,12 +49,11 @@ export function returnHome(screen: HTMLElement | null): (() => void) | undefined
   const changes = new MutationObserver(() => {
     if (!(focused instanceof Node) || focused.isConnected) return;
     focused = null;
-    if (!isTyping()) requestAnimationFrame(goHome);
+    requestAnimationFrame(goHome);
   });
   const takeWriting = (press: KeyboardEvent) => {
     const owner = document.activeElement;
-    const isLost = owner === document.body && isTyping();
-    if (press.defaultPrevented || isLost || owner?.closest(TAKES_LETTERS)) return;
+    if (press.defaultPrevented || isTyping() || owner?.closest(TAKES_LETTERS)) return;
     // The letter itself comes after its key.
     if (isWriting(press)) messageBox.current?.focus();
   };

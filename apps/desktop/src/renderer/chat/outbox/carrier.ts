@@ -1,10 +1,16 @@
-import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
 import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
-import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
+import { changesSaved } from "../../chat-state/changes-saved.ts";
+import {
+  isBusy,
+  isRefusal,
+  isRevisionConflict,
+  isTurnedAway,
+  mobileError,
+} from "../../chat-state/chat-errors.ts";
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
-import { queuePauseNotice, summaryOf } from "../../chat-state/chat-store/summaries.ts";
+import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
 import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
@@ -13,15 +19,14 @@ import { when } from "../../chat-state/when.ts";
 import { api } from "../../lib/api.ts";
 import { onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
-import { useComingModels } from "../strip/changes.ts";
 import {
-  activeTurnOf,
   addOutgoing,
   bringBackOutgoing,
   changeOutgoing,
   type OutgoingMessage,
   outgoing,
   removeOutgoing,
+  replyOnShow,
   returnOutgoing,
   type SentCommand,
   useOutbox,
@@ -60,10 +65,6 @@ function look(): void {
       changeOutgoing(next.id, { delivery: "followUp", question: undefined });
       continue;
     }
-    if (next && isTooLate(key, next)) {
-      giveBack(key, next.id, TOO_LATE);
-      continue;
-    }
     if (next?.question || isPaused(key)) heldUntil.set(key, Date.now());
     if (next && hasWaitedLong(Math.max(next.sentAt, heldUntil.get(key) ?? 0))) {
       giveBack(key, next.id, next.command ? UNCONFIRMED : UNSENT);
@@ -77,22 +78,11 @@ function look(): void {
 }
 useChatStore.subscribe(look);
 useOutbox.subscribe(look);
-useComingModels.subscribe(look);
 
 /** After a start, a reload or a change of HQ. */
 export function resumeOutbox(): void {
   bringBackOutgoing();
   look();
-}
-
-/** A Steer is for the reply that the user saw: it neither goes to the next one nor begins one. */
-function isTooLate(
-  key: ConversationKey,
-  { delivery, seenTurnId, command, question }: OutgoingMessage,
-): boolean {
-  const isRead = key in useChatStore.getState().projections;
-  const isOver = Boolean(seenTurnId) && isRead && activeTurnOf(key) !== seenTurnId;
-  return delivery === "steer" && isOver && !command && !question;
 }
 
 const isPaused = (key: ConversationKey): boolean =>
@@ -111,8 +101,6 @@ function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage
     !isReading &&
     !isStopping &&
     !isPaused(key) &&
-    // It is meant for the model that was chosen before it.
-    !useComingModels.getState()[summaryOf(state, key)?.agentId ?? ""] &&
     // Once the reply has ended there is nothing to ask any more.
     (question === undefined || activeTurnId === null)
   );
@@ -137,7 +125,8 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     const question = readDeliveryChoice(failure) ?? undefined;
     const reason = ipcErrorMessage(failure);
     if (refusal) changeOutgoing(message.id, { question, lastRefusal: reason });
-    if (question) return;
+    // An earlier choice didn't count.
+    if (question) return changeOutgoing(message.id, { delivery: "auto" });
     // A key that the chat's own line was refused for stays wrong until the user does something about it.
     const isFinal = refusal?.retryable === false || failureKind(failure) === "hqKeyRefused";
     if (isFinal) giveBack(key, message.id, reason);
@@ -160,15 +149,18 @@ function isLinkComing(key: ConversationKey): boolean {
 /** Resolves once the HQ has the message, or it isn't to leave any more. */
 async function send(
   key: ConversationKey,
-  { id, text, images, delivery, command: earlier }: OutgoingMessage,
+  message: OutgoingMessage,
   isOver: () => boolean,
 ): Promise<void> {
+  const { id, text, images, sentAt, delivery, command: earlier } = message;
   const { sendMessage, enqueueInput, invalidateConversation } = useChatStore.getState();
   const readAnew = () => invalidateConversation({ type: "changed", conversation: refOf(key) });
+  // A Steer joins a reply that has begun without the change.
+  if (!earlier && delivery !== "steer") await changesSaved(useChatStore.getState(), key, sentAt);
   // Who began a reply is told by its first message, which may not have been read yet.
   if (!earlier && activeTurnOf(key) && !firstMessageOf(key)) await readAnew();
   // What may have left is asked for with the very same command.
-  let command = earlier ?? newCommand(key, delivery);
+  let command = earlier ?? newCommand(key, message);
   // A reply may begin or end while the message is on its way: then it goes in another one.
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
@@ -185,9 +177,10 @@ async function send(
       if (isRepeat || isBusy(failure)) await readAnew();
       changeOutgoing(id, { command: undefined });
       if (isRepeat && behavior !== "send") giveBack(key, id, UNSURE);
+      if (delivery === "steer" && isRevisionConflict(failure)) giveBack(key, id, TOO_LATE);
       const isOutdated = isRepeat || isBusy(failure) || activeTurnOf(key) !== activeTurnId;
       if (!isOutdated || tries === 3) throw failure;
-      command = newCommand(key, delivery, isBusy(failure));
+      command = newCommand(key, message, isBusy(failure));
     }
   }
 }
@@ -205,17 +198,30 @@ async function followSteer(key: ConversationKey, inputId: string): Promise<void>
   closeConversation(key, `steer:${inputId}`).catch(() => {});
 }
 
-function newCommand(key: ConversationKey, delivery: DeliveryBehavior, isBusy = false): SentCommand {
-  const activeTurnId = activeTurnOf(key);
+function newCommand(
+  key: ConversationKey,
+  { delivery, aimedAt }: OutgoingMessage,
+  isBusy = false,
+): SentCommand {
   const inputId = crypto.randomUUID();
+  const commandId = crypto.randomUUID();
+  // Whether that reply still runs, the HQ knows best.
+  if (delivery === "steer" && aimedAt) {
+    return { behavior: delivery, inputId, commandId, activeTurnId: aimedAt };
+  }
+  const activeTurnId = activeTurnOf(key);
   if (activeTurnId === null && !isBusy) {
     return { behavior: "send", inputId, commandId: inputId, activeTurnId };
   }
-  // The user's words aren't meant for a run that began by itself.
+  // The user's words aren't meant for a run that began by itself, nor for the one after theirs.
   const isUnasked = ["routine", "wake", "agent"].includes(firstMessageOf(key)?.origin ?? "user");
-  const behavior = delivery === "auto" && isUnasked ? "followUp" : delivery;
-  return { behavior, inputId, commandId: crypto.randomUUID(), activeTurnId };
+  const isNext = Boolean(aimedAt) && aimedAt !== activeTurnId;
+  const behavior = delivery === "auto" && (isUnasked || isNext) ? "followUp" : delivery;
+  return { behavior, inputId, commandId, activeTurnId };
 }
+
+const activeTurnOf = (key: ConversationKey): string | null =>
+  useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
 
 /** The one that began the reply which runs. */
 function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
@@ -248,8 +254,12 @@ export function takeBack(key: ConversationKey, id: string): void {
   removeOutgoing(key, (message) => message.id === id);
 }
 
-export function sendAgain(messages: readonly OutgoingMessage[]): void {
-  for (const { id, delivery } of messages) {
-    changeOutgoing(id, { returned: undefined, sentAt: Date.now(), delivery });
+export function sendAgain(key: ConversationKey, messages: readonly OutgoingMessage[]): void {
+  const aimedAt = replyOnShow(key);
+  for (const { id, delivery, aimedAt: before } of messages) {
+    // A choice for one reply says nothing of the next.
+    const isOther = delivery === "steer" && aimedAt !== before;
+    const now = { aimedAt, delivery: isOther ? "auto" : delivery } as const;
+    changeOutgoing(id, { ...now, returned: undefined, sentAt: Date.now() });
   }
 }

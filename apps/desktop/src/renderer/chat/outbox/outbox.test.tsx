@@ -566,16 +566,31 @@ test("a steer that the reply ended before comes back like any other message", as
   expect(unsent()?.textContent).toContain("In metres, please");
 });
 
-test("a steer whose reply ended before it left comes back, and begins no other", async () => {
-  const chatEnqueueInput = vi.fn<Enqueue>(() => {
-    useChatStore.getState().applyFrame({ ...done("run", 4), conversationId: dates.id });
-    return Promise.reject(refusal("revision_conflict"));
-  });
-  const { sent } = await openBusyChat("user", { chatEnqueueInput });
-  messageBox().focus();
-  write("In metres, please");
-  await press("Enter", { ctrlKey: true });
-  await press("s");
-  expect(unsent()?.textContent).toContain("In metres, please");
-  expect([chatEnqueueInput.mock.calls.length, sent()]).toEqual([1, []]);
-});
+test.each([
+  ["auto", "followUp"],
+  ["steer", "steer"],
+] as const)(
+  "what was sent to one reply as %s joins no later one, also after a reload",
+  async (choice, behavior) => {
+    const chatEnqueueInput = vi.fn<Enqueue>(() => Promise.reject(refusal("revision_conflict")));
+    const { hq } = await openBusyChat("user", { chatEnqueueInput });
+    act(() => useChatStore.setState({ gatewayOnline: false }));
+    messageBox().focus();
+    write("In metres, please");
+    await press("Enter", { ctrlKey: choice === "steer" });
+    if (choice === "steer") await press("s");
+    reload();
+    const conversationId = dates.id;
+    const next = [done("run", 4), accepted("letter", 5)].map((one) => ({ ...one, conversationId }));
+    for (const frame of next) await act(() => useChatStore.getState().applyFrame(frame));
+    const letter = { ...dates, ...running, activeTurnId: "letter", revision: 9 };
+    hq.c2 = bootstrap({ messages: storedRun("letter", 4), throughSeq: 5 }, letter);
+    act(() => useChatStore.setState({ gatewayOnline: true }));
+    await after(20);
+    const [[, input] = []] = chatEnqueueInput.mock.calls;
+    expect(input?.behavior).toBe(behavior);
+    expect(input?.expectedActiveTurnId).toBe(choice === "steer" ? "run" : undefined);
+    const isBack = unsent()?.textContent?.includes("The response ended before") ?? false;
+    expect(isBack).toBe(choice === "steer");
+  },
+);

@@ -1,5 +1,6 @@
 import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { isComing, seenChatKey } from "../../chat-state/coming-chat.ts";
 import {
   type ConversationKey,
@@ -25,10 +26,10 @@ export interface OutgoingMessage {
   readonly text: string;
   readonly images: readonly MobileImage[];
   readonly sentAt: number;
-  /** How it reaches the reply that runs by then, if one does. */
+  /** How it reaches the running reply, if one does. */
   readonly delivery: DeliveryBehavior;
-  /** The reply that ran when the user chose that. */
-  readonly seenTurnId?: string | null;
+  /** The reply that was on show when the user sent it. It joins no other. */
+  readonly aimedAt: string | null;
   /** Its pictures are still being read. */
   readonly isReading?: boolean;
   /** With which it left. As long as the HQ hasn't answered that, it may have arrived. */
@@ -58,8 +59,9 @@ export const useOutbox = createHqStore<Readonly<Record<ConversationKey, Messages
 const NONE: Messages = [];
 export const outgoing = (key: ConversationKey): Messages => useOutbox.getState()[key] ?? NONE;
 
-export const activeTurnOf = (key: ConversationKey): string | null =>
-  useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
+/** The reply that the user sees running in this moment. */
+export const replyOnShow = (key: ConversationKey): string | null =>
+  summaryOf(useChatStore.getState(), key)?.activeTurnId ?? null;
 
 export const useOutgoing = (key: ConversationKey): Messages =>
   useOutbox((outbox) => outbox[key] ?? NONE);
@@ -71,7 +73,7 @@ export function addOutgoing(key: ConversationKey, ...messages: readonly NewMessa
     id: crypto.randomUUID(),
     sentAt: Date.now(),
     delivery: "auto" as const,
-    seenTurnId: activeTurnOf(key),
+    aimedAt: replyOnShow(key),
     ...message,
   }));
   for (const { id, images } of added) keepPictures(key, id, images);
@@ -87,10 +89,9 @@ export function changeOutgoing(id: string, change: Partial<OutgoingMessage>): vo
   const key = keyOf(id);
   if (key === undefined) return;
   if (change.images) keepPictures(key, id, change.images);
-  const changes = change.delivery ? { ...change, seenTurnId: activeTurnOf(key) } : change;
   write(
     key,
-    outgoing(key).map((message) => (message.id === id ? { ...message, ...changes } : message)),
+    outgoing(key).map((message) => (message.id === id ? { ...message, ...change } : message)),
   );
 }
 

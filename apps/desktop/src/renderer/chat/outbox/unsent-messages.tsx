@@ -10,7 +10,14 @@ import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
 import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
-import { changeOutgoing, isBack, NOT_SENT, type OutgoingMessage, WAITED } from "./outbox.ts";
+import {
+  changeOutgoing,
+  isBack,
+  NOT_SENT,
+  type OutgoingMessage,
+  replyOnShow,
+  WAITED,
+} from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
@@ -54,7 +61,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
             <div className="flex flex-wrap items-center gap-1">
               <div className="wrap-anywhere min-w-0 grow basis-48">{isTold ? reason : text}</div>
               {draft && isRefused && isTold && (
-                <Button size="small" onClick={() => sendAgain(withSameReason(held, index))}>
+                <Button size="small" onClick={() => sendAgain(key, withSameReason(held, index))}>
                   Send again
                 </Button>
               )}
@@ -71,7 +78,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
                 <X />
               </IconButton>
             </div>
-            {message.question && <DeliveryChoice message={message} />}
+            {message.question && <DeliveryChoice conversationKey={key} message={message} />}
           </li>
         );
       })}
@@ -111,7 +118,10 @@ function MessageText({ message: { text, images } }: { message: OutgoingMessage }
 }
 
 /** It stands beside the message box and takes no key: the user may be writing the next message. */
-function DeliveryChoice({ message: { id, question } }: { message: OutgoingMessage }) {
+function DeliveryChoice({
+  conversationKey: key,
+  message: { id, question },
+}: Pick<UnsentMessagesProps, "conversationKey"> & { message: OutgoingMessage }) {
   return DELIVERIES.map(({ delivery, name, effect }) => {
     const isSuggested = question?.suggested === delivery;
     return (
@@ -120,7 +130,9 @@ function DeliveryChoice({ message: { id, question } }: { message: OutgoingMessag
           size="small"
           look={isSuggested ? "primary" : "secondary"}
           aria-label={isSuggested ? `${name} (suggested)` : name}
-          onClick={() => changeOutgoing(id, { delivery, question: undefined })}
+          onClick={() =>
+            changeOutgoing(id, { delivery, aimedAt: replyOnShow(key), question: undefined })
+          }
           className="w-24"
         >
           {name}

@@ -1,26 +1,16 @@
 import type { MobileEffort } from "../../../shared/conversations.ts";
-import { oneByOne } from "../../../shared/one-by-one.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { createHqStore, onHqSwitch } from "../../lib/hq-store.ts";
+import { createHqStore } from "../../lib/hq-store.ts";
 import { withPrimary } from "../../providers/model-chain.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { showFailure, showToast } from "../toasts.tsx";
 
-let inTurn = oneByOne();
-// The next HQ doesn't wait for what the last one leaves unanswered.
-onHqSwitch(() => {
-  inTurn = oneByOne();
-});
-
-/**
- * By agent, the model chosen last, until it is saved: of the choices that wait for their turn only
- * that one is. All the agent's chats show it meanwhile.
- */
+/** By agent, the model chosen last, until it is saved. All the agent's chats show it meanwhile. */
 export const useComingModels = createHqStore<Readonly<Record<string, ModelOption | null>>>(
   () => ({}),
 );
@@ -30,24 +20,23 @@ const FOR_ALL = "for all chats and routines of this agent";
 
 export const sayFolderChanged = () => showToast("change", { text: `Folder changed, ${FOR_ALL}` });
 
-export function changeModel(agentId: string, model: ModelOption): void {
+export async function changeModel(agentId: string, chosen: ModelOption): Promise<void> {
+  // The same one may be chosen again, after another.
+  const model = { ...chosen };
   const isLastChoice = () => useComingModels.getState()[agentId] === model;
   useComingModels.setState({ [agentId]: model });
-  void inTurn(async () => {
-    if (!isLastChoice()) return;
-    try {
-      const changing = useAgentsStore
-        .getState()
-        .rewriteAgent(agentId, ({ config }) => withPrimary(config ?? {}, model.value));
-      await untilKnown(changing, showFailure);
-      const text = `Model changed to ${model.label}, ${FOR_ALL}`;
-      if (isLastChoice()) showToast("change", { text });
-    } catch (failure) {
-      console.error("[Chat] Failed to update agent model:", failure);
-      if (isLastChoice()) showFailure(`Could not change the model. ${ipcErrorMessage(failure)}`);
-    }
-    if (isLastChoice()) useComingModels.setState({ [agentId]: null });
-  });
+  try {
+    const changing = useAgentsStore
+      .getState()
+      .rewriteAgent(agentId, ({ config }) => withPrimary(config ?? {}, model.value));
+    await untilKnown(changing, showFailure);
+    const text = `Model changed to ${model.label}, ${FOR_ALL}`;
+    if (isLastChoice()) showToast("change", { text });
+  } catch (failure) {
+    console.error("[Chat] Failed to update agent model:", failure);
+    if (isLastChoice()) showFailure(`Could not change the model. ${ipcErrorMessage(failure)}`);
+  }
+  if (isLastChoice()) useComingModels.setState({ [agentId]: null });
 }
 
 export async function changeEffort(

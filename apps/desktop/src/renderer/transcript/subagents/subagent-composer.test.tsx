@@ -5,7 +5,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { SubagentComposer } from "./subagent-composer.tsx";
 
-test("a message that is sent while the one before is on its way goes out after it", async () => {
+test("what is sent while the message before is on its way goes out after it, as it stood there", async () => {
   const { calls } = installFakeBridge({
     draftsWrite: () => undefined,
     subagentResume: async () => ({ ok: true }),
@@ -21,8 +21,10 @@ test("a message that is sent while the one before is on its way goes out after i
   await act(async () => {
     say("Yes");
     say("Yes\n\nand hurry");
+    fireEvent.change(field, { target: { value: "Yes\n\nand hurry, or del" } });
   });
   await act(async () => {});
   const sent = calls.filter(([method]) => method === "subagentResume");
   expect(sent.map(([, , text]) => text)).toEqual(["Yes", "and hurry"]);
+  expect(field).toHaveProperty("value", ", or del");
 });

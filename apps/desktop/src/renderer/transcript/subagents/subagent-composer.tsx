@@ -1,6 +1,6 @@
 import { Send } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { subagentDraft } from "../../chat-state/subagent-rows.ts";
+import { subagentDraft, writtenBehind } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useDraft } from "../../drafts/drafts.ts";
 import { isComposing } from "../../hands/is-composing.ts";
@@ -26,25 +26,26 @@ export function SubagentComposer({
   const field = useRef<HTMLTextAreaElement>(null);
   const selected = useChatStore((state) => state.selectedKey);
   const { value: draft, write } = useDraft(...subagentDraft(selected, subagentId), "");
-  const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
+  const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? null);
   const isRefused = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.notice != null);
-  const canSend = !disabled && !sending && draft.trim() !== "";
-  /** Was sent while the one before it was still on its way. */
-  const [isNext, setNext] = useState(false);
+  const text = writtenBehind(sending, draft).trimEnd();
+  const canSend = !disabled && sending === null && text !== "";
+  /** What was sent while the one before it was still on its way. */
+  const [next, setNext] = useState("");
   const send = () => {
-    if (sending) setNext(true);
+    if (sending !== null) setNext(text);
     if (!canSend) return;
     // The button is disabled from here on, and would take the keyboard with it.
     field.current?.focus();
-    onSend(draft.trim());
+    onSend(text);
   };
   const sendNext = useEffectEvent(() => {
-    setNext(false);
-    if (!isRefused) send();
+    setNext("");
+    if (!isRefused) onSend(next);
   });
   useEffect(() => {
-    if (isNext && !sending) sendNext();
-  }, [isNext, sending]);
+    if (next && sending === null) sendNext();
+  }, [next, sending]);
   return (
     <div className="flex flex-wrap items-end justify-end gap-2">
       <TextArea
@@ -58,11 +59,7 @@ export function SubagentComposer({
         value={draft}
         disabled={disabled}
         autoFocus={autoFocus}
-        onChange={({ target }) => {
-          // What is written from here on wasn't sent.
-          setNext(false);
-          write(target.value);
-        }}
+        onChange={({ target }) => write(target.value)}
         onKeyDown={(event) => {
           const isSend = event.key === "Enter" && (event.metaKey || event.ctrlKey);
           if (!isSend || isComposing(event.nativeEvent)) return;
@@ -73,7 +70,7 @@ export function SubagentComposer({
       {/* As wide with either word, so that the text beside it stays as it is. */}
       <Button size="small" className="min-w-26" disabled={!canSend} onClick={send}>
         <Send aria-hidden="true" />
-        {sending ? "Sending…" : "Send"}
+        {sending === null ? "Send" : "Sending…"}
       </Button>
     </div>
   );
