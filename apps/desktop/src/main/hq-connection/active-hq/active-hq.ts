@@ -45,11 +45,14 @@ export function createActiveHq(deps: {
   const profile = async (): Promise<GatewayConnectionProfile> =>
     (await deps.settings.get()).gatewayConnection ?? { mode: "local" };
 
-  /** None for a local profile. */
+  /** None for a local profile. While the keychain takes its time, the user may choose another HQ. */
   async function remote(): Promise<GatewayEndpoint | null> {
-    const active = await profile();
-    if (active.mode === "local") return null;
-    return remoteEndpoint(active, await deps.remoteSecrets(active));
+    while (true) {
+      const active = await profile();
+      if (active.mode === "local") return null;
+      const endpoint = remoteEndpoint(active, await deps.remoteSecrets(active));
+      if (isSamePlace(active, await profile())) return endpoint;
+    }
   }
 
   /**

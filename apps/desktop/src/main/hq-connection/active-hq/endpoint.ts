@@ -4,7 +4,6 @@ import {
 } from "../../../shared/capabilities.ts";
 import { type GatewayConnectionProfile, RELAY_CREDENTIAL_HEADER } from "../../../shared/hq.ts";
 import type { AssertHqThere, ManagementAccess } from "../management/hq-fetch.ts";
-import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 /** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
 export interface GatewayEndpoint extends ManagementAccess {
@@ -99,13 +98,6 @@ export function capabilityHeaders(hqCapabilities: readonly string[] = []): Recor
 
 const headersForRemoteGateway = (credential: string | undefined): Record<string, string> =>
   credential ? { [RELAY_CREDENTIAL_HEADER]: credential } : {};
-
-export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection => ({
-  url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
-  headers: endpoint.headers,
-  capabilities: endpoint.capabilities,
-  assertHqThere: endpoint.assertHqThere,
-});
 
 export const withoutSlashes = (url: string): string => url.replace(/\/+$/, "");
 

@@ -5,11 +5,7 @@ import type { BrowserViewServerFrame, MobileServerFrame } from "../../../shared/
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import {
-  defaultSocketFactory,
-  type GatewayChatConnection,
-  readServerFrame,
-} from "./chat-socket.ts";
+import { type ChatEndpoint, defaultSocketFactory, readServerFrame } from "./chat-socket.ts";
 
 const HELLO_ACK_TIMEOUT_MS = 10_000;
 /** A line that is slower is of no use for a live view. */
@@ -32,7 +28,7 @@ interface Link {
 }
 
 export function createBrowserViewClient(deps: {
-  liveViewConnection(): Promise<GatewayChatConnection | null>;
+  endpoint(): Promise<ChatEndpoint | null>;
   findConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
   push: PushToPage;
 }): BrowserViewClient {
@@ -42,8 +38,8 @@ export function createBrowserViewClient(deps: {
 
   const passOn = (frame: BrowserViewServerFrame) => deps.push(bridge.onBrowserViewFrame, frame);
 
-  function connect(connection: GatewayChatConnection): Link {
-    const socket = defaultSocketFactory(connection);
+  function connect(endpoint: ChatEndpoint): Link {
+    const socket = defaultSocketFactory(endpoint);
     const greeted = Promise.withResolvers<void>();
     const opened: Link = { socket, greeted, negotiated: false, waiting: undefined };
     link = opened;
@@ -120,11 +116,11 @@ export function createBrowserViewClient(deps: {
       };
 
       const conversation = await deps.findConversation(ref);
-      const connection = await deps.liveViewConnection();
+      const endpoint = await deps.endpoint();
       assertWanted();
       if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
-      if (!connection) throw new Error("HQ connection not configured");
-      const current = link && isUsable(link) ? link : connect(connection);
+      if (!endpoint) throw new Error("HQ connection not configured");
+      const current = link && isUsable(link) ? link : connect(endpoint);
       await current.greeted.promise;
       assertWanted();
       if (link !== current) throw new Error("Live view stopped");

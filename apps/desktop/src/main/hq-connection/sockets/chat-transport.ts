@@ -14,7 +14,7 @@ import {
 import type { EditFollowUpRequest, EnqueueInputRequest } from "../../../shared/conversations.ts";
 import { readAs } from "../../../shared/reader.ts";
 import { isCount, isUuid } from "../../../shared/records.ts";
-import { defaultSocketFactory, type GatewayChatConnection } from "./chat-socket.ts";
+import { type ChatEndpoint, defaultSocketFactory } from "./chat-socket.ts";
 import {
   type ChatTarget,
   type ConversationListeners,
@@ -54,7 +54,7 @@ export type ConversationChatTransport = ReturnType<typeof createConversationChat
  * `carried` is what an earlier transport couldn't deliver.
  */
 export function createConversationChatTransport(
-  connection: GatewayChatConnection,
+  endpoint: ChatEndpoint,
   carried: UndeliveredByConversation,
   listeners: ChatTransportListeners,
 ) {
@@ -81,7 +81,7 @@ export function createConversationChatTransport(
       if (!error.retryable) throw error;
       throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
     }
-    return defaultSocketFactory(connection);
+    return defaultSocketFactory(endpoint);
   }
 
   function keep(conversationId: string, commands: UndeliveredCommands): void {

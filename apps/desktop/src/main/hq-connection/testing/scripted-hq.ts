@@ -2,7 +2,7 @@ import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
+import type { ChatEndpoint } from "../sockets/chat-socket.ts";
 
 export type Frame = Readonly<Record<string, unknown>> & { readonly type: string };
 
@@ -27,7 +27,7 @@ export interface ScriptedSocket {
 }
 
 export interface ScriptedHq {
-  readonly connection: GatewayChatConnection;
+  readonly endpoint: ChatEndpoint;
   /** The next socket that the client opens. */
   socket(): Promise<ScriptedSocket>;
   close(): void;
@@ -41,8 +41,9 @@ export async function startScriptedHq(): Promise<ScriptedHq> {
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
   return {
-    connection: {
-      url: `ws://127.0.0.1:${port}/ws/chat?token=chat%20token`,
+    endpoint: {
+      chatBaseUrl: `ws://127.0.0.1:${port}`,
+      chatToken: "chat token",
       headers: { "X-Orvanta-Capabilities": "cancel-step-v1" },
       capabilities: ["cancel-step-v1"],
     },
