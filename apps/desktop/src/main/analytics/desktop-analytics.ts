@@ -9,37 +9,7 @@ const MAX_QUEUE = 200;
 const BATCH = 50;
 
 export type AnalyticsEvent = AnalyticsBatch["events"][number];
-export type Track = (
-  event: string,
-  properties?: AnalyticsEvent["properties"],
-  timestamp?: string,
-) => void;
-
-/** Usage events leave only for a signed-in account that is known to allow it. */
-export interface DesktopAnalytics {
-  readonly track: Track;
-  /** Sends one batch. Never fails. */
-  flush(): Promise<void>;
-  /**
-   * For events that are kept elsewhere until they are dealt with. It waits for the preference, and
-   * answers true when they were sent or aren't wanted.
-   */
-  deliver(events: readonly AnalyticsEvent[]): Promise<boolean>;
-  /** Never fails: a preference that can't be read stays as it was. */
-  loadPreference(signal: AbortSignal): Promise<void>;
-  getPreference(): Promise<AnalyticsPreference>;
-  /** Stores the preference with the account, and answers what was stored. */
-  savePreference(enabled: boolean): Promise<boolean>;
-  /** Never fails. */
-  refreshFlags(signal: AbortSignal): Promise<void>;
-  flags(): Record<string, unknown>;
-  /** Forgets all of the account so far, and ends what is under way for it. */
-  reset(): void;
-  /** Fires at the next reset. */
-  accountSignal(): AbortSignal;
-  /** Never fails. */
-  isSignedIn(): Promise<boolean>;
-}
+export type Track = DesktopAnalytics["track"];
 
 export interface AnalyticsOptions {
   readonly client: Pick<
@@ -75,10 +45,14 @@ interface Generation {
   cancelTimer: (() => void) | undefined;
 }
 
-export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalytics {
+export type DesktopAnalytics = ReturnType<typeof createDesktopAnalytics>;
+
+/** Usage events leave only for a signed-in account that is known to allow it. */
+export function createDesktopAnalytics(options: AnalyticsOptions) {
   const { client } = options;
   let current = newGeneration();
 
+  /** Never fails. */
   const isSignedIn = () => options.isSignedIn().catch(() => false);
 
   const send = ({ signal }: Generation, events: readonly AnalyticsEvent[]) => {
@@ -133,6 +107,7 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
     if (!wasSent && !account.signal.aborted && account.enabled) account.retry = fresh;
   };
 
+  /** Sends one batch. Never fails. */
   const flush = () => {
     const account = current;
     stopTimer(account);
@@ -145,9 +120,14 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
     isSignedIn,
     flush,
     flags: () => current.flags,
+    /** Fires at the next reset. */
     accountSignal: () => current.signal,
 
-    track(event, properties, timestamp = new Date().toISOString()) {
+    track(
+      event: string,
+      properties?: AnalyticsEvent["properties"],
+      timestamp = new Date().toISOString(),
+    ): void {
       if (current.enabled === false) return;
       const hasProperties = properties && Object.keys(properties).length > 0;
       current.queue.push({ event, timestamp, ...(hasProperties && { properties }) });
@@ -156,7 +136,11 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       else current.cancelTimer ??= flushLater();
     },
 
-    async deliver(events) {
+    /**
+     * For events that are kept elsewhere until they are dealt with. It waits for the preference, and
+     * answers true when they were sent or aren't wanted.
+     */
+    async deliver(events: readonly AnalyticsEvent[]): Promise<boolean> {
       const account = current;
       await account.decided.promise;
       const signedIn = await isSignedIn();
@@ -164,11 +148,12 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       return !account.enabled || (signedIn && !account.isHeld && send(account, events));
     },
 
-    async loadPreference(signal) {
+    /** Never fails: a preference that can't be read stays as it was. */
+    async loadPreference(signal: AbortSignal): Promise<void> {
       if (!signal.aborted) await loadPreference(current);
     },
 
-    async getPreference() {
+    async getPreference(): Promise<AnalyticsPreference> {
       const account = current;
       const signedIn = await isSignedIn();
       account.signal.throwIfAborted();
@@ -176,7 +161,8 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       return followPreference(account, (signal) => client.getAnalyticsPreference(signal));
     },
 
-    async savePreference(enabled) {
+    /** Stores the preference with the account, and answers what was stored. */
+    async savePreference(enabled: boolean): Promise<boolean> {
       const account = current;
       account.isHeld = !enabled;
       try {
@@ -190,14 +176,16 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       }
     },
 
-    async refreshFlags(signal) {
+    /** Never fails. */
+    async refreshFlags(signal: AbortSignal): Promise<void> {
       const account = current;
       if (signal.aborted) return;
       const flags = await client.getFlags(signal).catch(() => undefined);
       if (flags && !signal.aborted) account.flags = flags;
     },
 
-    reset() {
+    /** Forgets all of the account so far, and ends what is under way for it. */
+    reset(): void {
       const before = current;
       current = newGeneration();
       options.onConsentChange(true);

@@ -23,23 +23,14 @@ export interface LocalHq {
   client(): Promise<GatewayManagementClient>;
 }
 
-/** Which HQ the application talks to: its own or a remote one, read anew for every call. */
-export interface ActiveHq {
-  profile(): Promise<GatewayConnectionProfile>;
-  /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
-  endpoint(): Promise<GatewayEndpoint | null>;
-  /** Starts the local HQ when that is the active one. */
-  client(): Promise<GatewayManagementClient>;
-  /** Starts nothing; none when no HQ runs. */
-  runningClient(): Promise<GatewayManagementClient | null>;
-  connectionStatus(): Promise<GatewayConnectionStatus>;
-}
+export type ActiveHq = ReturnType<typeof createActiveHq>;
 
+/** Which HQ the application talks to: its own or a remote one, read anew for every call. */
 export function createActiveHq(deps: {
   local: LocalHq;
   settings: Pick<SettingsStore, "get">;
   remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
-}): ActiveHq {
+}) {
   const { local } = deps;
 
   const profile = async (): Promise<GatewayConnectionProfile> =>
@@ -105,10 +96,13 @@ export function createActiveHq(deps: {
 
   return {
     profile,
+    /** Starts nothing; none when no HQ runs. */
     runningClient,
 
+    /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
     endpoint,
 
+    /** Starts the local HQ when that is the active one. */
     async client() {
       const elsewhere = await remoteUnlessSwitched();
       if (elsewhere) return clientFor(elsewhere);

@@ -11,14 +11,6 @@ const HELLO_ACK_TIMEOUT_MS = 10_000;
 /** A line that is slower is of no use for a live view. */
 const LONGEST_ANSWER_MS = 1000;
 
-/** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
-export interface BrowserViewClient {
-  start(ref: ConversationRef, viewerId: string, maxWidth?: number): Promise<void>;
-  /** Passes on what the viewer does; dropped while nothing could take it. */
-  send(frame: RelayedClientFrame): void;
-  stop(): void;
-}
-
 interface Link {
   readonly socket: WebSocket;
   readonly greeted: PromiseWithResolvers<void>;
@@ -27,11 +19,14 @@ interface Link {
   waiting: RelayedClientFrame[] | undefined;
 }
 
+export type BrowserViewClient = ReturnType<typeof createBrowserViewClient>;
+
+/** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
 export function createBrowserViewClient(deps: {
   endpoint(): Promise<ChatEndpoint | null>;
   findConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
   push: PushToPage;
-}): BrowserViewClient {
+}) {
   let link: Link | undefined;
   let liveViewerId: string | undefined;
   let stops = 0;
@@ -109,7 +104,7 @@ export function createBrowserViewClient(deps: {
   }
 
   return {
-    async start(ref, viewerId, maxWidth) {
+    async start(ref: ConversationRef, viewerId: string, maxWidth?: number): Promise<void> {
       const stopsBefore = stops;
       const assertWanted = () => {
         if (stops !== stopsBefore) throw new Error("Live view stopped");
@@ -131,7 +126,8 @@ export function createBrowserViewClient(deps: {
       write(current, { type: "browser_view_start", ...frame });
     },
 
-    send(frame) {
+    /** Passes on what the viewer does; dropped while nothing could take it. */
+    send(frame: RelayedClientFrame): void {
       if (!link?.negotiated || !RELAYED_CLIENT_FRAMES.has(frame.type)) return;
       relay(link, frame);
     },
