@@ -60,6 +60,7 @@ export function remoteEndpoint(
     throw new RemoteHqIncompleteError("Remote HQ credentials are missing; reconnect the HQ");
   }
   const managementBaseUrl = withoutSlashes(profile.managementBaseUrl);
+  const { relayCredential } = secrets;
   return endpointWithCapabilities(
     {
       mode: "remote",
@@ -69,7 +70,7 @@ export function remoteEndpoint(
       ),
       managementToken: secrets.managementToken,
       chatToken: secrets.chatToken,
-      headers: headersForRemoteGateway(secrets.relayCredential),
+      headers: relayCredential ? { [RELAY_CREDENTIAL_HEADER]: relayCredential } : {},
     },
     profile.capabilities,
   );
@@ -95,9 +96,6 @@ export function capabilityHeaders(hqCapabilities: readonly string[] = []): Recor
     ? { [MOBILE_CLIENT_CAPABILITIES_HEADER]: capabilities.join(",") }
     : {};
 }
-
-const headersForRemoteGateway = (credential: string | undefined): Record<string, string> =>
-  credential ? { [RELAY_CREDENTIAL_HEADER]: credential } : {};
 
 export const withoutSlashes = (url: string): string => url.replace(/\/+$/, "");
 
