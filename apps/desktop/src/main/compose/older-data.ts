@@ -11,8 +11,6 @@ import { carryOlderDataForward } from "../hq-lifecycle/legacy/older-installation
 import { newHqId } from "../lib/hq-id.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 
-export type OlderData = Awaited<ReturnType<typeof takeOverOlderData>>;
-
 export async function takeOverOlderData(settings: SettingsStore, keychain: KeychainStore) {
   const legacyHome = legacyZelkHome();
   const hqId = (await readMoveMarkerHqId(legacyHome)) ?? newHqId();

@@ -10,8 +10,6 @@ export interface CallbackAnswer {
 
 const PORT_PAUSE_MS = 300;
 
-export type CallbackServer = Awaited<ReturnType<typeof startCallbackServer>>;
-
 /** Listens on this computer alone for the browser's return from a sign-in. Port 0 is a free one. */
 export async function startCallbackServer(
   port: number,

@@ -5,8 +5,6 @@ import { delimiter, dirname, join } from "node:path";
 import { onTestFinished } from "vitest";
 import { DEFAULT_REPO_URL } from "../../../shared/product-addresses.ts";
 
-export type TestServer = ReturnType<typeof createTestServer>;
-
 /** A server for one test: a home of its own, the real bash, git and npm, and no network. */
 export function createTestServer() {
   const home = mkdtempSync(join(tmpdir(), "orvanta-server-"));

@@ -12,7 +12,7 @@ import { patience } from "./patience.ts";
 
 export const SECRETS = { management: "management-secret", chat: "chat-secret" };
 
-export interface LoggedRequest {
+interface LoggedRequest {
   readonly method?: string;
   readonly path?: string;
   readonly status?: number | "broken off";

@@ -17,8 +17,6 @@ import {
 } from "./store-files.ts";
 import type { EnclaveMode } from "./store-mode.ts";
 
-export type SecureStore = ReturnType<typeof createSecureStore>;
-
 /** The sealed file, or the private one without a Secure Enclave. What can't be opened locks. */
 export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock) {
   const { dir, keys } = mode;
