@@ -43,7 +43,7 @@ export async function startDevelopmentHq(dataDir: string) {
     }),
     /** Faults and scenarios from now on. */
     play: (trial: Trial) => writeFile(join(dataDir, "trial.json"), JSON.stringify(trial)),
-    requests: async () =>
+    requests: async (): Promise<readonly LoggedRequest[]> =>
       (await readFile(join(dataDir, "requests.jsonl"), "utf8"))
         .trim()
         .split("\n")
