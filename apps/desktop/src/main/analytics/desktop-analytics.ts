@@ -1,5 +1,5 @@
 import type { AnalyticsPreference } from "../../shared/account.ts";
-import { type OneByOne, oneByOne } from "../../shared/one-by-one.ts";
+import { oneByOne } from "../../shared/one-by-one.ts";
 import type { AnalyticsBatch, ControlPlaneClient } from "../account/control-plane-client.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
@@ -14,35 +14,12 @@ export type Track = DesktopAnalytics["track"];
 export interface AnalyticsOptions {
   readonly client: Pick<
     ControlPlaneClient,
-    | "sendEvents"
-    | "getFlags"
-    | "getAnalyticsEnabled"
-    | "getAnalyticsPreference"
-    | "setAnalyticsEnabled"
+    "sendEvents" | "getFlags" | "getAnalyticsPreference" | "setAnalyticsEnabled"
   >;
   readonly isSignedIn: () => Promise<boolean>;
   readonly channel: string;
   readonly appVersion: string;
   readonly onConsentChange: (enabled: boolean) => void;
-}
-
-/** All that belongs to one account, so that nothing of it ever reaches the next. */
-interface Generation {
-  readonly end: AbortController;
-  readonly signal: AbortSignal;
-  readonly flushes: OneByOne;
-  /** In turn, so that a slow read can't undo a later change. */
-  readonly preferenceCalls: OneByOne;
-  /** Settles when `enabled` is known, or never will be. */
-  readonly decided: PromiseWithResolvers<void>;
-  /** Unknown until the account's preference was read; events wait for that. */
-  enabled: boolean | undefined;
-  /** The user has just refused, and the account hasn't stored that yet: nothing leaves meanwhile. */
-  isHeld: boolean;
-  queue: AnalyticsEvent[];
-  retry: AnalyticsEvent[];
-  flags: Record<string, unknown>;
-  cancelTimer: (() => void) | undefined;
 }
 
 export type DesktopAnalytics = ReturnType<typeof createDesktopAnalytics>;
@@ -55,10 +32,10 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
   /** Never fails. */
   const isSignedIn = () => options.isSignedIn().catch(() => false);
 
-  const send = ({ signal }: Generation, events: readonly AnalyticsEvent[]) => {
+  const send = ({ end }: Generation, events: readonly AnalyticsEvent[]) => {
     const { channel, appVersion } = options;
     return client
-      .sendEvents({ platform: "desktop", channel, app_version: appVersion, events }, signal)
+      .sendEvents({ platform: "desktop", channel, app_version: appVersion, events }, end.signal)
       .then(
         () => true,
         () => false,
@@ -78,17 +55,15 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
     ask: (signal: AbortSignal) => Promise<Answer>,
   ) =>
     account.preferenceCalls(async () => {
-      account.signal.throwIfAborted();
-      const answer = await ask(account.signal);
-      account.signal.throwIfAborted();
+      account.end.signal.throwIfAborted();
+      const answer = await ask(account.end.signal);
+      account.end.signal.throwIfAborted();
       setEnabled(account, answer.enabled);
       return answer;
     });
 
   const loadPreference = async (account: Generation) => {
-    await followPreference(account, async (signal) => ({
-      enabled: await client.getAnalyticsEnabled(signal),
-    })).catch(() => undefined);
+    await followPreference(account, client.getAnalyticsPreference).catch(() => undefined);
   };
 
   const flushStep = async (account: Generation) => {
@@ -97,14 +72,14 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
 
     const signedIn = await isSignedIn();
     if (signedIn && account.enabled === undefined) await loadPreference(account);
-    if (account.signal.aborted || account.isHeld || (signedIn && !account.enabled)) return;
+    if (account.end.signal.aborted || account.isHeld || (signedIn && !account.enabled)) return;
 
     const fresh = account.queue.splice(0, freshCount);
     const batch = [...account.retry.splice(0), ...fresh];
     // What happened without an account belongs to none.
     if (!signedIn || batch.length === 0) return;
     const wasSent = await send(account, batch);
-    if (!wasSent && !account.signal.aborted && account.enabled) account.retry = fresh;
+    if (!wasSent && !account.end.signal.aborted && account.enabled) account.retry = fresh;
   };
 
   /** Sends one batch. Never fails. */
@@ -121,7 +96,7 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
     flush,
     flags: () => current.flags,
     /** Fires at the next reset. */
-    accountSignal: () => current.signal,
+    accountSignal: () => current.end.signal,
 
     track(
       event: string,
@@ -144,7 +119,7 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
       const account = current;
       await account.decided.promise;
       const signedIn = await isSignedIn();
-      if (account.signal.aborted) return false;
+      if (account.end.signal.aborted) return false;
       return !account.enabled || (signedIn && !account.isHeld && send(account, events));
     },
 
@@ -156,9 +131,9 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
     async getPreference(): Promise<AnalyticsPreference> {
       const account = current;
       const signedIn = await isSignedIn();
-      account.signal.throwIfAborted();
+      account.end.signal.throwIfAborted();
       if (!signedIn) return { enabled: false, available: false };
-      return followPreference(account, (signal) => client.getAnalyticsPreference(signal));
+      return followPreference(account, client.getAnalyticsPreference);
     },
 
     /** Stores the preference with the account, and answers what was stored. */
@@ -196,22 +171,25 @@ export function createDesktopAnalytics(options: AnalyticsOptions) {
   };
 }
 
-function newGeneration(): Generation {
-  const end = new AbortController();
-  return {
-    end,
-    signal: end.signal,
-    flushes: oneByOne(),
-    preferenceCalls: oneByOne(),
-    decided: Promise.withResolvers(),
-    enabled: undefined,
-    isHeld: false,
-    queue: [],
-    retry: [],
-    flags: {},
-    cancelTimer: undefined,
-  };
-}
+type Generation = ReturnType<typeof newGeneration>;
+
+/** All that belongs to one account, so that nothing of it ever reaches the next. */
+const newGeneration = () => ({
+  end: new AbortController(),
+  flushes: oneByOne(),
+  /** In turn, so that a slow read can't undo a later change. */
+  preferenceCalls: oneByOne(),
+  /** Settles when `enabled` is known, or never will be. */
+  decided: Promise.withResolvers<void>(),
+  /** Unknown until the account's preference was read; events wait for that. */
+  enabled: undefined as boolean | undefined,
+  /** The user has just refused, and the account hasn't stored that yet: nothing leaves meanwhile. */
+  isHeld: false,
+  queue: [] as AnalyticsEvent[],
+  retry: [] as AnalyticsEvent[],
+  flags: {} as Record<string, unknown>,
+  cancelTimer: undefined as (() => void) | undefined,
+});
 
 function dropEvents(account: Generation): void {
   account.queue = [];
