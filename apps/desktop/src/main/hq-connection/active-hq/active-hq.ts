@@ -121,10 +121,7 @@ export function createActiveHq(deps: {
 }
 
 export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
-  new GatewayManagementClient(
-    endpoint.managementBaseUrl,
-    endpoint.managementToken,
-    endpoint.headers,
-    endpoint.assertHqThere,
-    endpoint.mode === "remote" ? PATIENTLY.timeoutMs : 0,
-  );
+  new GatewayManagementClient(endpoint.managementBaseUrl, endpoint.managementToken, {
+    ...endpoint,
+    ...(endpoint.mode === "remote" && { leastPatienceMs: PATIENTLY.timeoutMs }),
+  });

@@ -14,11 +14,11 @@ vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 const headers = { "x-relay": "credential" };
 
 test.each<[string, (url: string) => Promise<unknown>]>([
-  ["the health read", (url) => new GatewayManagementClient(url, "key", headers).health()],
-  ["a read", (url) => new GatewayManagementClient(url, "key", headers).listAgents()],
+  ["the health read", (url) => new GatewayManagementClient(url, "key", { headers }).health()],
+  ["a read", (url) => new GatewayManagementClient(url, "key", { headers }).listAgents()],
   [
     "the accounts",
-    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", headers)),
+    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", { headers })),
   ],
 ])("%s takes a redirect and a web page for an HQ out of reach", async (_, call) => {
   const elsewhere = await startAnsweringServer(() => ({}));
@@ -59,7 +59,10 @@ test("the page of a tunnel, another one each time, is always the same failure", 
 test.each<[string, (url: string) => Promise<unknown>]>([
   ["routines", (url) => new GatewayManagementClient(url, "key").listRoutines("ada")],
   ["phone codes", (url) => new GatewayManagementClient(url, "key").createPhoneOffer()],
-  ["accounts", (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", headers))],
+  [
+    "accounts",
+    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", { headers })),
+  ],
   ["memories of that name", (url) => new GatewayManagementClient(url, "key").memory("ada", "tea")],
 ])("a relay whose HQ is away doesn't say that there are no %s", async (_, call) => {
   const page: Answer = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };

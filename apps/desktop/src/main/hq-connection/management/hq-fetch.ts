@@ -21,6 +21,8 @@ export interface ManagementAccess {
   readonly headers: Headers;
   /** A remote HQ proves itself by its certificate. */
   readonly assertHqThere?: AssertHqThere;
+  /** For a slow way to the HQ: no time limit is shorter. */
+  readonly leastPatienceMs?: number;
 }
 
 export interface HqRequest {
