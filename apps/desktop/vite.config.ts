@@ -1,4 +1,6 @@
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import type { InlineConfig, Plugin } from "vite";
@@ -18,11 +20,13 @@ const environment = process.env.ORVANTA_DESKTOP_ENV || "production";
 const channel = process.env.ORVANTA_DESKTOP_CHANNEL || "production";
 const scheme = process.env.ORVANTA_RENDERER_SCHEME || (channel === "production" ? "orvanta" : "");
 
+/** Each is built beside the folder of the last build, whose place it then takes. */
+export const NEW = "new-";
+
 const buildInto = (folder: string, target = "node24"): InlineConfig["build"] => ({
   target,
-  outDir: join(import.meta.dirname, "out", folder),
-  // An open window loads each screen when it is first shown, and would find it gone.
-  emptyOutDir: false,
+  outDir: join(import.meta.dirname, "out", `${NEW}${folder}`),
+  emptyOutDir: true,
   // What is built in has to be passed on with its licences.
   license: { fileName: "licenses.md" },
 });
@@ -42,6 +46,19 @@ const environmentFile: Plugin = {
       fileName: "desktop-environment.json",
       source: JSON.stringify({ environment }),
     });
+  },
+};
+
+/** Vite collects the licences of scripts alone. */
+const fontLicenses: Plugin = {
+  name: "font-licenses",
+  generateBundle() {
+    const { resolve } = createRequire(import.meta.url);
+    const fonts = Object.keys(manifest.devDependencies).filter((name) => /^@fontsource/.test(name));
+    const texts = fonts.map((name) =>
+      readFileSync(join(dirname(resolve(name)), "LICENSE"), "utf8"),
+    );
+    this.emitFile({ type: "asset", fileName: "font-licenses.txt", source: texts.join("\n\n") });
   },
 };
 
@@ -108,6 +125,7 @@ export const page: InlineConfig = {
     react(),
     tailwindcss(),
     accountSdkInParts,
+    fontLicenses,
     pagePolicy,
     preloadStartScripts,
     withoutScrollStorage,

@@ -4,6 +4,6 @@ await build({
   configFile: false,
   root: import.meta.dirname,
   logLevel: "warn",
-  build: { ssr: "src/index.ts", target: "node22" },
+  build: { ssr: "src/index.ts", target: "node22", license: { fileName: "licenses.md" } },
   ssr: { noExternal: true },
 });

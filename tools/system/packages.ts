@@ -80,12 +80,10 @@ async function installMissing(needed: readonly SystemProgram[]): Promise<void> {
   console.log(`Installing ${missing.join(", ")} (a minute or two)…`);
   await step(`Installed the system packages ${missing.join(", ")}`, async () => {
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-    const install = () =>
-      capture("apt-get", ["install", "-y", "--no-install-recommends", ...missing], { env });
-    if ((await install()).code === 0) return;
-    // A fresh system has no list of packages yet.
+    // A fresh system has no list of packages yet, and an old list an outdated browser.
     await capture("apt-get", ["update"], { env });
-    const { code, output } = await install();
+    const install = ["install", "-y", "--no-install-recommends", ...missing];
+    const { code, output } = await capture("apt-get", install, { env });
     if (code !== 0) throw new Error(`apt-get could not install them.\n${output}`);
   });
 }

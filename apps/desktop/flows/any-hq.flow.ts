@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { SubagentTask } from "../../hq/src/agent/steps.ts";
 import { openAgent } from "./support/agent-page.ts";
 import { startApp } from "./support/app.ts";
-import { conversation, endOfReply, send } from "./support/chat.ts";
+import { conversation, endOfReply, letHqRoute, send } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { button, mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
@@ -63,6 +63,7 @@ test.each([
   expect(told).toMatchObject([{ message: "fix" }, { message: "no" }]);
 
   playTrial(home.data, {});
+  await letHqRoute(app);
   await send(app, "/wait 3600");
   await conversation(app).getByText("think about it").waitFor();
   await send(app, "use the blue one");

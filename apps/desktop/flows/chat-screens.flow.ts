@@ -1,3 +1,4 @@
+import { letHqRoute } from "./support/chat.ts";
 import { closeUntilAsked } from "./support/controls.ts";
 import {
   click,
@@ -20,7 +21,7 @@ import { openWalker, walk } from "./support/walks.ts";
 walk("chat", async () => ({
   app: await openWalker(),
   places: {
-    "a chat": moveIn,
+    "a chat": [letHqRoute, ...moveIn],
     "rich text": [play("/markdown")],
     tools: [play("/tools")],
     "a failed reply": [play("/provider-failure")],

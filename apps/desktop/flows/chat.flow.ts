@@ -139,7 +139,8 @@ test("text and images wait in their chat, and the limits of images are explained
       }
       return data;
     }, files);
-    await messageBox(app).dispatchEvent("drop", { dataTransfer });
+    // Wherever on the chat.
+    await button(page, "Rename conversation").dispatchEvent("drop", { dataTransfer });
   };
   const image = { size: 10, type: "image/png" };
   await send(app, "First");

@@ -118,10 +118,11 @@ test("the window follows an HQ that goes away and comes back", async () => {
   await page.getByText("HQ offline").waitFor({ state: "detached" });
 });
 
-test("a restarted HQ tells its version", async () => {
+test("an HQ that hangs is restarted, and the new one tells its version", async () => {
   const { api, home } = await openWithHq();
   const before = runningHqs(home.data);
   const { hqId } = await api.gatewayGetHqVersion();
+  for (const pid of before) process.kill(pid, "SIGSTOP");
   await api.gatewayRestart(hqId);
   expect(runningHqs(home.data)).not.toEqual(before);
   expect(await api.gatewayGetHqVersion()).toMatchObject({

@@ -77,7 +77,7 @@ test("a Telegram bot is connected by keyboard, and a second one though its answe
   await press(page, "Verify and continue");
   const name = page.getByLabel("Connection name");
   await expect.poll(() => name.inputValue()).toBe("Demo's Bot 2");
-  await name.fill("Demo's Bot");
+  await page.keyboard.type("Demo's Bot");
   await page.getByText(`A connection named "Demo's Bot" already exists.`).waitFor();
   expect(await mainButton(page, "Continue").count()).toBe(0);
   await name.fill("Open bot");

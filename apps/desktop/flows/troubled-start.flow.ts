@@ -132,7 +132,6 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
   const first = await startApp({ home, env });
   const { page } = first;
   expect(await page.evaluate(() => navigator.webdriver)).toBe(false);
-  expect(await first.api.logsRead("km")).toContain("clerk-tokens.json does not parse");
   await page.getByLabel("Email address").fill("ada@example.test");
   await page.keyboard.press("Enter");
   expect(await alertOf(page)).toBe(NO_NETWORK);

@@ -83,7 +83,7 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
   expect(log()).not.toContain("anthropic");
 });
 
-test("an HQ that was left works on until it is told to stop", async () => {
+test("an HQ that was left works on until it is told to stop, or crashes", async () => {
   const ada = await startRemoteHq("Ada");
   const app = await startApp({ settings: AFTER_SETUP, env });
   const { page, api, home } = app;
@@ -126,4 +126,12 @@ test("an HQ that was left works on until it is told to stop", async () => {
   await left.waitFor({ state: "detached" });
   expect(runningHqs(home.data)).toEqual([]);
   await expect.poll(() => page.getByText("also runs on this computer").count()).toBe(0);
+
+  await button(card(page, "HQ connection"), "Use this computer").click();
+  await inUse(page, "This computer");
+  await change();
+  await button(page, /^Ada's place/).click();
+  await left.waitFor();
+  for (const pid of runningHqs(home.data)) process.kill(pid, "SIGKILL");
+  await left.waitFor({ state: "detached" });
 });

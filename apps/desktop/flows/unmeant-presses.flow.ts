@@ -1,12 +1,14 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { HeldAction } from "../src/shared/connected-accounts.ts";
 import type { RunningApp } from "./support/app.ts";
 import { endOfReply, newChat, openChat, send } from "./support/chat.ts";
 import { button, mainButton } from "./support/controls.ts";
-import { NOTICED_MS, pressAt, slip, spotOf } from "./support/hand.ts";
+import { NOTICED_MS, pressAt, type Spot, seenSpotOf, slip, spotOf } from "./support/hand.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
+import { giveWork } from "./support/office.ts";
 import { PACE_MS } from "./support/presses.ts";
 import { openSettings } from "./support/settings.ts";
 
@@ -141,8 +143,40 @@ test("a mail that a chat brings to the place of another isn't sent by a hand on 
   const spot = await spotOf(yes.last());
   await page.mouse.move(...spot);
   await send(app, "/held-send");
-  // Pressed in the page itself: a hand takes less time than the way there.
-  await page.evaluate(
+  await pressWhatComes(page, spot);
+  await endOfReply(app);
+  await sleep(NOTICED_MS);
+  expect(new Set((await mails(app)).map(({ status }) => status))).toEqual(new Set(["pending"]));
+});
+
+test("a mail that comes in above isn't sent in place of the one below, to which the hand is on its way", async () => {
+  const app = await openChat(50);
+  const { page, api } = app;
+  for (let count = 0; count < 3; count += 1) {
+    await send(app, "/held-send");
+    await endOfReply(app);
+  }
+  await openSettings(page, "Connectors (MCP)");
+  // Where the list is scrolled, the browser keeps it in its place.
+  await page.setViewportSize({ width: 1400, height: 2400 });
+  const yes = mainButton(page, "Send: Send an email to Ada");
+  await expect.poll(() => yes.count()).toBe(3);
+  await expect.poll(() => yes.last().isEnabled()).toBe(true);
+  const spot = await seenSpotOf(yes.nth(1));
+  await page.mouse.move(0, 0);
+
+  const [robin] = await api.agentsList();
+  await Promise.all([pressWhatComes(page, spot), giveWork(app, robin?.id ?? "", "/held-send")]);
+  await sleep(NOTICED_MS);
+  expect((await mails(app)).map(({ status }) => status)).toEqual(Array(4).fill("pending"));
+});
+
+/**
+ * Presses there as soon as another mail's button has come there. In the page itself: a hand takes less
+ * time than the way there.
+ */
+const pressWhatComes = (page: Page, spot: Spot) =>
+  page.evaluate(
     ([x, y]) =>
       new Promise<void>((resolve) => {
         const aim = document.elementFromPoint(x, y)?.closest("button");
@@ -167,7 +201,3 @@ test("a mail that a chat brings to the place of another isn't sent by a hand on 
       }),
     spot,
   );
-  await endOfReply(app);
-  await sleep(NOTICED_MS);
-  expect(new Set((await mails(app)).map(({ status }) => status))).toEqual(new Set(["pending"]));
-});

@@ -106,7 +106,7 @@ test("on the next day a chat shows from outside that it holds an unsent message"
   await button(chats(app), /^Plans.* Unread$/).click();
   await unsent(app).getByText("Order ten").waitFor();
   await button(chats(app), /^Notes/).click();
-  await button(chats(app), /^Plans.* Unread$/).waitFor();
+  await button(chats(app), "Plans Not sent yet").waitFor();
 });
 
 /** Two computers with the same HQ. */

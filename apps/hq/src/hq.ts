@@ -26,14 +26,14 @@ import { agentRoutes } from "./routes/agents.ts";
 import { conversationRoutes } from "./routes/conversations.ts";
 import { credentialRoutes } from "./routes/credentials.ts";
 import { processRoutes } from "./routes/process.ts";
-import { runtimeRoutes } from "./routes/runtime.ts";
+import { messageRouting, runtimeRoutes } from "./routes/runtime.ts";
 import { subagentRoutes } from "./routes/subagents.ts";
 import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
 import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
 import type { OnLost } from "./store/own-file.ts";
-import { createSettingsStore, routingMode } from "./store/settings-store.ts";
+import { createSettingsStore } from "./store/settings-store.ts";
 import { isPlain } from "./trials/plain.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
@@ -103,7 +103,7 @@ export async function startHq(dependencies: {
     queue,
     runner,
     script,
-    routingMode: () => routingMode(settings),
+    routes: () => messageRouting(settings, credentials).routes,
   });
   const talk = { store, log, commands, runner, browsers, trials, requests };
   const chat = createChatServer(bearers.chat, talk);

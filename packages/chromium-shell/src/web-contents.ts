@@ -157,6 +157,10 @@ export class WebContents extends EventEmitter implements Members {
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || isPlaceholder(frame.url)) return;
+      if (frame.unreachableUrl) {
+        this.emit("did-fail-load", {}, -2, "ERR_FAILED", frame.unreachableUrl, true);
+        return;
+      }
       this.#url = fromChromiumUrl(frame.url + (frame.urlFragment ?? ""));
       this.emit("did-navigate", {}, this.#url, 200, "OK");
     });

@@ -15,10 +15,15 @@ export const startChat = async (speed?: number): Promise<RunningApp> =>
 
 async function withChat(app: RunningApp, speed = 20): Promise<RunningApp> {
   playTrial(app.home.data, { speed });
+  await letHqRoute(app);
   await mainButton(app.page, /^Robin/).click();
   await conversation(app).waitFor();
   return app;
 }
+
+/** Without this key the HQ asks how each message is to reach a running reply. */
+export const letHqRoute = ({ api }: RunningApp): Promise<void> =>
+  api.credentialsSet("openrouter-api-key:default", "a");
 
 /** Through the agent's row in the sidebar. */
 export async function newChat({ page }: RunningApp, agent = "Robin"): Promise<void> {

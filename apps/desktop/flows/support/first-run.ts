@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { expect } from "vitest";
 import { createAccountClient } from "../../../../tools/cloud/src/testing/account-client.ts";
 import { createControlPlaneClient } from "../../src/main/account/control-plane-client.ts";
 import type { Operator, TestCloud } from "./cloud.ts";
@@ -30,7 +31,9 @@ export async function signUp(page: Page, cloud: Operator, email = ADA): Promise<
 
 export async function nameHq(page: Page, name: string): Promise<void> {
   await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor({ timeout: 40_000 });
-  await page.getByLabel("Name of this HQ").fill(name);
+  // Over the proposed one.
+  await page.keyboard.type(name);
+  expect(await page.getByLabel("Name of this HQ").inputValue()).toBe(name);
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: /^Add your i?[Pp]hone$/ }).waitFor();
 }

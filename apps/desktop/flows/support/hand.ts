@@ -4,7 +4,7 @@ import { expect } from "vitest";
 /** Whoever presses something later than this after a change has seen it. */
 export const NOTICED_MS = 550;
 
-type Spot = readonly [x: number, y: number];
+export type Spot = readonly [x: number, y: number];
 
 export async function spotOf(control: Locator): Promise<Spot> {
   const { x = 0, y = 0, width = 0, height = 0 } = (await control.boundingBox()) ?? {};

@@ -1,5 +1,6 @@
 import { accountServiceAddress } from "./account/service-address.ts";
 import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
+import { mindDrops } from "./hands/drops.ts";
 import { ignoreStrayPresses } from "./hands/stray-presses.ts";
 import { mindWhatGoes } from "./hands/what-goes.ts";
 import { api } from "./lib/api.ts";
@@ -11,6 +12,7 @@ const { accountKey, draftsRead, reportError } = api;
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
 mindWhatGoes(document);
+mindDrops(document);
 copyWithoutColours(document);
 askSetupStatusEarly();
 // The start waits for the service's answers, and a secure connection takes several ways there and back.
@@ -23,20 +25,6 @@ const drafts = draftsRead();
 drafts.catch(() => {});
 // Otherwise the first screen is laid out twice, the first time in fonts of the system.
 document.fonts.load('1em "Inter Latin", "Inter Key Signs"').catch(() => {});
-
-// What is dropped must not replace the page. Only text goes where text is written, and files where they
-// are taken; everywhere else the pointer shows that nothing comes of it.
-for (const type of ["dragover", "drop"] as const) {
-  document.addEventListener(type, (event) => {
-    const { target, dataTransfer } = event;
-    const hasFiles = dataTransfer?.types.includes("Files");
-    const isWelcome =
-      target instanceof Element &&
-      (hasFiles ? target.closest("[data-takes-files]") !== null : target.matches(":read-write"));
-    if (hasFiles || !isWelcome) event.preventDefault();
-    if (dataTransfer && !isWelcome) dataTransfer.dropEffect = "none";
-  });
-}
 
 // Whatever key is held, there is no other tab or window for a screen. With Alt the browser would save the
 // page as a file.

@@ -163,11 +163,19 @@ describe("refusals carry the conversation and what the page acts on", () => {
     });
   });
 
-  test("an automatic delivery that the HQ can't choose", async () => {
+  test("an automatic delivery that the HQ can't choose, without its key none at all", async () => {
     const { conversation, chat, runId } = await running();
-    chat.send(enqueue(conversation, "Maybe shorter", "auto", runId));
-    expect(await chat.frame("command_rejected")).toMatchObject({
-      code: "delivery_choice_required",
+    const code = "delivery_choice_required";
+    const shorter = enqueue(conversation, "Shorter", "auto", runId);
+    chat.send(shorter);
+    const refusal = await chat.frame("command_rejected", ({ id }) => id === shorter.id);
+    expect([refusal.code, refusal.details]).toEqual([code, undefined]);
+
+    await hq.request("PUT", "/credentials/provider/openrouter/default", { value: "a" });
+    const maybe = enqueue(conversation, "Maybe shorter", "auto", runId);
+    chat.send(maybe);
+    expect(await chat.frame("command_rejected", ({ id }) => id === maybe.id)).toMatchObject({
+      code,
       details: { suggested: "followUp" },
     });
   });

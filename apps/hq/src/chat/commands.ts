@@ -12,7 +12,6 @@ import type { Script } from "../agent/script.ts";
 import { conflict, Failure, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
-import type { RoutingMode } from "../store/settings-store.ts";
 import type { ConversationDraft, ConversationLog } from "./conversation-log.ts";
 import { deliveryKind } from "./delivery-choice.ts";
 import type { InputQueue } from "./input-queue.ts";
@@ -28,9 +27,10 @@ export function createCommands(dependencies: {
   readonly queue: InputQueue;
   readonly runner: Runner;
   readonly script: Script;
-  readonly routingMode: () => RoutingMode;
+  /** Whether the HQ decides how a message reaches the running reply. */
+  readonly routes: () => boolean;
 }) {
-  const { store, log, agents, queue, runner, script, routingMode } = dependencies;
+  const { store, log, agents, queue, runner, script, routes } = dependencies;
 
   const assertWritable = ({ agentId, status }: HqConversationSummary) => {
     const agent = agents.find(agentId);
@@ -92,7 +92,7 @@ export function createCommands(dependencies: {
       }
       case "enqueue_input": {
         assertWritable(summary);
-        const kind = deliveryKind(frame, summary.activeTurnId, routingMode());
+        const kind = deliveryKind(frame, summary.activeTurnId, routes());
         return { seq: queue.enqueue(draft, frame, kind), turn: queue.deliverNext(draft) };
       }
       case "edit_follow_up":

@@ -1,7 +1,6 @@
 import type { EnqueueInputFrame } from "@orvanta/desktop/shared/chat-commands.ts";
 import type { PendingInput } from "@orvanta/desktop/shared/chat-frames.ts";
 import { Failure } from "../failure.ts";
-import type { RoutingMode } from "../store/settings-store.ts";
 
 /**
  * Whether an input joins the running reply or waits for its end. A steer belongs to the reply that
@@ -10,7 +9,7 @@ import type { RoutingMode } from "../store/settings-store.ts";
 export function deliveryKind(
   { behavior, expectedActiveTurnId, text }: EnqueueInputFrame,
   activeTurnId: string | null,
-  routing: RoutingMode,
+  routes: boolean,
 ): PendingInput["kind"] {
   const running = activeTurnId !== null && activeTurnId === expectedActiveTurnId;
   if (behavior === "followUp") return "follow_up";
@@ -19,7 +18,7 @@ export function deliveryKind(
     throw new Failure("revision_conflict", "The response ended before this Steer could be sent.");
   }
   if (!running) return "follow_up";
-  if (routing === "ask") throw choiceRequired();
+  if (!routes) throw choiceRequired();
   if (/^\s*maybe\b/i.test(text)) throw choiceRequired({ suggested: "followUp", confidence: 0.55 });
   return /^\s*(then|after|afterwards|next|later|also)\b/i.test(text) ? "follow_up" : "steer";
 }

@@ -5,8 +5,18 @@ import { PROVIDERS } from "../catalogue/providers.ts";
 import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import type { CredentialStore } from "../store/credential-store.ts";
-import { type RoutingMode, routingMode, type SettingsStore } from "../store/settings-store.ts";
+import type { SettingsStore } from "../store/settings-store.ts";
 import { oneOf } from "./fields.ts";
+
+/** Who decides whether an input joins the running reply. */
+type RoutingMode = "auto" | "ask";
+
+/** A model chooses, for which there must be a key. */
+export function messageRouting(settings: SettingsStore, credentials: CredentialStore) {
+  const mode = settings.get<RoutingMode>("routingMode", "auto");
+  const lacksKey = mode === "auto" && !hasKey(credentials.names(), "openrouter");
+  return { mode, lacksKey, routes: mode === "auto" && !lacksKey };
+}
 
 export function runtimeRoutes(
   settings: SettingsStore,
@@ -18,8 +28,7 @@ export function runtimeRoutes(
     config: { stt: { language: settings.get<string | null>("speechLanguage", null) } },
   });
   const routing = () => {
-    const mode = routingMode(settings);
-    const lacksKey = mode === "auto" && !hasKey(credentials.names(), "openrouter");
+    const { mode, lacksKey } = messageRouting(settings, credentials);
     return { config: { mode }, reason: lacksKey ? "no_openrouter_key" : undefined };
   };
 

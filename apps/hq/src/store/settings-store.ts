@@ -13,9 +13,3 @@ export function createSettingsStore({ sql }: Database) {
     set: (name: string, value: unknown) => void put.run(name, JSON.stringify(value)),
   };
 }
-
-/** Who decides whether an input joins the running reply. */
-export type RoutingMode = "auto" | "ask";
-
-export const routingMode = (settings: SettingsStore): RoutingMode =>
-  settings.get<RoutingMode>("routingMode", "auto");

@@ -1,4 +1,3 @@
-import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { TokenStorage } from "@clerk/electron";
 import { safeStorage } from "electron";
@@ -6,10 +5,10 @@ import { ACCOUNT_TOKEN_KEY } from "../../shared/account.ts";
 import { oneByOne } from "../../shared/one-by-one.ts";
 import { isRecord, parseJson, textOf } from "../../shared/records.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
+import { errorMessage } from "../lib/error-message.ts";
 import { readSmallFile, unlessMissing } from "../lib/files.ts";
 
-const TOKEN_FILE = "clerk-tokens.json";
-/** Stands before each token, as the SDK's own storage writes them. */
+/** Stands before each token, as in the SDK's own storage: older versions keep the file with that. */
 const ENCRYPTED = "enc:";
 
 /** Keeps the account's token for the SDK, and makes up for a keychain that was locked. */
@@ -24,19 +23,15 @@ export interface AccountTokenStorage extends TokenStorage {
 }
 
 export function openTokenStorage(userDataDir: string): AccountTokenStorage {
-  const path = join(userDataDir, TOKEN_FILE);
+  const path = join(userDataDir, "clerk-tokens.json");
   const inTurn = oneByOne();
   /** What the page has given since the start. While the keychain is locked, the disk lacks it. */
   const newest = new Map<string, string>();
 
+  /** A damaged file holds no token that anybody could use: the next sign-in replaces it. */
   async function read(): Promise<Record<string, unknown>> {
-    const text = await unlessMissing(readSmallFile(path));
-    const tokens = text === null ? {} : parseJson(text);
-    if (isRecord(tokens)) return tokens;
-    const kept = `${path}.${Date.now()}.bak`;
-    await rename(path, kept);
-    console.warn(`[km] ${TOKEN_FILE} does not parse; kept it as ${kept}`);
-    return {};
+    const tokens = parseJson(await unlessMissing(readSmallFile(path)));
+    return isRecord(tokens) ? tokens : {};
   }
 
   const change = (key: string, token: string | undefined) =>
@@ -55,10 +50,11 @@ export function openTokenStorage(userDataDir: string): AccountTokenStorage {
   /** What the keychain or the disk doesn't take counts until the application ends. */
   async function setItem(key: string, value: string): Promise<void> {
     newest.set(key, value);
-    try {
-      const token = await encrypt(value);
-      if (newest.get(key) === value) await change(key, ENCRYPTED + token);
-    } catch {}
+    const token = await encrypt(value).catch(() => null);
+    if (token === null || newest.get(key) !== value) return;
+    await change(key, ENCRYPTED + token).catch((error: unknown) => {
+      console.warn(`[km] could not store the sign-in: ${errorMessage(error)}`);
+    });
   }
 
   return {

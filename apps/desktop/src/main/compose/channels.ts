@@ -60,7 +60,7 @@ export function openChannels(deps: Services): ChannelRegistry {
   registerHqVersionChannels(channels, {
     ...localHq,
     hqId: folder.hqId,
-    restartHq: () => localHq.hq.restart().finally(watch.pushStatus),
+    restartHq: () => localHq.hq.restartAnyway().finally(watch.pushStatus),
     refreshChat: watch.refreshChat,
   });
   registerProviderSignInChannels(channels, {

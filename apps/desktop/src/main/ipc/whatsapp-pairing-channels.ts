@@ -56,9 +56,9 @@ async function pair(appId: string, pairing: AbortController, deps: PairingDeps) 
     pairingCredentials(askHq, appId),
     {
       onQr(text) {
-        const picture = drawQrCode(text, 4);
-        if (picture) push(bridge.whatsappOnQr, appId, picture);
-        else pairing.abort(new Error("orvanta could not make the QR code."));
+        const picture = drawQrCode(text);
+        if (!picture) pairing.abort(new Error("orvanta could not make the QR code."));
+        else if (!pairing.signal.aborted) push(bridge.whatsappOnQr, appId, picture);
       },
       onLinked: () => push(bridge.whatsappOnLinked, appId),
       onError: (message) => push(bridge.whatsappOnError, appId, message),

@@ -73,6 +73,21 @@ test("three losses within 5 minutes reload silently, the fourth asks", async () 
   expect(page.reload).toHaveBeenCalledTimes(6);
 });
 
+test("a page whose files are away is loaded again, and one that was only told to stay isn't", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const { page } = recoveringWindow();
+  const fail = (code: number, isMainFrame: boolean) =>
+    page.emit("did-fail-load", {}, code, "", "", isMainFrame);
+  fail(-3, true);
+  fail(-6, false);
+  vi.runAllTimers();
+  expect(page.reload).not.toHaveBeenCalled();
+  fail(-6, true);
+  vi.runAllTimers();
+  expect(page.reload).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+});
+
 test("a page that answers again closes the question about it", async () => {
   const { window, page, boxes, settle } = recoveringWindow();
   window.emit("unresponsive");

@@ -1,7 +1,12 @@
 import type { BrowserWindow, MessageBoxOptions } from "electron";
+import { quietTimeout } from "../lib/timers.ts";
 
 const MAX_AUTO_RELOADS = 3;
 const AUTO_RELOAD_WINDOW_MS = 5 * 60_000;
+
+/** Chromium's word for a page that was told to stay, as by a link that leads outside. */
+const ERR_ABORTED = -3;
+const LOOK_AGAIN_MS = 1000;
 
 const RELOAD = "Reload window";
 const QUIT = "Quit orvanta…";
@@ -40,7 +45,7 @@ export function createReloadLimit(): () => boolean {
   };
 }
 
-/** Reloads a page whose process was lost; asks the user when that keeps happening or it hangs. */
+/** Reloads a page whose process or files were lost; asks the user when that keeps happening or it hangs. */
 export function installWindowRecovery(
   window: BrowserWindow,
   deps: {
@@ -89,6 +94,12 @@ export function installWindowRecovery(
     const choice = await ask(CRASHED);
     if (choice === QUIT) await deps.quit();
     if (choice && !deps.isQuitting() && !window.isDestroyed()) window.webContents.reload();
+  });
+
+  // The files may just be replaced, or the pages' server starts anew.
+  window.webContents.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
+    if (!isMainFrame || code === ERR_ABORTED) return;
+    quietTimeout(() => window.isDestroyed() || window.webContents.reload(), LOOK_AGAIN_MS);
   });
 
   window.on("unresponsive", async () => {

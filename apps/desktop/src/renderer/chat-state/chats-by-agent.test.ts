@@ -32,7 +32,7 @@ test("what the user is busy with is in sight, however old it is", () => {
 
 test("when a chat was archived", () => {
   vi.setSystemTime("2026-04-01");
-  expect(archivedLine("2026-03-03T12:00:00Z")).toBe("Archived 3 Mar");
+  expect(archivedLine("2026-03-03T12:00:00")).toBe("Archived 3 Mar");
   expect(archivedLine("")).toBe("Archived");
   expect(archivedLine(null)).toBe("Archived");
 });

@@ -10,9 +10,8 @@ import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners/banners.tsx";
 import { ConnectorBanner } from "./banners/connector-banner.tsx";
-import { NO_CONVERSATION } from "./composer/conversation-drafts.ts";
+import { MESSAGE_IMAGES } from "./composer/composer.tsx";
 import { MessageBox } from "./composer/message-box.tsx";
-import { useAttach } from "./composer/use-attach.ts";
 import { EmptyChatState } from "./conversation/empty-chat.tsx";
 import { ComingChat } from "./conversation/new-chat.tsx";
 import { Transcript } from "./conversation/transcript.tsx";
@@ -40,9 +39,6 @@ export function Chat() {
   const chat = comingKey ? null : selected;
   const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
   const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
-  const isWritten = chat !== null && chat.status !== "archived";
-  const draftKey = comingKey ?? (isWritten ? chat.key : NO_CONVERSATION);
-  const attach = useAttach(draftKey);
   const recovery = useProviderRecovery(chat);
   const closeDialog = () => setDialog(null);
 
@@ -89,10 +85,8 @@ export function Chat() {
       {/* The chat, and at its right the side panels. */}
       <PartBoundary shows={chat?.key}>
         <div className="relative flex min-h-0 flex-1 overflow-x-clip">
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: by keyboard one pastes or picks them */}
           <div
-            data-takes-files={draftKey !== NO_CONVERSATION || undefined}
-            onDrop={({ dataTransfer }) => attach(dataTransfer.files)}
+            data-takes-files={MESSAGE_IMAGES}
             className="relative flex min-h-0 min-w-0 flex-1 flex-col"
           >
             <Toasts />

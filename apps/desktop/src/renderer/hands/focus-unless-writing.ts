@@ -1,4 +1,4 @@
-/** A field that is switched off keeps the focus for a moment more, and nobody writes there. */
+/** A field that is switched off may keep the focus for a moment more, and nobody writes there. */
 const WRITTEN_IN = "input:not(:disabled), textarea:not(:disabled, :placeholder-shown), canvas";
 
 /**

@@ -133,24 +133,38 @@ async function turnButton(button: HTMLButtonElement, on: boolean): Promise<void>
   await Promise.resolve();
 }
 
+/** As the browser does to what is off. In a window behind another one it says nothing of it. */
+function takeFocusAway(off: HTMLElement, isBehind: boolean): void {
+  const other = document.querySelector("input");
+  const keepSecret = (event: Event) => event.target === other && event.stopImmediatePropagation();
+  for (const type of ["focusin", "blur"]) window.addEventListener(type, keepSecret, true);
+  other?.focus();
+  other?.blur();
+  for (const type of ["focusin", "blur"]) window.removeEventListener(type, keepSecret, true);
+  if (!isBehind) fireEvent.blur(off);
+}
+
 test("a control that was off gets the focus back, also behind another window, and holds up no answer", async () => {
   show("<button>Save</button><input><h1 tabindex='-1'>Answer</h1>");
   const [save, field, answer] = ["button", "input", "h1"].map((name) =>
     document.querySelector(name),
   );
   if (!(save instanceof HTMLButtonElement && field instanceof HTMLInputElement)) throw new Error();
-  const turn = (on: boolean) => turnButton(save, on);
   save.focus();
-  await turn(false);
-  expect(isFocusLost()).toBe(true);
-  // There the browser says nothing of it.
-  const keepSecret = (event: Event) => event.stopImmediatePropagation();
-  window.addEventListener("focusout", keepSecret, true);
-  field.focus();
-  field.blur();
-  window.removeEventListener("focusout", keepSecret, true);
-  await turn(true);
-  expect(document.activeElement).toBe(save);
+  for (const isBehind of [false, true]) {
+    await turnButton(save, false);
+    expect(isFocusLost()).toBe(true);
+    takeFocusAway(save, isBehind);
+    await turnButton(save, true);
+    expect(document.activeElement).toBe(save);
+  }
+
+  // Who has gone on elsewhere stays there.
+  await turnButton(save, false);
+  takeFocusAway(save, false);
+  fireEvent.pointerDown(document.body);
+  await turnButton(save, true);
+  expect(document.activeElement).toBe(document.body);
 
   field.focus();
   focusUnlessWriting(answer as HTMLElement);
@@ -161,16 +175,12 @@ test("a control that was off gets the focus back, also behind another window, an
 });
 
 test("Space after a click scrolls on, also past a button whose work still runs", async () => {
-  show("<button>Disable</button><input>");
-  const disable = document.querySelector("button");
-  const field = document.querySelector("input");
-  if (!disable || !field) throw new Error();
+  const [disable] = show("<button>Disable</button><input>");
+  if (!(disable instanceof HTMLButtonElement)) throw new Error();
   disable.focus();
   click(disable);
   await turnButton(disable, false);
-  // As the browser takes the focus away from what is off.
-  field.focus();
-  field.blur();
+  takeFocusAway(disable, false);
   fireEvent.keyDown(document.body, { key: " " });
   await turnButton(disable, true);
   expect(document.activeElement).toBe(document.body);

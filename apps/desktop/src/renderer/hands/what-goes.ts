@@ -10,8 +10,8 @@ const OVERLAYS = "[role=dialog], [role=menu]";
 let untidy: (() => void)[] | null = null;
 /** What got the focus without being asked for, until the user goes on. */
 let resting: Element | null = null;
-/** What has lost the focus because it was switched off, say while its work runs. */
-let off: HTMLElement | null = null;
+/** What has the focus, or lost it because it was switched off, say while its work runs. */
+let place: HTMLElement | null = null;
 
 /**
  * A row that goes from the list under the hand leaves its place free until the hand rests: it may be on
@@ -25,26 +25,26 @@ export function mindWhatGoes(page: Document): void {
   let owner: Element | null = null;
   let heir: HTMLElement | null = null;
   page.addEventListener("focusin", ({ target }) => {
+    place = target as HTMLElement;
     if (target !== resting) resting = null;
     if (!(target instanceof Element) || target.closest(OVERLAYS)) return;
     owner = target;
     heir = null;
   });
-  page.addEventListener("pointerdown", () => (off = null), true);
-  // Some browsers take the focus away at once, others only once the page is drawn.
-  page.addEventListener("focusout", ({ target }) => {
-    if (target instanceof HTMLElement && target.matches(":disabled")) off = target;
-  });
+  // Before anybody else hears of it: the page may change on the focus' way to its next place.
+  const leave = ({ target }: Event) => {
+    // A window behind another one keeps its focus.
+    if (page.activeElement !== target && !isOff(target)) place = null;
+  };
+  page.addEventListener("blur", leave, true);
+  const goOn = () => {
+    if (isOff(place)) place = null;
+  };
+  page.addEventListener("pointerdown", goOn, true);
 
   const changes = new MutationObserver((records) => {
-    // It still has the focus in this moment. In a window behind another one no event tells of the loss.
-    const { activeElement } = page;
-    if (activeElement instanceof HTMLElement && activeElement.matches(":disabled")) {
-      off = activeElement;
-    }
-    if (off && !off.matches(":disabled")) {
-      if (isFocusLost()) off.focus({ preventScroll: true });
-      off = null;
+    if (place && page.activeElement === page.body && !isOff(place)) {
+      place.focus({ preventScroll: true });
     }
     if (owner?.isConnected === false) owner = heir = heirOf(owner, records);
     // From the last one: what followed a row may have gone with it.
@@ -132,20 +132,23 @@ export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
 export const isResting = (element: EventTarget | null): boolean => resting === element;
 
 /**
- * Whether nobody would miss the focus where it is: a better place may take it. A control that was just
- * switched off keeps it until the page is drawn.
+ * Whether nobody would miss the focus where it is: a better place may take it. In some browsers a control
+ * that was just switched off keeps it until the page is drawn.
  */
 export function isFocusLost(): boolean {
   const { activeElement } = document;
-  return [document.body, resting].includes(activeElement) || !!activeElement?.matches(":disabled");
+  return [document.body, resting].includes(activeElement) || isOff(activeElement);
 }
 
 /** What has the focus, or is about to get it back. */
 export const focusOwner = (): Element | null =>
-  document.activeElement === document.body ? off : document.activeElement;
+  document.activeElement === document.body ? place : document.activeElement;
 
 /** A control that is off doesn't get the focus back either. */
 export function leaveFocus(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  off = null;
+  place = null;
 }
+
+const isOff = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches(":disabled");

@@ -22,7 +22,10 @@ test("a saved HQ elsewhere is tried again, or this computer takes its place", as
     },
   });
   const onRecovered = vi.fn();
-  await act(async () => render(<GatewayFailedScreen error="unused" onRecovered={onRecovered} />));
+  const reason = "HQ is not reachable. Your network may want you to sign in first.";
+  await act(async () => render(<GatewayFailedScreen error={reason} onRecovered={onRecovered} />));
+  screen.getByText(reason);
+  expect(screen.queryByText(/Choose another HQ connection/)).toBeNull();
   const press = (name: string) =>
     act(async () => fireEvent.click(screen.getByRole("button", { name })));
 

@@ -84,9 +84,9 @@ export function GatewayFailedScreen(props: GatewayFailedScreenProps) {
       {isRemote ? (
         <AccountFrame>
           <ScreenHeading title="Saved HQ is not reachable">
-            A saved HQ is not reachable. Choose another HQ connection to continue.
+            {startError ?? "A saved HQ is not reachable. Choose another HQ connection to continue."}
           </ScreenHeading>
-          <Alert>{failure?.sentence ?? refusal ?? startError}</Alert>
+          <Alert>{failure?.sentence ?? (refusal === startError ? null : refusal)}</Alert>
           <div className="flex flex-col gap-2">
             <Button
               look="primary"

@@ -1,4 +1,4 @@
-import type { ComponentProps, FocusEvent } from "react";
+import { type ComponentProps, type FocusEvent, type RefObject, useEffect, useRef } from "react";
 import { isComposing } from "../hands/is-composing.ts";
 
 interface NameFieldProps extends ComponentProps<"input"> {
@@ -30,8 +30,20 @@ export const NameField = ({ onSave, onCancel, keepsKeys, ...input }: NameFieldPr
   />
 );
 
-/** A ref: what stands in a field as it opens is replaced by what is typed. */
-export function selectAll(field: HTMLInputElement | null): void {
+/**
+ * The ref of a field that begins with a proposal: as long as that stands there it is selected, and replaced
+ * by what is typed. Another name may be proposed once it is known which are taken.
+ */
+export function useProposal(proposal: string): RefObject<HTMLInputElement | null> {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const { current } = field;
+    if (current?.value === proposal && current === document.activeElement) selectAll(current);
+  }, [proposal]);
+  return field;
+}
+
+function selectAll(field: HTMLInputElement | null): void {
   if (!field) return;
   field.select();
   // A long name shows its beginning.

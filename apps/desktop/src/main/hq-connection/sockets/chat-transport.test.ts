@@ -489,17 +489,14 @@ it("writes once what a slow HQ hasn't acknowledged yet", async () => {
   await sent;
 });
 
-it.each([
-  [4429, '{"retryAfterMs":60000}', { kind: "rate_limited", retryAfterMs: expect.any(Number) }],
-  [4401, "", { kind: "repair_required", retryable: false }],
-])("asks an HQ that turned a chat away (%i) not before it may", async (code, reason, why) => {
+it("asks an HQ that turned a chat away not before it may", async () => {
   const { socket } = await open(0);
-  socket.close(code, reason);
+  socket.close(4429, '{"retryAfterMs":60000}');
   await vi.waitFor(() => expect(heard).toHaveLength(1), patience);
+  const why = { kind: "rate_limited", retryAfterMs: expect.any(Number) };
   await expect(transport.open(chat, 0)).rejects.toMatchObject(why);
   // A limit counts for all.
-  if (code === 4429) await expect(transport.open(other, 0)).rejects.toMatchObject(why);
-  else await open(0, other);
+  await expect(transport.open(other, 0)).rejects.toMatchObject(why);
   transport.closeAll();
   transport = newTransport();
   await open(0);

@@ -42,10 +42,6 @@ export interface ChatTransportListeners extends ConversationListeners {
   onConnectionError(conversationId: string, error: ChatTransportError): void;
 }
 
-const EVERYBODY = "*";
-/** A key that was refused stays wrong until another transport brings another one, or the HQ is mended. */
-const KEY_REFUSED_MS = 60_000;
-
 export type ConversationChatTransport = ReturnType<typeof createConversationChatTransport>;
 
 /**
@@ -61,27 +57,14 @@ export function createConversationChatTransport(
   const sockets = new Map<string, ConversationSocket>();
   const undelivered = new Map(carried);
   let closed = false;
-  const turnedAway = new Map<string, { error: ChatTransportError; until: number }>();
-
-  function noteTurnedAway(conversationId: string, error: ChatTransportError): void {
-    const now = Date.now();
-    if (error.kind === "repair_required") {
-      turnedAway.set(conversationId, { error, until: now + KEY_REFUSED_MS });
-    } else if (error.retryAfterMs) {
-      turnedAway.set(EVERYBODY, { error, until: now + error.retryAfterMs });
-    }
-  }
+  let turnedAway: { readonly error: ChatTransportError; readonly until: number } | undefined;
 
   /** Whoever asks, and for whatever reason: the HQ has named the next time. */
-  function dial(conversationId: string): WebSocket {
-    for (const key of [conversationId, EVERYBODY]) {
-      const { error, until = 0 } = turnedAway.get(key) ?? {};
-      const retryAfterMs = until - Date.now();
-      if (!error || retryAfterMs <= 0) continue;
-      if (!error.retryable) throw error;
-      throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
-    }
-    return defaultSocketFactory(endpoint);
+  function dial(): WebSocket {
+    const { error, until = 0 } = turnedAway ?? {};
+    const retryAfterMs = until - Date.now();
+    if (!error || retryAfterMs <= 0) return defaultSocketFactory(endpoint);
+    throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
   }
 
   function keep(conversationId: string, commands: UndeliveredCommands): void {
@@ -92,13 +75,15 @@ export function createConversationChatTransport(
 
   function newSocket(conversationId: string): ConversationSocket {
     const socket = createConversationSocket({
-      dial: () => dial(conversationId),
+      dial,
       listeners,
       carried: undelivered.get(conversationId),
       onGivenUp(error, commands) {
         sockets.delete(conversationId);
         keep(conversationId, commands);
-        if (error.closeCode !== undefined) noteTurnedAway(conversationId, error);
+        if (error.closeCode !== undefined && error.retryAfterMs) {
+          turnedAway = { error, until: Date.now() + error.retryAfterMs };
+        }
         listeners.onConnectionError(conversationId, error);
       },
       onSubscriptionRefused: () => sockets.delete(conversationId),

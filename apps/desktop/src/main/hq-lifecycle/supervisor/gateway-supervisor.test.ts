@@ -359,16 +359,25 @@ test.for([
   expect(app.signals).toEqual([]);
 });
 
-test("a frozen HQ is never doubled", async ({ install }) => {
+test("a frozen HQ is never doubled, and ended only for somebody who wants that", async ({
+  install,
+}) => {
   const app = install();
   await app.launch().ensureRunning();
   const { pid } = await app.running();
   process.kill(pid, "SIGSTOP");
   const next = app.launch();
-  await expect(next.ensureRunning()).rejects.toThrow("The HQ does not answer yet. Try again.");
+  const silence = "The HQ does not answer yet. Try again.";
+  await expect(next.ensureRunning()).rejects.toThrow(silence);
+  await expect(next.restart()).rejects.toThrow(silence);
   process.kill(pid, "SIGCONT");
   await next.ensureRunning();
   expect((await app.running()).pid).toBe(pid);
+
+  process.kill(pid, "SIGSTOP");
+  await next.restart("ended");
+  expect((await app.running()).pid).not.toBe(pid);
+  expect(defaultProcessKiller.isAlive(pid)).toBe(false);
 });
 
 test("an HQ that answers late on a busy computer is waited for", async ({ install }) => {

@@ -19,7 +19,7 @@ import {
 import { type Operation, operationUntil } from "./operation.ts";
 import { startHq } from "./start.ts";
 import { readStartSecrets } from "./start-secrets.ts";
-import { recordedHqGone, stopForRestart, stopHq } from "./stop.ts";
+import { recordedHqGone, type SilentHq, stopForRestart, stopHq } from "./stop.ts";
 
 /** How long an HQ that has proven itself needn't do so again. */
 const PROOF_MS = 30_000;
@@ -47,12 +47,12 @@ export class GatewaySupervisor {
     return proven ?? this.#occupy((run) => startHq(this.#hq, run, { replacesOlder: true }));
   }
 
-  restart(): Promise<GatewayManagementClient> {
+  restart(silentHq: SilentHq = "spared"): Promise<GatewayManagementClient> {
     return this.#occupy(async (run) => {
       this.#hq.failedUpdate = undefined;
       // A keychain that refuses, or doesn't answer, must not cost the HQ that runs.
       const secrets = await readStartSecrets(this.#hq, run);
-      await stopForRestart(this.#hq, run, secrets.management);
+      await stopForRestart(this.#hq, run, { bearer: secrets.management, silentHq });
       return startHq(this.#hq, run, { replacesOlder: true, secrets });
     });
   }

@@ -65,6 +65,8 @@ export function createLocalHq(
     /** Starts or adopts it, for somebody who asked for that. */
     start,
     restart,
+    /** The same for somebody who has confirmed it: also one that hangs is ended. */
+    restartAnyway: () => attempt(() => supervisor.restart("ended")),
     /**
      * The only door for a start that nobody asked for. Null while the user works with another HQ: this
      * one may have been stopped on purpose.

@@ -1,5 +1,4 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { KnownFailure } from "../../../shared/known-failure.ts";
 import { listProcessTable, type ProcessTableRow } from "../process/process-listing.ts";
 import { readPortsFile, servingHq } from "../process/running-files.ts";
 import { localClient } from "./hq-client.ts";
@@ -19,8 +18,7 @@ export async function answeringHqPid(hq: HqContext): Promise<number> {
     const isOwner = health?.startedAt === ports.startedAt;
     if (isOwner && (await servingHq(dir))?.pid === ports.pid) return ports.pid;
   }
-  const sentence = `The HQ (pid ${ports?.pid}) does not answer. Quit orvanta, then try again.`;
-  throw new KnownFailure(sentence, "hqHangs");
+  throw new Error(`The HQ (pid ${ports?.pid}) does not answer.`);
 }
 
 /** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */

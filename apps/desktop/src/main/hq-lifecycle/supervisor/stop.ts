@@ -7,8 +7,9 @@ import {
   type ProcessCommandLine,
 } from "../process/process-listing.ts";
 import { provenHqPid, readPortsFile } from "../process/running-files.ts";
+import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
-import type { Operation } from "./operation.ts";
+import { HqHangsError, type Operation } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
 import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
 
@@ -26,15 +27,22 @@ export async function stopHq(hq: HqContext): Promise<void> {
   await clearStoppedHqRecords(hq);
 }
 
+/** What a restart does with an HQ that doesn't answer: it may only be busy. */
+export type SilentHq = "spared" | "ended";
+
 /**
- * Ends the HQ of the folder, also one that hangs, so that a start brings up a new one. The records stay
- * until then: by them an HQ that doesn't come back is found gone.
+ * Ends the HQ of the folder, so that a start brings up a new one. The records stay until then: by
+ * them an HQ that doesn't come back is found gone.
  */
 export async function stopForRestart(
   hq: HqContext,
   run: Operation,
-  bearer: string | null,
+  { bearer, silentHq }: { readonly bearer: string | null; readonly silentHq: SilentHq },
 ): Promise<void> {
+  if (silentHq === "spared") {
+    const asked = await lockedHqHealth(hq, run, () => answeringHqPid(hq));
+    if (asked.type === "silent") throw new HqHangsError(asked.error);
+  }
   const pid = await run.wait(findHqPid(hq));
   if (pid && !(await run.wait(shutdownStaleProcess(hq, pid, bearer)))) {
     throw new Error("The HQ is still running. It could not be restarted. Try again.");

@@ -9,6 +9,7 @@ import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Field, inputClass } from "../../ui/field.tsx";
+import { useProposal } from "../../ui/name-field.tsx";
 import { Meter } from "../../ui/progress.tsx";
 import { typedNumber } from "../../words/typed.ts";
 import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
@@ -78,13 +79,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
-  const field = useRef<HTMLInputElement>(null);
+  const field = useProposal(initial);
   useFocusAfter(isSaving, field);
-
-  useEffect(() => {
-    field.current?.focus();
-    field.current?.select();
-  }, []);
 
   function save(event: FormEvent) {
     event.preventDefault();
@@ -109,6 +105,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
             <input
               {...control}
               ref={field}
+              // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
+              autoFocus
               inputMode="decimal"
               autoComplete="off"
               // What is typed during the save would go with the editor.

@@ -4,13 +4,15 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { ACCEPTED_IMAGES } from "./images.ts";
 
 interface AttachButtonProps {
+  /** Of the file field, for the place around that takes files for it. */
+  id: string;
   label: string;
   tooltip: string;
   disabled: boolean;
   onFiles: (files: readonly File[]) => void;
 }
 
-export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButtonProps) {
+export function AttachButton({ id, label, tooltip, disabled, onFiles }: AttachButtonProps) {
   const picker = useRef<HTMLInputElement>(null);
   return (
     <>
@@ -18,6 +20,8 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
         label={label}
         tooltip={tooltip}
         disabled={disabled}
+        // Something is held over the place that takes it.
+        className="[&:has(+[data-waits])]:bg-brand [&:has(+[data-waits])]:text-on-brand"
         onClick={({ currentTarget }) => {
           picker.current?.click();
           // After choosing, the user writes on. On this button each space would open the picker again.
@@ -28,6 +32,7 @@ export function AttachButton({ label, tooltip, disabled, onFiles }: AttachButton
       </IconButton>
       <input
         ref={picker}
+        id={id}
         type="file"
         hidden
         multiple

@@ -33,11 +33,13 @@ import { draftFor } from "./conversation-drafts.ts";
 import { deliver } from "./deliver.ts";
 import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
-import { type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
 import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
-import { useAttach } from "./use-attach.ts";
 import { useMaxImages } from "./use-max-images.ts";
+
+/** The field for them, which takes what is dropped anywhere on the chat. */
+export const MESSAGE_IMAGES = "message-images";
 
 interface ComposerProps {
   conversationKey: ConversationKey;
@@ -55,7 +57,6 @@ export function ChatComposer({
   placeholder,
 }: ComposerProps) {
   const maxImages = useMaxImages();
-  const attach = useAttach(conversationKey);
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
@@ -77,6 +78,8 @@ export function ChatComposer({
     ask(false);
     deliver(conversationKey, draftStore, delivery);
   };
+
+  const attach = (files: readonly File[]) => void addImageFiles(draftStore, files, maxImages);
 
   const stop = ({ detail: clicks }: MouseEvent) => {
     // The button stays until the HQ has stopped, and would swallow what is typed meanwhile. By keyboard
@@ -127,6 +130,7 @@ export function ChatComposer({
         className="sticky bottom-0 flex min-h-11 items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
       >
         <AttachButton
+          id={MESSAGE_IMAGES}
           label="Choose image attachments"
           tooltip="Attach images"
           disabled={!isEditable}
@@ -145,7 +149,7 @@ export function ChatComposer({
           onKeyDown={onKeyDown}
           onPaste={(event) => {
             const files = pastedFiles(event.clipboardData);
-            attach(files);
+            if (files.length > 0) attach(files);
             if (isNameOf(files, event.clipboardData.getData("text/plain"))) event.preventDefault();
           }}
           className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none self-stretch bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"

@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, MessageSquare, Plus } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import {
   isUnusedConversation,
   takesNewConversations,
@@ -22,6 +23,7 @@ import { Kbd } from "../../ui/kbd.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { relativeTime } from "../../words/times.ts";
+import { NOT_SENT, useHoldsReturned } from "../outbox/outbox.ts";
 import { useChatList } from "../use-chat-list.ts";
 
 const RECENT_CHATS = 3;
@@ -72,14 +74,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
               {recent.length > 0 && (
                 <List title="Recent">
                   {recent.map((chat) => (
-                    <Entry
-                      key={chat.id}
-                      icon={<MessageSquare />}
-                      title={chat.title}
-                      detail={chat.agentName}
-                      time={relativeTime(chat.updatedAt, now)}
-                      onClick={() => showChat(chat.id)}
-                    />
+                    <RecentChat key={chat.id} chat={chat} now={now} />
                   ))}
                 </List>
               )}
@@ -135,6 +130,18 @@ function NoAgents() {
           Deploy an agent
         </Button>
       }
+    />
+  );
+}
+
+function RecentChat({ chat, now }: { chat: ConversationSummary; now: number }) {
+  return (
+    <Entry
+      icon={<MessageSquare />}
+      title={chat.title}
+      detail={useHoldsReturned(chat.id) ? NOT_SENT : chat.agentName}
+      time={relativeTime(chat.updatedAt, now)}
+      onClick={() => showChat(chat.id)}
     />
   );
 }

@@ -13,6 +13,8 @@ import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
+import { dotted } from "../../words/dotted.ts";
+import { NOT_SENT, useHoldsReturned } from "../outbox/outbox.ts";
 import { TitleField } from "../title-field.tsx";
 import { useChatList } from "../use-chat-list.ts";
 import { SearchDialog, type SearchEntry } from "./search-dialog.tsx";
@@ -148,7 +150,9 @@ function ChatLine({ chat, isOpen }: { chat: ConversationSummary; isOpen: boolean
         {chat.offline && <Tag>Cached</Tag>}
         {chat.status === "archived" && <Tag>Archived</Tag>}
       </span>
-      <span className="truncate text-ink-faint text-small">{chat.agentName}</span>
+      <span className="truncate text-ink-faint text-small">
+        {dotted(chat.agentName, useHoldsReturned(chat.id) && NOT_SENT)}
+      </span>
     </>
   );
 }

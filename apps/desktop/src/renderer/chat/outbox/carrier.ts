@@ -1,7 +1,7 @@
 import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { hasWaitedLong, MESSAGE_PATIENCE_MS } from "../../../shared/message-patience.ts";
-import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/chat-errors.ts";
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice, summaryOf } from "../../chat-state/chat-store/summaries.ts";
@@ -138,7 +138,9 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     const reason = ipcErrorMessage(failure);
     if (refusal) changeOutgoing(message.id, { question, lastRefusal: reason });
     if (question) return;
-    if (refusal && !refusal.retryable) giveBack(key, message.id, reason);
+    // A key that the chat's own line was refused for stays wrong until the user does something about it.
+    const isFinal = refusal?.retryable === false || failureKind(failure) === "hqKeyRefused";
+    if (isFinal) giveBack(key, message.id, reason);
     else await new Promise((resolve) => setTimeout(resolve, retryDelayMs(message)));
     // A lost link comes back by itself, when the HQ allows that.
     await when(() => isOver() || !isLinkComing(key), useChatStore, useOutbox);

@@ -24,6 +24,7 @@ import {
 import { chatsWithWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft } from "../../drafts/drafts.ts";
+import { failure } from "../../testing/fake-bridge.ts";
 import {
   dates,
   messageBox,
@@ -244,16 +245,22 @@ test("a message whose pictures the last page could not keep doesn't go out witho
   expect(unsent()?.textContent).toMatch(/Look at this.*were kept.*What is wrong there/);
 });
 
-test("a message stays the same command while the HQ doesn't take the key", async () => {
-  const chatSend = vi.fn<Send>(() => Promise.reject(lost));
-  await openChat({ chatSend });
-  await say("Hello");
-  chatSend.mockImplementation(() => Promise.reject(refusal("unauthorized")));
-  await after(2000);
-  await choose("Send again");
-  const turns = chatSend.mock.calls.map(([, turn]) => turn);
-  expect([turns.length, new Set(turns).size]).toEqual([3, 1]);
-});
+test.each([
+  ["the HQ", refusal("unauthorized")],
+  ["the chat's own line", failure("Refused", "hqKeyRefused")],
+])(
+  "a message comes back at once where %s doesn't take the key, and stays the same command",
+  async (_, refused) => {
+    const chatSend = vi.fn<Send>(() => Promise.reject(lost));
+    await openChat({ chatSend });
+    await say("Hello");
+    chatSend.mockImplementation(() => Promise.reject(refused));
+    await after(2000);
+    await choose("Send again");
+    const turns = chatSend.mock.calls.map(([, turn]) => turn);
+    expect([turns.length, new Set(turns).size]).toEqual([3, 1]);
+  },
+);
 
 /** "Hello" may have arrived, and its chat is read once more before it goes out again. */
 async function sayHelloAndLoseLink(read: () => Promise<ConversationBootstrap>) {
@@ -350,7 +357,7 @@ test("a message that meets a reply which began elsewhere is left to the HQ", asy
   expect(enqueue.mock.calls.map(([, { text }]) => text)).toEqual(["Hello"]);
 });
 
-test("a chat that isn't on show is unread as long as it holds a message that came back", async () => {
+test("a message that comes back out of sight makes its chat unread, once", async () => {
   let refuse = (_: unknown) => {};
   await openChat({ chatSend: () => new Promise((_, reject) => (refuse = reject)) });
   const unread = () => [...useChatStore.getState().unreadConversations];
@@ -362,11 +369,13 @@ test("a chat that isn't on show is unread as long as it holds a message that cam
   await show(plans);
   expect(unread()).toEqual([]);
   await show(dates);
-  expect(unread()).toEqual(["c1"]);
+  expect(unread()).toEqual([]);
+  // Its tab goes on to say what is left there.
+  const tab = () => screen.getByRole("tab", { name: /^Plans/ }).title;
+  expect(tab()).toContain("Not sent yet");
   await show(plans);
   await choose("Discard message");
-  await show(dates);
-  expect(unread()).toEqual([]);
+  expect(tab()).not.toContain("Not sent yet");
 });
 
 const begin = async () => {

@@ -101,6 +101,12 @@ export function returnOutgoing(id: string, reason: string): void {
 
 export const isBack = ({ returned }: OutgoingMessage): boolean => returned !== undefined;
 
+/** What a chat with such a message says wherever it is listed, also once the user has been there. */
+export const NOT_SENT = "Not sent yet";
+
+export const useHoldsReturned = (key: ConversationKey): boolean =>
+  useOutbox((outbox) => outbox[key]?.some(isBack) ?? false);
+
 /** What was written behind a message counted on it, and comes back with it. It has never left. */
 export const WAITED = "This message was not sent, because the one before it came back.";
 
@@ -149,23 +155,20 @@ const asKept = ({ images: _, ...message }: OutgoingMessage) => message;
 
 function write(key: ConversationKey, messages: Messages): void {
   const isEmpty = messages.length === 0;
+  const known = outgoing(key).filter(isBack);
+  const hasNews = messages.some((one) => isBack(one) && !known.some(({ id }) => id === one.id));
   keepDraft(messagesKey(key), isEmpty ? undefined : messages.map(asKept));
   const others = withoutKey(useOutbox.getState(), key);
   useOutbox.setState(isEmpty ? others : { ...others, [key]: messages }, true);
+  if (hasNews) markUnread(key);
 }
 
 /** Nobody would look for a message that came back to a chat which isn't on show: such a chat is unread. */
-function markUnread(): void {
-  const { unreadConversations: unread } = useChatStore.getState();
-  const shown = seenChatKey(useChatStore.getState());
-  const marked = Object.entries(useOutbox.getState()).flatMap(([key, messages]) =>
-    key !== shown && !isComing(key) && !unread.has(key) && messages.some(isBack) ? key : [],
-  );
-  if (marked.length === 0) return;
-  useChatStore.setState({ unreadConversations: new Set([...unread, ...marked]) });
+function markUnread(key: ConversationKey): void {
+  const state = useChatStore.getState();
+  if (key === seenChatKey(state) || isComing(key)) return;
+  useChatStore.setState({ unreadConversations: new Set([...state.unreadConversations, key]) });
 }
-useChatStore.subscribe(markUnread);
-useOutbox.subscribe(markUnread);
 
 /** What had not arrived by the last time. */
 export function bringBackOutgoing(): void {
@@ -188,5 +191,7 @@ function readOutgoing(key: ConversationKey): Messages {
     ({ id, isReading }) =>
       isReading || (fields.includes(picturesField(id)) && picturesOf(id).length === 0),
   );
-  return incomplete ? withReturned(messages, incomplete.id, UNREAD_PICTURE) : messages;
+  if (!incomplete) return messages;
+  markUnread(key);
+  return withReturned(messages, incomplete.id, UNREAD_PICTURE);
 }

@@ -10,7 +10,7 @@ import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
 import { type HeldMessage, useHeldMessages } from "./held-messages.ts";
-import { changeOutgoing, isBack, type OutgoingMessage, WAITED } from "./outbox.ts";
+import { changeOutgoing, isBack, NOT_SENT, type OutgoingMessage, WAITED } from "./outbox.ts";
 
 interface UnsentMessagesProps {
   conversationKey: ConversationKey;
@@ -33,7 +33,7 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
   }
   return (
     <ul
-      aria-label="Not sent yet"
+      aria-label={NOT_SENT}
       className="max-h-[min(20rem,40vh)] min-h-18 divide-y divide-line overflow-y-auto rounded-card bg-panel ring-1 ring-line ring-inset"
     >
       {held.map((message, index) => {

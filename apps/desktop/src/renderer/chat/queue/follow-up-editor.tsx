@@ -1,3 +1,4 @@
+import { useId } from "react";
 import { useStore } from "zustand";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
@@ -24,10 +25,11 @@ interface FollowUpEditorProps {
 /** It can be written in while it is being saved. */
 export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEditorProps) {
   const maxImages = useMaxImages();
+  const fileField = useId();
   const state = useStore(draft);
   const { text, images, reading, isSending } = state;
   return (
-    <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
+    <div data-takes-files={fileField} className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <TextBox
         aria-label={`Edit Follow Up text, ${position}`}
         rows={2}
@@ -44,6 +46,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
       <ImageProblem draft={draft} maxImages={maxImages} />
       <div className="flex items-center gap-2">
         <AttachButton
+          id={fileField}
           label="Attach images to Follow Up"
           tooltip="Attach images to Follow Up"
           disabled={false}

@@ -9,7 +9,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { UnreadDot } from "../../ui/unread-dot.tsx";
-import { isBack, useOutbox } from "../outbox/outbox.ts";
+import { isBack, NOT_SENT, useOutbox } from "../outbox/outbox.ts";
 import { wheelSideways } from "../wheel-sideways.ts";
 import { Tab } from "./tab.tsx";
 import { tabId } from "./tab-steps.ts";
@@ -87,7 +87,7 @@ function UnmadeTab({ chatKey }: { chatKey: ConversationKey }) {
   return (
     <button
       type="button"
-      title="Not sent yet"
+      title={NOT_SENT}
       onClick={show}
       className="flex h-8 min-w-24 max-w-52 flex-1 items-center gap-2 rounded-control bg-panel px-3 text-left text-ink-muted hover:bg-hover hover:text-ink"
     >

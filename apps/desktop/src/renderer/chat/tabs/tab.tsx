@@ -11,6 +11,7 @@ import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { dotted } from "../../words/dotted.ts";
+import { NOT_SENT, useHoldsReturned } from "../outbox/outbox.ts";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
@@ -29,6 +30,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
   const agentName = useAgentsStore((state) => currentAgentName(state, chat));
   const name = (chat.title === UNTITLED && agentName) || chat.title;
   const isUnread = useChatStore((state) => state.unreadConversations.has(key));
+  const holdsReturned = useHoldsReturned(key);
   const locked = useChatStore((state) => isLocked(chat, state.gatewayOnline));
   const tab = useRef<HTMLDivElement>(null);
 
@@ -77,7 +79,7 @@ export const Tab = memo(function Tab({ id, chat, isSelected, tabsBefore }: TabPr
             type="button"
             role="tab"
             aria-selected={isSelected}
-            title={dotted(chat.title, agentName)}
+            title={dotted(chat.title, agentName, holdsReturned && NOT_SENT)}
             // The browser leaves one that is cut where it is. Under the pointer none may move.
             onFocus={({ target }) => target.matches(":focus-visible") && scrollToTab(target)}
             onClick={() => showChat(chat.id)}

@@ -1,9 +1,9 @@
 import { Target } from "lucide-react";
 import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { NOT_SENT, useHoldsReturned } from "../../chat/outbox/outbox.ts";
 import { archivedLine, isAtWork, isPutAway, previewOf } from "../../chat-state/chats-by-agent.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
-import { holdsUnsent } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { UnreadDot } from "../../ui/unread-dot.tsx";
@@ -65,9 +65,9 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
 });
 
 function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
-  // What has come back marks its chat too, and the last reply may long be read.
-  const news = () => (holdsUnsent(chat.id) ? "Not sent yet" : previewOf(chat));
-  const detail = chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && news();
+  const told = () =>
+    chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && previewOf(chat);
+  const detail = useHoldsReturned(chat.id) ? NOT_SENT : told();
   return (
     <span className="min-w-0 flex-1">
       <span className={cx("block truncate", unread && "font-semibold text-ink")}>{chat.title}</span>

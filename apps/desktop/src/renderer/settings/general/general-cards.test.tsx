@@ -297,6 +297,13 @@ test("the HQ's details are read only while they can be seen, and never go back i
   expect(reads).toHaveLength(3);
 });
 
+test("while the account's service is silent nobody who is signed in is told to sign in", async () => {
+  const refusal = failure("Sign in to manage your account HQs.", "signedOut");
+  installFakeBridge({ hqAccountGateways: () => Promise.reject(refusal) });
+  await show(<AccountHqList />);
+  screen.getByText("Could not load your account HQs. Try again.");
+});
+
 test("an HQ that has left the account already counts as removed", async () => {
   useUndoToastStore.getState().dismiss();
   const attic = { gatewayId: "attic", displayName: "Attic", status: "active" } as AccountHqSummary;

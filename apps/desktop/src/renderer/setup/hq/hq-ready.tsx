@@ -1,11 +1,11 @@
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { api } from "../../lib/api.ts";
 import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
-import { selectAll } from "../../ui/name-field.tsx";
+import { useProposal } from "../../ui/name-field.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
@@ -18,9 +18,8 @@ interface HqReadyProps {
 export function HqReady({ initialName, onEvent }: HqReadyProps) {
   const [name, setName] = useState(initialName);
   const { busy: isSaving, failure: error, run } = useWrite("The name of the HQ could not be saved");
-  const field = useRef<HTMLInputElement>(null);
+  const field = useProposal(initialName);
   useFocusAfter(isSaving, field);
-  useEffect(() => selectAll(field.current), []);
 
   const save = (event: FormEvent) => {
     event.preventDefault();

@@ -20,12 +20,30 @@ async function readOtherHqs(): Promise<AccountHqSummary[]> {
 }
 
 export function AccountHqList() {
-  const { value: hqs, failure, failureKind, reload } = useRead(readOtherHqs);
-  const [note, setNote] = useState<string | null>(null);
   const { isSignedIn } = useAccountAuth();
   const isAway = useIsAccountAway();
-  // Said to someone who is signed in it is a failure, and another try may work.
-  const isSignedOut = failureKind === "signedOut" && !isSignedIn;
+  return (
+    <CardPart label={TITLE}>
+      <div className="flex flex-col gap-0.5">
+        <SectionHeading as="h4">{TITLE}</SectionHeading>
+        <p className="text-ink-muted">
+          Remove an old HQ to revoke its remote access through your account. Local files are kept.
+        </p>
+      </div>
+      {isSignedIn ? (
+        <OtherHqs />
+      ) : (
+        <p className="text-ink-faint">
+          {isAway ? ACCOUNT_AWAY : "Sign in to manage your account HQs."}
+        </p>
+      )}
+    </CardPart>
+  );
+}
+
+function OtherHqs() {
+  const { value: hqs, failure, failureKind, reload } = useRead(readOtherHqs);
+  const [note, setNote] = useState<string | null>(null);
 
   const remove = async (gatewayId: string) => {
     setNote(null);
@@ -40,34 +58,29 @@ export function AccountHqList() {
   };
 
   return (
-    <CardPart label={TITLE}>
-      <div className="flex flex-col gap-0.5">
-        <SectionHeading as="h4">{TITLE}</SectionHeading>
-        <p className="text-ink-muted">
-          Remove an old HQ to revoke its remote access through your account. Local files are kept.
-        </p>
-      </div>
-      {isSignedOut && <p className="text-ink-faint">{isAway ? ACCOUNT_AWAY : failure}</p>}
-      {failure !== null && !isSignedOut && (
+    <>
+      {failure === null ? (
+        <HqRows hqs={hqs} onRemove={remove} />
+      ) : (
         <ReadFailure retryLabel="Retry HQ list" onRetry={reload}>
-          {failure}
+          {/* The account's service is silent: it takes nobody for signed in. */}
+          {failureKind === "signedOut" ? "Could not load your account HQs. Try again." : failure}
         </ReadFailure>
       )}
-      {failure === null && <OtherHqs hqs={hqs} onRemove={remove} />}
       {/* Above the list it would push the next HQ away from the pointer. */}
       <p role="status" className="text-good empty:sr-only">
         {note}
       </p>
-    </CardPart>
+    </>
   );
 }
 
-interface OtherHqsProps {
+interface HqRowsProps {
   hqs: readonly AccountHqSummary[] | undefined;
   onRemove: (gatewayId: string) => Promise<void>;
 }
 
-function OtherHqs({ hqs, onRemove }: OtherHqsProps) {
+function HqRows({ hqs, onRemove }: HqRowsProps) {
   if (!hqs) return <Reading>Loading your account HQs…</Reading>;
   if (hqs.length === 0) return <p className="text-ink-faint">No other HQs on your account.</p>;
   return (

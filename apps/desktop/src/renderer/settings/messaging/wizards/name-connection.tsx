@@ -2,23 +2,25 @@ import { type ReactNode, useEffect } from "react";
 import { channelNameFault, freeChannelName } from "../../../../shared/channel-names.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { TextField } from "../../../ui/field.tsx";
-import { selectAll } from "../../../ui/name-field.tsx";
+import { useProposal } from "../../../ui/name-field.tsx";
 import { WizardStep } from "./wizard-parts.tsx";
 
 export interface ConnectionName {
   readonly name: string;
+  readonly proposal: string;
   /** Why the HQ wouldn't take it. */
   readonly fault: string | null;
 }
 
 /** Until the user types a name, the proposed one with a number that makes it a free one. */
-export function useConnectionName(typed: string | null, proposal: string): ConnectionName {
+export function useConnectionName(typed: string | null, app: string): ConnectionName {
   const { channels, loadChannels } = useChannelsStore();
   useEffect(() => void loadChannels(), [loadChannels]);
 
   const taken = channels.map((channel) => channel.name);
-  const name = typed ?? freeChannelName(proposal, taken);
-  return { name, fault: channelNameFault(name, taken) };
+  const proposal = freeChannelName(app, taken);
+  const name = typed ?? proposal;
+  return { name, proposal, fault: channelNameFault(name, taken) };
 }
 
 interface NameConnectionProps {
@@ -33,7 +35,8 @@ interface NameConnectionProps {
 
 export function NameConnection(props: NameConnectionProps) {
   const { connection, label, placeholder, children, onChange, onNext, onBack } = props;
-  const { name, fault } = connection;
+  const { name, proposal, fault } = connection;
+  const field = useProposal(proposal);
   return (
     <WizardStep
       title="Name this connection"
@@ -42,7 +45,7 @@ export function NameConnection(props: NameConnectionProps) {
     >
       {children}
       <TextField
-        ref={selectAll}
+        ref={field}
         autoFocus
         label={label}
         placeholder={placeholder}
