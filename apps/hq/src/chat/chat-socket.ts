@@ -33,19 +33,12 @@ export interface ChatSocketDependencies {
   readonly requests: RequestLog;
 }
 
-export interface ChatSocket {
-  /** The conversation that it follows. */
-  readonly conversationId: () => string | null;
-  close(code: number, reason: string): void;
-}
-
 type Frame = Exclude<MobileClientFrame, HelloFrame>;
 
+export type ChatSocket = ReturnType<typeof serveChatSocket>;
+
 /** One client: its greeting, the conversation it follows, its commands and its live view. */
-export function serveChatSocket(
-  client: WebSocket,
-  dependencies: ChatSocketDependencies,
-): ChatSocket {
+export function serveChatSocket(client: WebSocket, dependencies: ChatSocketDependencies) {
   const { store, log, commands, runner, browsers, trials, requests } = dependencies;
   let greeted = false;
   let followed: { readonly conversationId: string; readonly end: () => void } | null = null;
@@ -136,8 +129,9 @@ export function serveChatSocket(
   });
 
   return {
+    /** The conversation that it follows. */
     conversationId: () => followed?.conversationId ?? null,
-    close: (code, reason) => client.close(code, reason),
+    close: (code: number, reason: string) => client.close(code, reason),
   };
 }
 

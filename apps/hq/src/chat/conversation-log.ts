@@ -37,25 +37,19 @@ export interface ConversationDraft {
   announce(): void;
 }
 
-export interface ConversationLog {
-  change<T>(conversationId: string, edit: (draft: ConversationDraft) => T): T;
-  /** Hands over every frame from now on; the answer ends it. */
-  follow(conversationId: string, listener: (frame: ConversationFrame) => void): () => void;
-  /** Frames that nobody keeps. */
-  tell(frame: SubagentProgressFrame | BrowserSessionFrame): void;
-}
+export type ConversationLog = ReturnType<typeof createConversationLog>;
 
 export function createConversationLog(dependencies: {
   readonly database: Database;
   readonly store: ConversationStore;
   readonly onChanged: (conversationId: string) => void;
-}): ConversationLog {
+}) {
   const { database, store, onChanged } = dependencies;
   const followers = new EventEmitter().setMaxListeners(0);
   const publish = (frame: ConversationFrame) => followers.emit(frame.conversationId, frame);
 
   return {
-    change(conversationId, edit) {
+    change<T>(conversationId: string, edit: (draft: ConversationDraft) => T): T {
       const frames: MobileSequencedFrame[] = [];
       let announced = false;
       const result = database.transaction(() => {
@@ -96,10 +90,12 @@ export function createConversationLog(dependencies: {
       return result;
     },
 
-    follow(conversationId, listener) {
+    /** Hands over every frame from now on; the answer ends it. */
+    follow(conversationId: string, listener: (frame: ConversationFrame) => void): () => void {
       followers.on(conversationId, listener);
-      return () => followers.off(conversationId, listener);
+      return () => void followers.off(conversationId, listener);
     },
-    tell: publish,
+    /** Frames that nobody keeps. */
+    tell: (frame: SubagentProgressFrame | BrowserSessionFrame): void => void publish(frame),
   };
 }

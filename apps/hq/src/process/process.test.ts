@@ -103,7 +103,7 @@ test("a shutdown request ends it, unless a trial says otherwise", async () => {
   const hq = launch();
   const { client } = await ready(hq);
   const shutdown = () =>
-    fetch(`${client.baseUrl}/lifecycle/shutdown`, {
+    fetch(`${client.access.managementBaseUrl}/lifecycle/shutdown`, {
       method: "POST",
       headers: { authorization: `Bearer ${BEARERS.management}` },
     });

@@ -97,19 +97,10 @@ export function forgetAll(dataDir: string): void {
   }
 }
 
-export interface Trials {
-  readonly current: () => Trial;
-  /** Resolves when the fault has waited. */
-  wait(fault: Fault): Promise<void>;
-  /** The first fault that fits, counted. */
-  takeHttp(method: string, path: string): HttpFault | undefined;
-  takeCommand(type: string): CommandFault | undefined;
-  takeSkip(seq: number): boolean;
-  takeClose(seq: number): NonNullable<Trial["frames"]>["closeAfter"];
-}
+export type Trials = ReturnType<typeof createTrials>;
 
 /** Reads the file again whenever it changes, so that a test can turn things on and off. */
-export function createTrials(dataDir: string): Trials {
+export function createTrials(dataDir: string) {
   const path = join(dataDir, "trial.json");
   let version = "";
   let known: Trial = {};
@@ -143,16 +134,20 @@ export function createTrials(dataDir: string): Trials {
 
   return {
     current,
-    async wait({ delayMs = 0, hold = false }) {
+    /** Resolves when the fault has waited. */
+    async wait({ delayMs = 0, hold = false }: Fault): Promise<void> {
       const before = current();
       if (delayMs > 0) await delay(delayMs);
       while (hold && current() === before) await delay(20);
     },
-    takeHttp: (method, path) =>
+    /** The first fault that fits, counted. */
+    takeHttp: (method: string, path: string): HttpFault | undefined =>
       take(current().http, ({ route }) => wildcard(route).test(`${method} ${path}`)),
-    takeCommand: (type) => take(current().commands, (fault) => fault.type === type),
-    takeSkip: (seq) => (current().frames?.skip?.includes(seq) ?? false) && once(`skip ${seq}`),
-    takeClose(seq) {
+    takeCommand: (type: string): CommandFault | undefined =>
+      take(current().commands, (fault) => fault.type === type),
+    takeSkip: (seq: number): boolean =>
+      (current().frames?.skip?.includes(seq) ?? false) && once(`skip ${seq}`),
+    takeClose(seq: number) {
       const close = current().frames?.closeAfter;
       return close?.seq === seq && once(close) ? close : undefined;
     },

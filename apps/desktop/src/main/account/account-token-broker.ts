@@ -8,13 +8,11 @@ const FRESHNESS_MARGIN_MS = 5000;
 
 export type AccountTokenBroker = ReturnType<typeof createAccountTokenBroker>;
 
-export interface AccountTokenBrokerDeps {
+/** Borrows the account's bearer from the page, which alone holds the sign-in. */
+export function createAccountTokenBroker(deps: {
   /** Asks the page; false when there is nobody to ask. */
   readonly request: (id: string) => boolean;
-}
-
-/** Borrows the account's bearer from the page, which alone holds the sign-in. */
-export function createAccountTokenBroker(deps: AccountTokenBrokerDeps) {
+}) {
   let cached: { readonly token: string; readonly since: number; readonly until: number } | null =
     null;
   let open: { readonly id: string; readonly answer: PromiseWithResolvers<string | null> } | null =

@@ -222,10 +222,6 @@ export function createControlPlaneClient(
       return isRecord(flags) ? flags : {};
     },
 
-    async getAnalyticsEnabled(signal: AbortSignal) {
-      return (await call("GET", "/v1/analytics", { signal })).enabled === true;
-    },
-
     async getAnalyticsPreference(signal: AbortSignal): Promise<AnalyticsPreference> {
       const { enabled, available } = await call("GET", "/v1/analytics", { signal });
       return { enabled: enabled === true, available: available === true };

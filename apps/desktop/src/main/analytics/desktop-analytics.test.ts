@@ -12,11 +12,12 @@ const crash = { event: "app_error", timestamp: "2026-01-01T00:00:00Z" };
 
 function setUp() {
   type Client = AnalyticsOptions["client"];
+  /** What the account has stored. */
+  const isAllowed = vi.fn(async () => true);
   const client = {
     sendEvents: vi.fn<Client["sendEvents"]>(async () => {}),
     getFlags: vi.fn<Client["getFlags"]>(async () => ({ tasks: true })),
-    getAnalyticsEnabled: vi.fn<Client["getAnalyticsEnabled"]>(async () => true),
-    getAnalyticsPreference: async () => ({ enabled: true, available: true }),
+    getAnalyticsPreference: async () => ({ enabled: await isAllowed(), available: true }),
     setAnalyticsEnabled: async (enabled: boolean) => enabled,
   };
   const isSignedIn = vi.fn(async () => true);
@@ -31,7 +32,7 @@ function setUp() {
   });
   const session = createLaunchAnalyticsSession({ analytics, replayErrors });
   return {
-    ...{ client, isSignedIn, onConsentChange, replayErrors, analytics, session },
+    ...{ client, isAllowed, isSignedIn, onConsentChange, replayErrors, analytics, session },
     account: createAccountAnalytics(analytics, session),
     sent: () => client.sendEvents.mock.calls.map(([{ events }]) => events.map((e) => e.event)),
     async send(...names: string[]) {
@@ -84,14 +85,14 @@ describe("the preference", () => {
     [true, [["a"], ["app_error"]]],
     [false, []],
   ])("holds all back until it was read as %s", async (enabled, batches) => {
-    const { analytics, client, send, sent } = setUp();
-    client.getAnalyticsEnabled.mockRejectedValue(down);
+    const { analytics, isAllowed, send, sent } = setUp();
+    isAllowed.mockRejectedValue(down);
     const delivered = vi.fn();
     void analytics.deliver([crash]).then(delivered);
     await send("a");
     expect([sent(), delivered.mock.calls]).toEqual([[], []]);
 
-    client.getAnalyticsEnabled.mockResolvedValue(enabled);
+    isAllowed.mockResolvedValue(enabled);
     await send();
     await settle();
     expect(sent().sort()).toEqual(batches);
@@ -131,9 +132,9 @@ describe("the preference", () => {
   });
 
   test("a slow read doesn't undo a refusal", async () => {
-    const { analytics, client, send, sent } = setUp();
+    const { analytics, isAllowed, send, sent } = setUp();
     const reading = Promise.withResolvers<boolean>();
-    client.getAnalyticsEnabled.mockReturnValueOnce(reading.promise);
+    isAllowed.mockReturnValueOnce(reading.promise);
     const both = [
       analytics.loadPreference(analytics.accountSignal()),
       analytics.savePreference(false),
@@ -155,11 +156,9 @@ describe("the preference", () => {
 
 describe("a change of the account", () => {
   test.each(["bearer", "preference"])("while the %s is awaited sends nothing", async (awaited) => {
-    const { analytics, client, isSignedIn, send, sent } = setUp();
+    const { analytics, isAllowed, isSignedIn, send, sent } = setUp();
     const late = Promise.withResolvers<boolean>();
-    (awaited === "bearer" ? isSignedIn : client.getAnalyticsEnabled).mockReturnValueOnce(
-      late.promise,
-    );
+    (awaited === "bearer" ? isSignedIn : isAllowed).mockReturnValueOnce(late.promise);
     const flushed = send("first account");
     const delivered = analytics.deliver([crash]);
     await settle();
@@ -169,7 +168,7 @@ describe("a change of the account", () => {
     expect(await delivered).toBe(false);
 
     // Nor does the first account's yes count for the second.
-    client.getAnalyticsEnabled.mockResolvedValue(false);
+    isAllowed.mockResolvedValue(false);
     await send("second account");
     expect(sent()).toEqual([]);
   });

@@ -1,5 +1,5 @@
 import type { AnalyticsPreference } from "../../shared/account.ts";
-import { type OneByOne, oneByOne } from "../../shared/one-by-one.ts";
+import { oneByOne } from "../../shared/one-by-one.ts";
 import type { AnalyticsBatch, ControlPlaneClient } from "../account/control-plane-client.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
@@ -9,46 +9,12 @@ const MAX_QUEUE = 200;
 const BATCH = 50;
 
 export type AnalyticsEvent = AnalyticsBatch["events"][number];
-export type Track = (
-  event: string,
-  properties?: AnalyticsEvent["properties"],
-  timestamp?: string,
-) => void;
-
-/** Usage events leave only for a signed-in account that is known to allow it. */
-export interface DesktopAnalytics {
-  readonly track: Track;
-  /** Sends one batch. Never fails. */
-  flush(): Promise<void>;
-  /**
-   * For events that are kept elsewhere until they are dealt with. It waits for the preference, and
-   * answers true when they were sent or aren't wanted.
-   */
-  deliver(events: readonly AnalyticsEvent[]): Promise<boolean>;
-  /** Never fails: a preference that can't be read stays as it was. */
-  loadPreference(signal: AbortSignal): Promise<void>;
-  getPreference(): Promise<AnalyticsPreference>;
-  /** Stores the preference with the account, and answers what was stored. */
-  savePreference(enabled: boolean): Promise<boolean>;
-  /** Never fails. */
-  refreshFlags(signal: AbortSignal): Promise<void>;
-  flags(): Record<string, unknown>;
-  /** Forgets all of the account so far, and ends what is under way for it. */
-  reset(): void;
-  /** Fires at the next reset. */
-  accountSignal(): AbortSignal;
-  /** Never fails. */
-  isSignedIn(): Promise<boolean>;
-}
+export type Track = DesktopAnalytics["track"];
 
 export interface AnalyticsOptions {
   readonly client: Pick<
     ControlPlaneClient,
-    | "sendEvents"
-    | "getFlags"
-    | "getAnalyticsEnabled"
-    | "getAnalyticsPreference"
-    | "setAnalyticsEnabled"
+    "sendEvents" | "getFlags" | "getAnalyticsPreference" | "setAnalyticsEnabled"
   >;
   readonly isSignedIn: () => Promise<boolean>;
   readonly channel: string;
@@ -56,35 +22,20 @@ export interface AnalyticsOptions {
   readonly onConsentChange: (enabled: boolean) => void;
 }
 
-/** All that belongs to one account, so that nothing of it ever reaches the next. */
-interface Generation {
-  readonly end: AbortController;
-  readonly signal: AbortSignal;
-  readonly flushes: OneByOne;
-  /** In turn, so that a slow read can't undo a later change. */
-  readonly preferenceCalls: OneByOne;
-  /** Settles when `enabled` is known, or never will be. */
-  readonly decided: PromiseWithResolvers<void>;
-  /** Unknown until the account's preference was read; events wait for that. */
-  enabled: boolean | undefined;
-  /** The user has just refused, and the account hasn't stored that yet: nothing leaves meanwhile. */
-  isHeld: boolean;
-  queue: AnalyticsEvent[];
-  retry: AnalyticsEvent[];
-  flags: Record<string, unknown>;
-  cancelTimer: (() => void) | undefined;
-}
+export type DesktopAnalytics = ReturnType<typeof createDesktopAnalytics>;
 
-export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalytics {
+/** Usage events leave only for a signed-in account that is known to allow it. */
+export function createDesktopAnalytics(options: AnalyticsOptions) {
   const { client } = options;
   let current = newGeneration();
 
+  /** Never fails. */
   const isSignedIn = () => options.isSignedIn().catch(() => false);
 
-  const send = ({ signal }: Generation, events: readonly AnalyticsEvent[]) => {
+  const send = ({ end }: Generation, events: readonly AnalyticsEvent[]) => {
     const { channel, appVersion } = options;
     return client
-      .sendEvents({ platform: "desktop", channel, app_version: appVersion, events }, signal)
+      .sendEvents({ platform: "desktop", channel, app_version: appVersion, events }, end.signal)
       .then(
         () => true,
         () => false,
@@ -104,17 +55,15 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
     ask: (signal: AbortSignal) => Promise<Answer>,
   ) =>
     account.preferenceCalls(async () => {
-      account.signal.throwIfAborted();
-      const answer = await ask(account.signal);
-      account.signal.throwIfAborted();
+      account.end.signal.throwIfAborted();
+      const answer = await ask(account.end.signal);
+      account.end.signal.throwIfAborted();
       setEnabled(account, answer.enabled);
       return answer;
     });
 
   const loadPreference = async (account: Generation) => {
-    await followPreference(account, async (signal) => ({
-      enabled: await client.getAnalyticsEnabled(signal),
-    })).catch(() => undefined);
+    await followPreference(account, client.getAnalyticsPreference).catch(() => undefined);
   };
 
   const flushStep = async (account: Generation) => {
@@ -123,16 +72,17 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
 
     const signedIn = await isSignedIn();
     if (signedIn && account.enabled === undefined) await loadPreference(account);
-    if (account.signal.aborted || account.isHeld || (signedIn && !account.enabled)) return;
+    if (account.end.signal.aborted || account.isHeld || (signedIn && !account.enabled)) return;
 
     const fresh = account.queue.splice(0, freshCount);
     const batch = [...account.retry.splice(0), ...fresh];
     // What happened without an account belongs to none.
     if (!signedIn || batch.length === 0) return;
     const wasSent = await send(account, batch);
-    if (!wasSent && !account.signal.aborted && account.enabled) account.retry = fresh;
+    if (!wasSent && !account.end.signal.aborted && account.enabled) account.retry = fresh;
   };
 
+  /** Sends one batch. Never fails. */
   const flush = () => {
     const account = current;
     stopTimer(account);
@@ -145,9 +95,14 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
     isSignedIn,
     flush,
     flags: () => current.flags,
-    accountSignal: () => current.signal,
+    /** Fires at the next reset. */
+    accountSignal: () => current.end.signal,
 
-    track(event, properties, timestamp = new Date().toISOString()) {
+    track(
+      event: string,
+      properties?: AnalyticsEvent["properties"],
+      timestamp = new Date().toISOString(),
+    ): void {
       if (current.enabled === false) return;
       const hasProperties = properties && Object.keys(properties).length > 0;
       current.queue.push({ event, timestamp, ...(hasProperties && { properties }) });
@@ -156,27 +111,33 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       else current.cancelTimer ??= flushLater();
     },
 
-    async deliver(events) {
+    /**
+     * For events that are kept elsewhere until they are dealt with. It waits for the preference, and
+     * answers true when they were sent or aren't wanted.
+     */
+    async deliver(events: readonly AnalyticsEvent[]): Promise<boolean> {
       const account = current;
       await account.decided.promise;
       const signedIn = await isSignedIn();
-      if (account.signal.aborted) return false;
+      if (account.end.signal.aborted) return false;
       return !account.enabled || (signedIn && !account.isHeld && send(account, events));
     },
 
-    async loadPreference(signal) {
+    /** Never fails: a preference that can't be read stays as it was. */
+    async loadPreference(signal: AbortSignal): Promise<void> {
       if (!signal.aborted) await loadPreference(current);
     },
 
-    async getPreference() {
+    async getPreference(): Promise<AnalyticsPreference> {
       const account = current;
       const signedIn = await isSignedIn();
-      account.signal.throwIfAborted();
+      account.end.signal.throwIfAborted();
       if (!signedIn) return { enabled: false, available: false };
-      return followPreference(account, (signal) => client.getAnalyticsPreference(signal));
+      return followPreference(account, client.getAnalyticsPreference);
     },
 
-    async savePreference(enabled) {
+    /** Stores the preference with the account, and answers what was stored. */
+    async savePreference(enabled: boolean): Promise<boolean> {
       const account = current;
       account.isHeld = !enabled;
       try {
@@ -190,14 +151,16 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
       }
     },
 
-    async refreshFlags(signal) {
+    /** Never fails. */
+    async refreshFlags(signal: AbortSignal): Promise<void> {
       const account = current;
       if (signal.aborted) return;
       const flags = await client.getFlags(signal).catch(() => undefined);
       if (flags && !signal.aborted) account.flags = flags;
     },
 
-    reset() {
+    /** Forgets all of the account so far, and ends what is under way for it. */
+    reset(): void {
       const before = current;
       current = newGeneration();
       options.onConsentChange(true);
@@ -208,22 +171,25 @@ export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalyt
   };
 }
 
-function newGeneration(): Generation {
-  const end = new AbortController();
-  return {
-    end,
-    signal: end.signal,
-    flushes: oneByOne(),
-    preferenceCalls: oneByOne(),
-    decided: Promise.withResolvers(),
-    enabled: undefined,
-    isHeld: false,
-    queue: [],
-    retry: [],
-    flags: {},
-    cancelTimer: undefined,
-  };
-}
+type Generation = ReturnType<typeof newGeneration>;
+
+/** All that belongs to one account, so that nothing of it ever reaches the next. */
+const newGeneration = () => ({
+  end: new AbortController(),
+  flushes: oneByOne(),
+  /** In turn, so that a slow read can't undo a later change. */
+  preferenceCalls: oneByOne(),
+  /** Settles when `enabled` is known, or never will be. */
+  decided: Promise.withResolvers<void>(),
+  /** Unknown until the account's preference was read; events wait for that. */
+  enabled: undefined as boolean | undefined,
+  /** The user has just refused, and the account hasn't stored that yet: nothing leaves meanwhile. */
+  isHeld: false,
+  queue: [] as AnalyticsEvent[],
+  retry: [] as AnalyticsEvent[],
+  flags: {} as Record<string, unknown>,
+  cancelTimer: undefined as (() => void) | undefined,
+});
 
 function dropEvents(account: Generation): void {
   account.queue = [];

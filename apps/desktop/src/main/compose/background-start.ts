@@ -1,14 +1,9 @@
 import { setImmediate } from "node:timers/promises";
 import { inBackground } from "../lib/in-background.ts";
-import type { Services } from "./services.ts";
-
-type Started = Pick<
-  Services,
-  "home" | "localHq" | "recovery" | "watch" | "chatToken" | "tray" | "usage"
->;
+import type { Running } from "./services.ts";
 
 /** What runs beside the first window: the tray, the HQ of a finished set-up, and the watch over it. */
-export async function startInBackground(services: Started): Promise<void> {
+export async function startInBackground(services: Running): Promise<void> {
   const { home, watch, tray } = services;
   // The window is on its way first.
   await setImmediate();
@@ -19,7 +14,7 @@ export async function startInBackground(services: Started): Promise<void> {
   if (isConfigured) services.usage.startSession();
 }
 
-async function startHqIfDue(services: Started, isConfigured: boolean): Promise<void> {
+async function startHqIfDue(services: Running, isConfigured: boolean): Promise<void> {
   const { localHq, recovery } = services;
   const { gate, secretStore } = localHq;
   if (gate.blocked !== null) {
@@ -39,7 +34,7 @@ async function startHqIfDue(services: Started, isConfigured: boolean): Promise<v
 const FIRST_RUN =
   "[km] first-run detected (not configured) — no HQ start and no keychain read before the wizard";
 
-async function bringBackHq({ localHq, watch, chatToken }: Started): Promise<void> {
+async function bringBackHq({ localHq, watch, chatToken }: Running): Promise<void> {
   await localHq.hq
     .bringBack()
     .catch((error) => console.error("Gateway startup failed on KM launch:", error));

@@ -7,13 +7,11 @@ import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 /** The data home that a macOS bundle sets for itself. */
 export const readBundleHome = (): string | null => readBundle("LSEnvironment.ORVANTA_HOME");
 
-const readBundleName = () => readBundle("CFBundleName");
-
 export function buildChannel(): BuildChannel {
   if (!app.isPackaged) return "dev";
   if (RENDERER_CHANNEL.channel === "qa") return "qa";
   // A staging build says in its name what it is.
-  return /\bstaging\b/i.test(readBundleName() ?? "") ? "staging" : "production";
+  return /\bstaging\b/i.test(readBundle("CFBundleName") ?? "") ? "staging" : "production";
 }
 
 /** Only a packaged application on macOS has a bundle that says more about it. */

@@ -1,5 +1,5 @@
 import { singleFlight } from "../../shared/single-flight.ts";
-import { type HqFolder, prepareHqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
+import { prepareHqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { thisMacHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { hqDir, orvantaHome } from "../hq-lifecycle/data-home/paths.ts";
 import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
@@ -11,21 +11,7 @@ import { carryOlderDataForward } from "../hq-lifecycle/legacy/older-installation
 import { newHqId } from "../lib/hq-id.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 
-export interface OlderData {
-  /** Why it couldn't move yet, and so no HQ may start. */
-  readonly blocked: string | null;
-  /** Where it goes. A blocked run works with this folder, and leaves it alone meanwhile. */
-  readonly target: HqFolder;
-  /** Fails with what still blocks. */
-  retryBlockedMove(): Promise<void>;
-  /** Before anyone looks for the relay identity of the HQ that moved. */
-  takeRelayIdentity(): Promise<void>;
-}
-
-export async function takeOverOlderData(
-  settings: SettingsStore,
-  keychain: KeychainStore,
-): Promise<OlderData> {
+export async function takeOverOlderData(settings: SettingsStore, keychain: KeychainStore) {
   const legacyHome = legacyZelkHome();
   const hqId = (await readMoveMarkerHqId(legacyHome)) ?? newHqId();
   const target = { hqId, dir: hqDir(hqId) };
@@ -44,16 +30,20 @@ export async function takeOverOlderData(
     );
   let blocked = await move();
   return {
+    /** Why it couldn't move yet, and so no HQ may start. */
     get blocked() {
       return blocked;
     },
+    /** Where it goes. A blocked run works with this folder, and leaves it alone meanwhile. */
     target,
+    /** Fails with what still blocks. */
     retryBlockedMove: singleFlight(async () => {
       blocked =
         (await move()) ??
         (await prepareHqFolder(target, settings).then(() => null, legacyMoveErrorText));
       if (blocked !== null) throw new Error(blocked);
     }),
+    /** Before anyone looks for the relay identity of the HQ that moved. */
     takeRelayIdentity: singleFlight(async () => {
       const moved = await readMoveMarkerHqId(legacyHome);
       if (moved) await moveRelayIdentity(hqDir(moved), keychain.migrateLegacyIssuedGateway);

@@ -10,7 +10,7 @@ import type { HqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { listHqs } from "../hq-lifecycle/data-home/hq-folders.ts";
 import { hqStopped } from "../hq-lifecycle/process/running-files.ts";
 import { NEW_HQ_IS_LOST } from "../quit/quit-flow.ts";
-import type { Services } from "./services.ts";
+import type { Running, Services } from "./services.ts";
 import { startAnew } from "./updater.ts";
 
 const REMOTE_HQ_IS_LEFT =
@@ -25,12 +25,7 @@ const ANEW_DIALOG = {
 } as const satisfies MessageBoxOptions;
 
 /** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
-export function createOwnHqServices(
-  deps: Pick<
-    Services,
-    "home" | "localHq" | "account" | "setup" | "watch" | "quit" | "hqChoice" | "mainWindow" | "push"
-  >,
-) {
+export function createOwnHqServices(deps: Running & Pick<Services, "quit">) {
   const { localHq, account } = deps;
   const { flow } = deps.quit;
   const { otherHqs } = deps.hqChoice;

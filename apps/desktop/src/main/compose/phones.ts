@@ -3,12 +3,10 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
 import { accountHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import type { Services } from "./services.ts";
+import type { Running } from "./services.ts";
 
 /** The two ways in for a phone: as a trusted one of the account, or paired with this HQ. */
-export function createPhoneServices(
-  deps: Pick<Services, "localHq" | "connection" | "account" | "mainWindow" | "push">,
-) {
+export function createPhoneServices(deps: Running) {
   const { localHq, account } = deps;
   const offers = createPhoneOffers({
     hq: deps.connection.activeHq.client,

@@ -5,27 +5,14 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
 import { createQuitFlow, NEW_HQ_IS_LOST, TYPED_IS_LOST } from "../quit/quit-flow.ts";
 import { stopHqForQuit } from "../quit/stop-hq.ts";
-import type { Services } from "./services.ts";
+import type { Running } from "./services.ts";
 import { relaunch } from "./updater.ts";
 
 /** How long a quit that something else announced may take to begin. */
 const ANNOUNCED_QUIT_MS = 10_000;
 
 /** What closing the window and quitting mean, and the order in which a quit happens. */
-export function createQuitServices(
-  deps: Pick<
-    Services,
-    | "home"
-    | "localHq"
-    | "tray"
-    | "mainWindow"
-    | "usage"
-    | "push"
-    | "connection"
-    | "watch"
-    | "hqChoice"
-  >,
-) {
+export function createQuitServices(deps: Running) {
   const { home, localHq, tray, watch, mainWindow, push } = deps;
 
   /** Ends the work of the main process; the HQ lives on. */

@@ -20,9 +20,9 @@ import type { collectUsageData } from "./usage-data.ts";
 
 /**
  * The lasting services by the names under which they know one another, in the order in which they are
- * built. Each one picks what it needs of those before it.
+ * built. These run by themselves, and each picks what it needs of those before it.
  */
-export interface Services {
+export interface Running {
   readonly mainWindow: MainWindow;
   readonly companion: Companion;
   readonly push: PushToPage;
@@ -43,7 +43,10 @@ export interface Services {
   readonly setup: ReturnType<typeof createSetupServices>;
   readonly chatToken: ReturnType<typeof createChatTokenRepair>;
   readonly hqChoice: ReturnType<typeof createHqChoiceServices>;
+}
 
+/** With what the user asks for now and then. */
+export interface Services extends Running {
   readonly quit: ReturnType<typeof createQuitServices>;
   readonly update: ReadyUpdate;
   readonly ownHq: ReturnType<typeof createOwnHqServices>;

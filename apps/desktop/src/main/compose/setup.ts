@@ -67,12 +67,8 @@ export function createSetupServices(
         ...localHq,
         recovery,
         completion: home.setup,
-        async hq() {
-          // While the user changes to another HQ, this waits until that one is in use.
-          await activeHq.profile();
-          // A window that is opened or loaded anew needn't wait for an HQ that ended.
-          return (await localHq.hq.bringBack()) ?? activeHq.client();
-        },
+        // A window that is opened or loaded anew needn't wait for an HQ that ended.
+        hq: async () => (await localHq.hq.bringBack()) ?? activeHq.client(),
       });
       // The waiting screen has no button for it, and only the start of a local HQ arms the retry.
       if (status.state === "waiting-secure-storage") localHq.keychainRetry.arm();

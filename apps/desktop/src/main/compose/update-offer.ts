@@ -5,13 +5,14 @@ import { type Activity, installUpdateWhenIdle } from "../update/idle-install.ts"
 import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";
 import { buildChannel } from "./bundle.ts";
-import type { Services } from "./services.ts";
+import type { Running, Services } from "./services.ts";
 
 /** Offers a downloaded update in the page and the tray, and installs it at a quiet moment. */
 export function offerUpdates(
-  deps: Pick<Services, "localHq" | "tray" | "quit" | "watch" | "mainWindow" | "push"> & {
-    callsRunning: () => boolean;
-  },
+  deps: Running &
+    Pick<Services, "quit"> & {
+      callsRunning: () => boolean;
+    },
 ): ReadyUpdate {
   const { hq, supervisor, tellOfUpdate, turnsRunning } = deps.localHq;
   const activity: Activity = {

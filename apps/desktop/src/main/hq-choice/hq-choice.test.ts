@@ -122,26 +122,18 @@ test.each([true, false])(
   },
 );
 
-test("a read that a switch overtakes, or that begins within it, gets the new HQ as a whole", async () => {
-  const { activeHq, settings, remoteHqs, remoteSecrets, chooseAt, pair } = await withOldHq();
-  const { set } = settings;
-  let within: Promise<string> | undefined;
-  let asked: Promise<unknown> | undefined;
-  vi.spyOn(settings, "set").mockImplementation(async (patch) => {
-    within = pair();
-    // What a page asks of the old HQ doesn't go to the new one.
-    asked = activeHq.client().catch(String);
-    await new Promise(setImmediate);
-    await set(patch);
-  });
-  remoteSecrets.mockImplementationOnce(async (old) => {
-    await chooseAt("new");
-    return remoteHqs.secrets(old);
-  });
-
+test("what a switch overtakes gets the new HQ as a whole, and a page's request neither", async () => {
+  const { activeHq, remoteHqs, remoteSecrets, chooseAt, pair } = await withOldHq();
+  const switchMeanwhile = (place: string) =>
+    remoteSecrets.mockImplementationOnce(async (old) => {
+      await chooseAt(place);
+      return remoteHqs.secrets(old);
+    });
+  switchMeanwhile("new");
   expect(await pair()).toBe(NEW);
-  expect(await within).toBe(NEW);
-  expect(await asked).toContain("You changed to another HQ");
+  // What a page asks of one HQ doesn't go to the next one.
+  switchMeanwhile("other");
+  await expect(activeHq.client()).rejects.toThrow("You changed to another HQ");
 });
 
 test("a full disk or a locked keychain costs nobody the old HQ", async () => {

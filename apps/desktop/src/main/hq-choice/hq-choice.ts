@@ -14,7 +14,7 @@ export const localHqProfile = (): GatewayConnectionProfile => ({
 
 /** The one way to change the HQ in use. The last choice counts, however long an earlier one takes. */
 export function createHqChoice(deps: {
-  activeHq: Pick<ActiveHq, "profile" | "change" | "connectionStatus">;
+  activeHq: Pick<ActiveHq, "profile" | "connectionStatus">;
   settings: Pick<SettingsStore, "get" | "set">;
   remoteHqs: Pick<RemoteHqs, "keepOlder">;
   /** Messages and stops on their way still reach the old HQ, unless it is slow to take them. */
@@ -42,12 +42,8 @@ export function createHqChoice(deps: {
         const gatewayConnection = await getReady();
         await keepWayBack();
         await deps.drainBackgroundTasks();
-        const isStored = await activeHq.change(async () => {
-          if (!isLast()) return false;
-          await settings.set({ gatewayConnection });
-          return true;
-        });
-        if (!isStored) return null;
+        if (!isLast()) return null;
+        await settings.set({ gatewayConnection });
       } catch (error) {
         if (isLast()) throw error;
         return null;
@@ -67,7 +63,7 @@ export function createHqChoice(deps: {
         setupCompletedAt: isSetUp ? new Date().toISOString() : undefined,
         gatewayConnection: localHqProfile(),
       };
-      await activeHq.change(() => settings.set(patch));
+      await settings.set(patch);
     },
   };
 }

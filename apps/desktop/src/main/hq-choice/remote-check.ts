@@ -1,15 +1,11 @@
 import { closeError } from "../../shared/chat-errors.ts";
 import { inTime } from "../../shared/in-time.ts";
 import { clientFor } from "../hq-connection/active-hq/active-hq.ts";
-import {
-  chatConnection,
-  endpointWithCapabilities,
-  remoteEndpoint,
-} from "../hq-connection/active-hq/endpoint.ts";
+import { endpointWithCapabilities, remoteEndpoint } from "../hq-connection/active-hq/endpoint.ts";
 import { type VerifiedHq, verifyConversationGateway } from "../hq-connection/active-hq/hq-check.ts";
 import {
+  type ChatEndpoint,
   defaultSocketFactory,
-  type GatewayChatConnection,
   readServerFrame,
 } from "../hq-connection/sockets/chat-socket.ts";
 import type { RemoteHq } from "./relay-input.ts";
@@ -20,12 +16,12 @@ const HELLO_ACK_TIMEOUT_MS = 10_000;
 export async function checkRemoteHq({ profile, secrets }: RemoteHq): Promise<VerifiedHq> {
   const endpoint = remoteEndpoint(profile, secrets);
   const verified = await verifyConversationGateway(clientFor(endpoint));
-  await greet(chatConnection(endpointWithCapabilities(endpoint, verified.capabilities)));
+  await greet(endpointWithCapabilities(endpoint, verified.capabilities));
   return verified;
 }
 
-async function greet(connection: GatewayChatConnection): Promise<void> {
-  const socket = defaultSocketFactory(connection);
+async function greet(endpoint: ChatEndpoint): Promise<void> {
+  const socket = defaultSocketFactory(endpoint);
   const firstMessage = new Promise<string>((resolve, reject) => {
     socket.on("message", (data) => resolve(String(data)));
     socket.on("close", (code, reason) =>

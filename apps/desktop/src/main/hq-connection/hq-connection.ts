@@ -2,7 +2,7 @@ import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { createActiveHq, type LocalHq } from "./active-hq/active-hq.ts";
-import { chatConnection, type RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
+import type { RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
 import { createChatRuntime } from "./chat/chat-runtime.ts";
 import { createChatService } from "./chat/chat-service.ts";
 import { readCoarseLocation } from "./chat/coarse-location.ts";
@@ -31,10 +31,7 @@ export function createHqConnection(deps: {
   const cacheOf = caches.of;
   const runtime = createChatRuntime({ activeHq, settings, conversations, chat, cacheOf, push });
   const browserView = createBrowserViewClient({
-    async liveViewConnection() {
-      const endpoint = await activeHq.endpoint();
-      return endpoint && chatConnection(endpoint);
-    },
+    endpoint: activeHq.endpoint,
     findConversation: conversations.find,
     push,
   });

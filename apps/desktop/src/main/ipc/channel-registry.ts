@@ -23,37 +23,27 @@ export type Asked = RequestMethod<readonly unknown[], unknown>;
 
 export type Answer<Method extends Asked> = NonNullable<Method["types"]>["answer"];
 
+export type ChannelRegistry = ReturnType<typeof createChannelRegistry>;
+
+const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
+
 /**
  * The one door for calls from pages. It refuses the companion window's page everywhere and any page
  * but the main window's on the channels of `mainWindowRefusals`, so a handler never has to ask.
  * And a handler may fail as it likes: the page gets one sentence, the log the rest.
  */
-export interface ChannelRegistry {
-  handle<Method extends Asked>(
-    method: Method,
-    handler: (...args: ArgsOf<Method>) => Answer<Method> | Promise<Answer<Method>>,
-  ): void;
-  on<Method extends OneWayMethod<readonly unknown[]>>(
-    method: Method,
-    listener: (...args: ArgsOf<Method>) => void,
-  ): void;
-  /** A page waits for an answer: a deployment, a pairing or the making of an HQ is one long call. */
-  isAnswering(): boolean;
-  /** The other way round: for what only the companion window's page may say. */
-  onCompanion(method: OneWayMethod<[]>, listener: () => void): void;
-}
-
-const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
-
 export function createChannelRegistry(deps: {
   raw: RawChannels;
   isCompanionSender: (sender: PageSender) => boolean;
   isMainWindowSender: (sender: PageSender) => boolean;
   /** The HQ was away when a page asked for something. */
   onAbsence?: () => void;
-}): ChannelRegistry {
+}) {
   let underWay = 0;
-  const handle: ChannelRegistry["handle"] = (method, handler) => {
+  function handle<Method extends Asked>(
+    method: Method,
+    handler: (...args: ArgsOf<Method>) => Answer<Method> | Promise<Answer<Method>>,
+  ): void {
     const refusal = mainWindowRefusals.get(method.channel);
     deps.raw.handle(method.channel, ({ sender }, ...args) =>
       outcomeOf(method.channel, args, async () => {
@@ -61,7 +51,7 @@ export function createChannelRegistry(deps: {
         if (refusal && !deps.isMainWindowSender(sender)) return refusal();
         underWay += 1;
         try {
-          return await handler(...(args as ArgsOf<typeof method>));
+          return await handler(...(args as ArgsOf<Method>));
         } catch (error) {
           if (isAbsence(failureKind(error))) deps.onAbsence?.();
           throw error;
@@ -70,17 +60,22 @@ export function createChannelRegistry(deps: {
         }
       }),
     );
-  };
+  }
   return {
+    /** A page waits for an answer: a deployment, a pairing or the making of an HQ is one long call. */
     isAnswering: () => underWay > 0,
     handle,
-    onCompanion: (method, listener) =>
+    /** The other way round: for what only the companion window's page may say. */
+    onCompanion: (method: OneWayMethod<[]>, listener: () => void): void =>
       deps.raw.on(method.channel, ({ sender }) => {
         if (deps.isCompanionSender(sender)) listener();
       }),
-    on: (method, listener) =>
+    on: <Method extends OneWayMethod<readonly unknown[]>>(
+      method: Method,
+      listener: (...args: ArgsOf<Method>) => void,
+    ): void =>
       deps.raw.on(method.channel, ({ sender }, ...args) => {
-        if (!deps.isCompanionSender(sender)) listener(...(args as ArgsOf<typeof method>));
+        if (!deps.isCompanionSender(sender)) listener(...(args as ArgsOf<Method>));
       }),
   };
 }

@@ -6,15 +6,12 @@ import { formatLogArg } from "../log/format-log-value.ts";
 /** By channel, with what the failed call was about, such as an agent's id. */
 const last = new Map<string, { readonly line: string; readonly subject: unknown }>();
 
-/** Behind it follows the web page of a relay or a tunnel, which is another one each time. */
-const LONGEST_LINE = 1000;
-
 /**
  * Writes down what a page isn't told. What the page sent may be a key or a private text, and an HQ
  * may repeat it in its refusal, so that is left out. A poll that goes on failing costs one line.
  */
 export function logFailure(channel: string, args: readonly unknown[], error: unknown): void {
-  const line = withoutSecrets(formatLogArg(error), textsIn(args)).slice(0, LONGEST_LINE);
+  const line = withoutSecrets(formatLogArg(error), textsIn(args));
   if (last.get(channel)?.line === line) return;
   last.set(channel, { line, subject: args[0] });
   console.warn(`[page] ${channel} failed: ${line}`);

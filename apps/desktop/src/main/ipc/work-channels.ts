@@ -2,8 +2,8 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import type { ThreadAction } from "../../shared/work.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { isWebPage } from "../hq-connection/management/hq-fetch.ts";
 import { GatewayHttpError } from "../lib/failures.ts";
+import { isWebPage } from "../lib/page-answer.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** The commands for what agents do on their own: goals, routines, threads between agents. */

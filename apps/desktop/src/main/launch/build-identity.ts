@@ -14,15 +14,13 @@ function resolveDesktopEnvironment(value = "production"): DesktopEnvironment {
   throw new Error("Unknown ORVANTA_DESKTOP_ENV; use production or staging.");
 }
 
-export interface PackageManifest {
-  readonly name?: string;
-  readonly orvantaDesktopChannel?: string;
-  readonly orvantaRendererScheme?: string;
-}
-
 /** A package whose manifest names another callback than its code would lose every sign-in. */
 export function validatePackagedRendererChannel(
-  manifest: PackageManifest,
+  manifest: {
+    readonly name?: string;
+    readonly orvantaDesktopChannel?: string;
+    readonly orvantaRendererScheme?: string;
+  },
   expected: RendererChannel = RENDERER_CHANNEL,
 ): void {
   const packaged = resolveRendererChannel(

@@ -3,6 +3,7 @@ import { HQ_UNREACHABLE } from "../../shared/hq-away.ts";
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord, parseJson } from "../../shared/records.ts";
 import { withCauses } from "./error-message.ts";
+import { isWebPage } from "./page-answer.ts";
 
 /** Nothing reached an HQ, so nothing can have changed there. */
 export class HqUnreachableError extends Error {
@@ -34,7 +35,9 @@ export class GatewayHttpError extends Error {
   readonly apiError: MobileApiError | undefined;
 
   constructor(status: number, request: string, body: string, apiError?: MobileApiError) {
-    super(`HQ ${request} failed: ${status} ${body}`.trimEnd());
+    // The page of a relay or a tunnel is another one each time, and says nothing of the HQ.
+    const said = isWebPage(body) ? "(a web page)" : body;
+    super(`HQ ${request} failed: ${status} ${said}`.trimEnd());
     this.status = status;
     this.body = body;
     this.apiError = apiError;

@@ -33,29 +33,6 @@ const quitDialog = (button: string, effects: readonly (string | false)[]) => ({
   detail: effects.filter(Boolean).join(" "),
 });
 
-export interface QuitFlow {
-  /** The next quit goes ahead without questions. */
-  isQuitting(): boolean;
-  allowQuit(): void;
-  /**
-   * For a quit that something else is about to ask for; when none begins, questions return. The
-   * answer brings them back at once.
-   */
-  allowQuitFor(milliseconds: number): () => void;
-  onBeforeQuit(event: { preventDefault(): void }): void;
-  /**
-   * The user opens orvanta. While its HQ is still being stopped, the quit leads to a new start, unless
-   * another quit follows.
-   */
-  onOpened(): void;
-  requestClose(): void;
-  /** The HQ lives on. Asks only where that isn't all that the quit would end. */
-  quitAlone(): Promise<void>;
-  quitWithHq(): Promise<void>;
-  /** Confirms first; answers once the quit is on its way, or at once when the user cancels. */
-  quitHqFromTray(onConfirmed?: () => Promise<void>): Promise<void>;
-}
-
 export interface QuitFlowDeps {
   readonly closeSheetSeen: () => Promise<boolean>;
   readonly hideToTray: () => void;
@@ -86,8 +63,10 @@ export interface QuitFlowDeps {
  */
 type NextQuit = "asks" | "announced" | "goes ahead" | "waits for the HQ";
 
+export type QuitFlow = ReturnType<typeof createQuitFlow>;
+
 /** Closing hides and the HQ lives on: decides, for each close and quit, what the user means. */
-export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
+export function createQuitFlow(deps: QuitFlowDeps) {
   let nextQuit: NextQuit = "asks";
   let stoppingHq: Promise<void> | undefined;
   let isWantedAgain = false;
@@ -152,11 +131,16 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   };
 
   return {
+    /** The next quit goes ahead without questions. */
     isQuitting: () => nextQuit !== "asks",
     allowQuit() {
       nextQuit = "goes ahead";
     },
-    allowQuitFor(milliseconds) {
+    /**
+     * For a quit that something else is about to ask for; when none begins, questions return. The
+     * answer brings them back at once.
+     */
+    allowQuitFor(milliseconds: number): () => void {
       if (nextQuit === "asks") nextQuit = "announced";
       // The system waits for nobody.
       if (nextQuit === "waits for the HQ") nextQuit = "goes ahead";
@@ -167,7 +151,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       const cancelTimer = quietTimeout(takeBack, milliseconds);
       return takeBack;
     },
-    onBeforeQuit(event) {
+    onBeforeQuit(event: { preventDefault(): void }): void {
       if (nextQuit === "waits for the HQ") {
         answerClose(quitWithHq);
       } else if (nextQuit === "asks" && deps.hqRuns()) {
@@ -180,6 +164,10 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       }
       event.preventDefault();
     },
+    /**
+     * The user opens orvanta. While its HQ is still being stopped, the quit leads to a new start, unless
+     * another quit follows.
+     */
     onOpened() {
       isWantedAgain = nextQuit === "waits for the HQ";
     },
@@ -188,9 +176,11 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       const leaving = deps.hasTray() ? "hide" : "minimise";
       answerClose(async () => (deps.hqRuns() ? leaveOrAsk(leaving) : deps.hideToTray()));
     },
+    /** The HQ lives on. Asks only where that isn't all that the quit would end. */
     quitAlone,
     quitWithHq,
-    async quitHqFromTray(onConfirmed) {
+    /** Confirms first; answers once the quit is on its way, or at once when the user cancels. */
+    async quitHqFromTray(onConfirmed?: () => Promise<void>): Promise<void> {
       const question = await quitQuestion();
       if (!stoppingHq && !(await confirm(question))) return;
       await onConfirmed?.().catch((error: unknown) => {

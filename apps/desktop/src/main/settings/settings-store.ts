@@ -11,19 +11,9 @@ import {
 import { replaceFile } from "../lib/atomic-file.ts";
 import { readSmallFile, unlessMissing } from "../lib/files.ts";
 
-export interface SettingsStore {
-  /**
-   * Never fails: a file that can't be read now reads as it was last read or written, one that holds
-   * no settings as empty, and an odd value as not set.
-   */
-  get(): Promise<DesktopSettings>;
-  /** The text of a file that is there but holds no settings, else null. Fails if it can't be read. */
-  damagedText(): Promise<string | null>;
-  /** Resolves when the change is on disk. */
-  set(patch: SettingsPatch): Promise<void>;
-}
+export type SettingsStore = ReturnType<typeof createSettingsStore>;
 
-export function createSettingsStore(dataDir: string): SettingsStore {
+export function createSettingsStore(dataDir: string) {
   const path = join(dataDir, "settings.json");
   const inTurn = oneByOne();
   /** Counts while a virus scanner holds the file: empty settings would lead to another HQ. */
@@ -48,12 +38,17 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   }
 
   return {
+    /**
+     * Never fails: a file that can't be read now reads as it was last read or written, one that holds
+     * no settings as empty, and an odd value as not set.
+     */
     async get() {
       const found = await read().catch(() => undefined);
       if (found !== undefined) lastRead = take(found ?? {});
       return lastRead;
     },
 
+    /** The text of a file that is there but holds no settings, else null. Fails if it can't be read. */
     async damagedText() {
       const text = await readText().catch((error: Error) => {
         throw new Error(`${path} can't be read (${error.message})`, { cause: error });
@@ -64,7 +59,8 @@ export function createSettingsStore(dataDir: string): SettingsStore {
       return null;
     },
 
-    set: (patch) =>
+    /** Resolves when the change is on disk. */
+    set: (patch: SettingsPatch): Promise<void> =>
       inTurn(async () => {
         const current = await read();
         if (!current) await keepCopy();

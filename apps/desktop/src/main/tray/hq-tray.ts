@@ -14,13 +14,6 @@ const PULSE_FRAME_MS = 1100 / 3;
 /** How long after the menu has closed macOS may tell which item was clicked. */
 const CLICK_MS = 200;
 
-export interface HqTray {
-  refresh(): void;
-  /** Draws the eye to the icon; a wave runs through it three times, then it answers. */
-  pulse(): Promise<void>;
-  destroy(): void;
-}
-
 /** On Windows the bar has a theme of its own, and on GNOME and Unity it is dark in either theme. */
 function isBarDark(): boolean {
   if (process.platform === "win32") return nativeTheme.shouldUseDarkColorsForSystemIntegratedUI;
@@ -28,12 +21,14 @@ function isBarDark(): boolean {
   return isAlwaysDark || nativeTheme.shouldUseDarkColors;
 }
 
+export type HqTray = ReturnType<typeof createHqTray>;
+
 export function createHqTray(deps: {
   iconFolder: string;
   state: () => TrayState;
   actions: TrayActions;
   onMenuOpen: () => void;
-}): HqTray {
+}) {
   const { state, actions } = deps;
   const isMac = process.platform === "darwin";
   const loadIcons = () => resolveTrayAssets(deps.iconFolder, { light: !isMac && isBarDark() });
@@ -83,6 +78,7 @@ export function createHqTray(deps: {
 
   return {
     refresh,
+    /** Draws the eye to the icon; a wave runs through it three times, then it answers. */
     async pulse() {
       if (pulsing || destroyed.signal.aborted) return;
       pulsing = true;

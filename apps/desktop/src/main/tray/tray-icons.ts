@@ -1,13 +1,8 @@
 import { join } from "node:path";
 import { type NativeImage, nativeImage } from "electron";
 
-export interface TrayIcons {
-  readonly base: NativeImage;
-  readonly pulse: readonly NativeImage[];
-}
-
 /** macOS tints the icon for its menu bar; elsewhere a dark bar needs a white one. */
-export function resolveTrayAssets(folder: string, options: { light: boolean }): TrayIcons {
+export function resolveTrayAssets(folder: string, options: { light: boolean }) {
   const load = (name: string) => {
     const icon = nativeImage.createFromPath(join(folder, name));
     if (options.light) return whitened(icon);

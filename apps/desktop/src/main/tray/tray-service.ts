@@ -7,7 +7,10 @@ import { type TrayState, trayStatus } from "./tray-menu.ts";
 const TRAY_COUNTS_FALLBACK_MS = 600_000;
 const TRAY_PHONES_MIN_GAP_MS = 60_000;
 
-export interface TrayServiceDeps {
+export type TrayService = ReturnType<typeof createTrayService>;
+
+/** The icon in the menu bar with what it tells: the HQ's name, its state and who is there. */
+export function createTrayService(deps: {
   readonly createTray: (state: () => TrayState, onMenuOpen: () => void) => HqTray;
   readonly hqName: () => Promise<string>;
   /** Whether that HQ is on another computer. */
@@ -18,12 +21,7 @@ export interface TrayServiceDeps {
   readonly startBlocked: () => boolean;
   readonly isShuttingDown: () => boolean;
   readonly notify: (title: string, body: string) => void;
-}
-
-export type TrayService = ReturnType<typeof createTrayService>;
-
-/** The icon in the menu bar with what it tells: the HQ's name, its state and who is there. */
-export function createTrayService(deps: TrayServiceDeps) {
+}) {
   let tray: HqTray | undefined;
   let stopCounting = () => {};
   let poller: GatewayStatus = "starting";

@@ -28,14 +28,6 @@ interface InstallOptions {
 /** Quits the application and installs; throws when it can't. */
 export type Installer = (options: InstallOptions) => void;
 
-/** The update that was downloaded, until it is installed. */
-export interface ReadyUpdate {
-  markUpdateReady(install: Installer, version: string): void;
-  updateReadyVersion(): string | null;
-  /** Asks first; answers whether the install started. */
-  confirmRestartForUpdate(): Promise<boolean>;
-}
-
 export interface ReadyUpdateDeps extends Activity {
   /** Says what would end with the application, if anything. */
   readonly losses: () => string;
@@ -48,7 +40,10 @@ export interface ReadyUpdateDeps extends Activity {
   readonly onReady: (version: string) => void;
 }
 
-export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
+export type ReadyUpdate = ReturnType<typeof createReadyUpdate>;
+
+/** The update that was downloaded, until it is installed. */
+export function createReadyUpdate(deps: ReadyUpdateDeps) {
   let ready: { install: Installer; version: string; stopWaiting: () => void } | undefined;
 
   const restartForUpdate = (options: InstallOptions): boolean => {
@@ -67,13 +62,14 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
   return {
     updateReadyVersion: () => ready?.version ?? null,
 
-    markUpdateReady(install, version) {
+    markUpdateReady(install: Installer, version: string): void {
       ready?.stopWaiting();
       const stopWaiting = installUpdateWhenIdle(deps, () => restartForUpdate({ silent: true }));
       ready = { install, version, stopWaiting };
       deps.onReady(version);
     },
 
+    /** Asks first; answers whether the install started. */
     confirmRestartForUpdate: singleFlight(async () => {
       if (!ready) return false;
       const detail = (await deps.isHqElsewhere()) ? HQ_STAYS_ON : RESTART_UPDATE_DIALOG.detail;

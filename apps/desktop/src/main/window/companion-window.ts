@@ -18,7 +18,13 @@ interface PositionSettings {
   set(patch: StoredPosition): Promise<void>;
 }
 
-interface CompanionDeps {
+/** Linux tells of every step of a drag, and never of its end. */
+const DRAG_SETTLED_MS = 300;
+
+export type Companion = ReturnType<typeof createCompanion>;
+
+/** The pet's window. The main window's page decides whether it is wanted and what it shows. */
+export function createCompanion(deps: {
   readonly newWindow: MainWindowDeps["newWindow"];
   readonly pages: PageAddresses;
   readonly testLabel: string | null;
@@ -27,15 +33,7 @@ interface CompanionDeps {
   readonly isQuitting: () => boolean;
   readonly setMenuChecked: (checked: boolean) => void;
   readonly showDockIcon: () => void;
-}
-
-/** Linux tells of every step of a drag, and never of its end. */
-const DRAG_SETTLED_MS = 300;
-
-export type Companion = ReturnType<typeof createCompanion>;
-
-/** The pet's window. The main window's page decides whether it is wanted and what it shows. */
-export function createCompanion(deps: CompanionDeps) {
+}) {
   const { mainWindow, screen } = deps;
   let current: BrowserWindow | undefined;
   /** The page's last "show", with the settings that hold the position. It outlasts a stay in the tray. */

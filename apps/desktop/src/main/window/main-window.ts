@@ -15,17 +15,7 @@ import type { PageAddresses } from "./page-addresses.ts";
 import { bringOntoDisplay, sizeOn } from "./window-bounds.ts";
 import { installWindowRecovery } from "./window-recovery.ts";
 
-export interface MainWindow {
-  /** The window while it exists; a closed one is gone. */
-  live(): BrowserWindow | undefined;
-  create(): void;
-  /** Brings the window to the front, made anew when it is gone. */
-  reveal(): Promise<void>;
-  /** Leaves only the tray icon; without one the window is minimised. */
-  hide(): void;
-  /** Asks on the window while it is in use, otherwise on its own; answers the button's index. */
-  ask(question: MessageBoxOptions): Promise<number>;
-}
+export type MainWindow = ReturnType<typeof createMainWindow>;
 
 export interface MainWindowDeps {
   readonly app: App;
@@ -49,12 +39,14 @@ export interface MainWindowDeps {
   readonly accountKey: string;
 }
 
-export function createMainWindow(deps: MainWindowDeps): MainWindow {
+export function createMainWindow(deps: MainWindowDeps) {
   const { app, services } = deps;
   let current: BrowserWindow | undefined;
+  /** The window while it exists; a closed one is gone. */
   const live = () => (current && !current.isDestroyed() ? current : undefined);
 
-  const ask = async (question: MessageBoxOptions) => {
+  /** Asks on the window while it is in use, otherwise on its own; answers the button's index. */
+  const ask = async (question: MessageBoxOptions): Promise<number> => {
     // On macOS a box of its own stops the whole main process until somebody answers, and one on a
     // window that is covered stays behind it.
     if (app.dock && !live()?.isFocused()) await reveal();
@@ -109,6 +101,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     );
   };
 
+  /** Leaves only the tray icon; without one the window is minimised. */
   const hide = () => {
     const window = live();
     if (!window) return;
@@ -128,7 +121,8 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     services().onWindowHidden();
   };
 
-  const reveal = async () => {
+  /** Brings the window to the front, made anew when it is gone. */
+  const reveal = async (): Promise<void> => {
     const window = live();
     if (!window) {
       if (app.isReady()) create();

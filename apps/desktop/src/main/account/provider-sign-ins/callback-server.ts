@@ -8,19 +8,13 @@ export interface CallbackAnswer {
   readonly html?: boolean;
 }
 
-export interface CallbackServer {
-  readonly port: number;
-  /** Ends after the browser has got the last answer. */
-  close(): Promise<void>;
-}
-
 const PORT_PAUSE_MS = 300;
 
 /** Listens on this computer alone for the browser's return from a sign-in. Port 0 is a free one. */
 export async function startCallbackServer(
   port: number,
   answerTo: (address: URL) => CallbackAnswer,
-): Promise<CallbackServer> {
+) {
   // At the top it would load all of Node's fetch before the first window.
   const { createServer } = await import("node:http");
   let lastAnswer: Promise<unknown> = Promise.resolve();
@@ -38,6 +32,7 @@ export async function startCallbackServer(
   await listen().catch(() => quietDelay(PORT_PAUSE_MS).then(listen));
   return {
     port: (server.address() as AddressInfo).port,
+    /** Ends after the browser has got the last answer. */
     async close() {
       await lastAnswer;
       server.close();

@@ -1,18 +1,11 @@
 import { createHash, randomBytes } from "node:crypto";
 
-export interface PkcePair {
-  readonly verifier: string;
-  readonly challenge: string;
-}
-
 /** Only who holds the verifier can redeem the code of a sign-in that named its challenge. */
-export function createPkcePair(): PkcePair {
+export function createPkcePair() {
   const verifier = randomBytes(32).toString("base64url");
-  return { verifier, challenge: s256Challenge(verifier) };
+  const challenge = createHash("sha256").update(verifier).digest("base64url");
+  return { verifier, challenge };
 }
-
-const s256Challenge = (verifier: string): string =>
-  createHash("sha256").update(verifier).digest("base64url");
 
 export const createState = (): string => randomBytes(16).toString("hex");
 

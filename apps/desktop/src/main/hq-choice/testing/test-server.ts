@@ -5,25 +5,8 @@ import { delimiter, dirname, join } from "node:path";
 import { onTestFinished } from "vitest";
 import { DEFAULT_REPO_URL } from "../../../shared/product-addresses.ts";
 
-export interface TestServer {
-  readonly home: string;
-  /** Makes `ssh` lead to this server. */
-  readonly env: Readonly<Record<string, string>>;
-  /** Paths are from its home; a file that is missing reads as empty. */
-  read(path: string): string;
-  write(path: string, text: string): void;
-  /** Puts a shell script in place of one of its programs. */
-  replaceTool(name: string, script: string): void;
-  /**
-   * A new commit whose build makes this text the HQ's program: in the default repository, or in one
-   * with a history of its own in this folder.
-   */
-  publish(program: string, folder?: string): void;
-  stopService(): void;
-}
-
 /** A server for one test: a home of its own, the real bash, git and npm, and no network. */
-export function createTestServer(): TestServer {
+export function createTestServer() {
   const home = mkdtempSync(join(tmpdir(), "orvanta-server-"));
   const path = (...first: string[]) =>
     [...first, dirname(process.execPath), process.env.PATH].join(delimiter);
@@ -55,15 +38,24 @@ export function createTestServer(): TestServer {
 
   return {
     home,
+    /** Makes `ssh` lead to this server. */
     env: {
       PATH: path(join(import.meta.dirname, "client-bin")),
       TEST_SERVER_HOME: home,
       TEST_SERVER_PATH: serverPath,
     },
-    read: (name) => (existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : ""),
+    /** Paths are from its home; a file that is missing reads as empty. */
+    read: (name: string) =>
+      existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : "",
     write,
-    replaceTool: (name, script) => write(`bin/${name}`, `#!/bin/sh\n${script}\n`, 0o755),
-    publish(program, folder = "origin") {
+    /** Puts a shell script in place of one of its programs. */
+    replaceTool: (name: string, script: string) =>
+      write(`bin/${name}`, `#!/bin/sh\n${script}\n`, 0o755),
+    /**
+     * A new commit whose build makes this text the HQ's program: in the default repository, or in one
+     * with a history of its own in this folder.
+     */
+    publish(program: string, folder = "origin") {
       write(`${folder}/package.json`, JSON.stringify({ type: "module", scripts: { build } }));
       write(`${folder}/hq.js`, program);
       if (!existsSync(join(home, folder, ".git"))) {

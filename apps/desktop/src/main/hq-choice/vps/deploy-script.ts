@@ -18,4 +18,8 @@ export function buildVpsGatewayDeployScript(deployment: Deployment): string {
   return [...lines, installHq].join("\n");
 }
 
-export const shellQuote = (value: string) => `'${value.replaceAll("'", `'"'"'`)}'`;
+const shellQuote = (value: string) => `'${value.replaceAll("'", `'"'"'`)}'`;
+
+/** For a command that the user reads: a word is quoted only where a shell needs it. */
+export const shellWord = (word: string) =>
+  /^[\w@%+=:,./~-]+$/.test(word) ? word : shellQuote(word);

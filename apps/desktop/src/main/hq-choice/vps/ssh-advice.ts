@@ -1,4 +1,5 @@
 import type { Deployment } from "./deploy-request.ts";
+import { shellWord } from "./deploy-script.ts";
 
 /**
  * `ssh` has nobody to ask here. What it would ask can be answered once in a terminal: the sentence
@@ -6,7 +7,7 @@ import type { Deployment } from "./deploy-request.ts";
  */
 export function whatToType(errorOutput: string, deployment: Deployment): string | null {
   const { host, user, sshPort, sshKeyPath } = deployment;
-  const key = sshKeyPath && ` ${inShell(sshKeyPath)}`;
+  const key = sshKeyPath && ` ${shellWord(sshKeyPath)}`;
   if (/Permission denied \(/.test(errorOutput)) {
     return `${host} did not accept your SSH key. If the key has a passphrase, type "ssh-add${key}" once in a terminal, then deploy again.`;
   }
@@ -18,5 +19,3 @@ export function whatToType(errorOutput: string, deployment: Deployment): string 
   const place = user ? `${user}@${host}` : host;
   return `This computer has never connected to ${host}. Type "ssh${port} ${place}" once in a terminal and answer "yes", then deploy again.`;
 }
-
-const inShell = (path: string) => (/^[\w@%+=:,./~-]+$/.test(path) ? path : `'${path}'`);

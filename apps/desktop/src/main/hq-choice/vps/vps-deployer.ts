@@ -9,7 +9,7 @@ import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
 import type { RemoteHqs } from "../remote-hqs.ts";
 import { checkDeployRequest, type Deployment } from "./deploy-request.ts";
-import { buildVpsGatewayDeployScript, shellQuote } from "./deploy-script.ts";
+import { buildVpsGatewayDeployScript, shellWord } from "./deploy-script.ts";
 import { buildSshArgs, type SshRunner, sshTarget } from "./ssh.ts";
 import { whatToType } from "./ssh-advice.ts";
 
@@ -64,7 +64,7 @@ export function createVpsDeployer(
     try {
       await deployGatewayToVps(deployment, signal);
       const { profile, secrets } = normalizeGatewayRelayInput(deployment);
-      const server = sshTarget(deployment).map(quoted).join(" ");
+      const server = sshTarget(deployment).map(shellWord).join(" ");
       const hq = { profile: { ...profile, server }, secrets };
       // Nobody has seen its tokens, and its first answer may take longer than anybody waits here.
       await deps.keep(hq).then(
@@ -120,9 +120,6 @@ export function createVpsDeployer(
     stop: () => running?.abort(),
   };
 }
-
-/** The user reads this command, so a word is quoted only where a shell needs it. */
-const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellQuote(word));
 
 /** A shell that traces its commands prints the tokens too. */
 function shownOutput(output: string, deployment: Deployment): string {

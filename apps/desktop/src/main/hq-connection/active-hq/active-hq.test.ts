@@ -4,7 +4,7 @@ import { GatewayManagementClient } from "../management/gateway-management-client
 import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
 import { memorySettings } from "../testing/development-hq.ts";
 import { type ActiveHq, createActiveHq, type LocalHq } from "./active-hq.ts";
-import { chatConnection, type RemoteGatewaySecrets } from "./endpoint.ts";
+import type { RemoteGatewaySecrets } from "./endpoint.ts";
 
 const secrets = { managementToken: "m", chatToken: "c +", relayCredential: "r" };
 
@@ -91,7 +91,6 @@ describe("a remote HQ", () => {
       chatBaseUrl: expected,
       headers: { "x-zelk-relay-credential": "r" },
     });
-    expect(endpoint && chatConnection(endpoint).url).toBe(`${expected}/ws/chat?token=c%20%2B`);
   });
 
   it("never falls back to the local one", async () => {

@@ -1,6 +1,4 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
-import type { OneByOne } from "../../../shared/one-by-one.ts";
-import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/failures.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
@@ -25,51 +23,37 @@ export interface LocalHq {
   client(): Promise<GatewayManagementClient>;
 }
 
-/** Which HQ the application talks to: its own or a remote one, read anew for every call. */
-export interface ActiveHq {
-  profile(): Promise<GatewayConnectionProfile>;
-  /** Runs what stores another profile or other tokens: neither is read until it has ended. */
-  readonly change: OneByOne;
-  /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
-  endpoint(): Promise<GatewayEndpoint | null>;
-  /** Starts the local HQ when that is the active one. */
-  client(): Promise<GatewayManagementClient>;
-  /** Starts nothing; none when no HQ runs. */
-  runningClient(): Promise<GatewayManagementClient | null>;
-  connectionStatus(): Promise<GatewayConnectionStatus>;
-}
+export type ActiveHq = ReturnType<typeof createActiveHq>;
 
+/** Which HQ the application talks to: its own or a remote one, read anew for every call. */
 export function createActiveHq(deps: {
   local: LocalHq;
   settings: Pick<SettingsStore, "get">;
   remoteSecrets(profile: GatewayConnectionProfile): Promise<RemoteGatewaySecrets | undefined>;
-}): ActiveHq {
+}) {
   const { local } = deps;
-  const guard = createChangeGuard();
-  let switches = 0;
 
-  const storedProfile = async (): Promise<GatewayConnectionProfile> =>
+  const profile = async (): Promise<GatewayConnectionProfile> =>
     (await deps.settings.get()).gatewayConnection ?? { mode: "local" };
 
-  const profile = () => guard.read(storedProfile);
-
-  /** None for a local profile. */
-  const remote = (): Promise<GatewayEndpoint | null> =>
-    guard.read(async () => {
-      const active = await storedProfile();
-      return active.mode === "local"
-        ? null
-        : remoteEndpoint(active, await deps.remoteSecrets(active));
-    });
+  /** None for a local profile. While the keychain takes its time, the user may choose another HQ. */
+  async function remote(): Promise<GatewayEndpoint | null> {
+    while (true) {
+      const active = await profile();
+      if (active.mode === "local") return null;
+      const endpoint = remoteEndpoint(active, await deps.remoteSecrets(active));
+      if (isSamePlace(active, await profile())) return endpoint;
+    }
+  }
 
   /**
    * For the pages. A request may wait for a keychain that asks the user, who may change to another
    * HQ meanwhile: that one must not get a key that the old one holds.
    */
   async function remoteUnlessSwitched(): Promise<GatewayEndpoint | null> {
-    const before = switches;
+    const asked = await profile();
     const endpoint = await remote();
-    if (switches !== before) throw otherHqInUse();
+    if (!isSamePlace(asked, await profile())) throw otherHqInUse();
     return endpoint;
   }
 
@@ -112,19 +96,13 @@ export function createActiveHq(deps: {
 
   return {
     profile,
-    change: (write) =>
-      guard.change(async () => {
-        const before = await storedProfile();
-        try {
-          return await write();
-        } finally {
-          if (!isSamePlace(before, await storedProfile())) switches += 1;
-        }
-      }),
+    /** Starts nothing; none when no HQ runs. */
     runningClient,
 
+    /** None while no HQ runs here; fails when what is stored of a remote one is incomplete. */
     endpoint,
 
+    /** Starts the local HQ when that is the active one. */
     async client() {
       const elsewhere = await remoteUnlessSwitched();
       if (elsewhere) return clientFor(elsewhere);
@@ -143,10 +121,7 @@ export function createActiveHq(deps: {
 }
 
 export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
-  new GatewayManagementClient(
-    endpoint.managementBaseUrl,
-    endpoint.managementToken,
-    endpoint.headers,
-    endpoint.assertHqThere,
-    endpoint.mode === "remote" ? PATIENTLY.timeoutMs : 0,
-  );
+  new GatewayManagementClient(endpoint.managementBaseUrl, endpoint.managementToken, {
+    ...endpoint,
+    ...(endpoint.mode === "remote" && { leastPatienceMs: PATIENTLY.timeoutMs }),
+  });

@@ -4,7 +4,6 @@ import {
 } from "../../../shared/capabilities.ts";
 import { type GatewayConnectionProfile, RELAY_CREDENTIAL_HEADER } from "../../../shared/hq.ts";
 import type { AssertHqThere, ManagementAccess } from "../management/hq-fetch.ts";
-import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 /** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
 export interface GatewayEndpoint extends ManagementAccess {
@@ -61,6 +60,7 @@ export function remoteEndpoint(
     throw new RemoteHqIncompleteError("Remote HQ credentials are missing; reconnect the HQ");
   }
   const managementBaseUrl = withoutSlashes(profile.managementBaseUrl);
+  const { relayCredential } = secrets;
   return endpointWithCapabilities(
     {
       mode: "remote",
@@ -70,7 +70,7 @@ export function remoteEndpoint(
       ),
       managementToken: secrets.managementToken,
       chatToken: secrets.chatToken,
-      headers: headersForRemoteGateway(secrets.relayCredential),
+      headers: relayCredential ? { [RELAY_CREDENTIAL_HEADER]: relayCredential } : {},
     },
     profile.capabilities,
   );
@@ -96,16 +96,6 @@ export function capabilityHeaders(hqCapabilities: readonly string[] = []): Recor
     ? { [MOBILE_CLIENT_CAPABILITIES_HEADER]: capabilities.join(",") }
     : {};
 }
-
-const headersForRemoteGateway = (credential: string | undefined): Record<string, string> =>
-  credential ? { [RELAY_CREDENTIAL_HEADER]: credential } : {};
-
-export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection => ({
-  url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
-  headers: endpoint.headers,
-  capabilities: endpoint.capabilities,
-  assertHqThere: endpoint.assertHqThere,
-});
 
 export const withoutSlashes = (url: string): string => url.replace(/\/+$/, "");
 

@@ -9,7 +9,7 @@ import type {
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay } from "../../lib/timers.ts";
-import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
+import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { ConversationRepositoryOfflineError } from "../conversations/conversation-repository.ts";
 import { failureSentence } from "../management/told-failure.ts";
@@ -149,7 +149,7 @@ export function createChatLines(deps: {
   }
 
   const newTransport = (endpoint: GatewayEndpoint): ConversationChatTransport =>
-    createConversationChatTransport(chatConnection(endpoint), undelivered, {
+    createConversationChatTransport(endpoint, undelivered, {
       onFrame: (frame) => push(bridge.onChatFrame, frame),
       onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
       onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),

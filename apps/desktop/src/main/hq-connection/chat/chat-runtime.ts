@@ -218,6 +218,6 @@ export function createChatRuntime(deps: {
 }
 
 /** Lets a repository answer from its cache while there is no HQ to ask. */
-const unreachableClient = new GatewayManagementClient("", "", {}, () =>
-  Promise.reject(new HqUnreachableError("HQ connection unavailable")),
-);
+const unreachableClient = new GatewayManagementClient("", "", {
+  assertHqThere: () => Promise.reject(new HqUnreachableError("HQ connection unavailable")),
+});

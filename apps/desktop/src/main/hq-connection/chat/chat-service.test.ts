@@ -27,7 +27,7 @@ const connect = () =>
   chat.connect({
     mode: "local",
     managementBaseUrl: "",
-    chatBaseUrl: new URL(hq.connection.url).origin.replace("http", "ws"),
+    chatBaseUrl: hq.endpoint.chatBaseUrl,
     managementToken: "",
     chatToken: "token",
     headers: {},

@@ -27,42 +27,21 @@ const WRITE_DELAY_MS = 10_000;
 /** The file keeps what the first page lists, and of the others so many that were used last. */
 const MOST_OTHERS = 50;
 
-/**
- * What the application last read of one HQ's conversations, to show while the HQ is away. It lives
- * in memory; the file is for the next start, and a write that fails is made up for by the next one.
- */
-export interface GatewayConversationCache {
-  getConversationPage(params: ConversationListParams): Promise<ConversationPage>;
-  getConversation(id: string): Promise<HqConversationSummary | null>;
-  getConversations(): Promise<HqConversationSummary[]>;
-  /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
-  isDeleted(id: string): boolean;
-  putConversationPage(page: ConversationPage, params: ConversationListParams): Promise<void>;
-  /** One that the first page should list, and doesn't, comes first there. */
-  putConversation(summary: HqConversationSummary): Promise<void>;
-  /** Puts a new conversation first on the pages that would list it. */
-  putCreatedConversation(summary: HqConversationSummary): Promise<void>;
-  removeConversation(id: string): Promise<void>;
-}
-
-export interface ConversationCaches {
-  of(hqName: string): GatewayConversationCache;
-  /** Writes what still waits for it. */
-  flush(): Promise<void>;
-}
-
-interface OpenCache {
-  readonly cache: GatewayConversationCache;
-  write(): Promise<void>;
-}
+export type GatewayConversationCache = ReturnType<
+  ReturnType<typeof createConversationCaches>["of"]
+>;
 
 /** The caches of all HQs in one data folder; they take turns at writing. */
-export function createConversationCaches(dataDir: string): ConversationCaches {
+export function createConversationCaches(dataDir: string) {
   const folder = join(dataDir, "gateway-conversations");
   const inTurn = oneByOne();
-  const open = new Map<string, OpenCache>();
+  const open = new Map<string, ReturnType<typeof openCache>>();
 
-  function openCache(key: string, hqName: string): OpenCache {
+  /**
+   * What the application last read of one HQ's conversations, to show while the HQ is away. It lives
+   * in memory; the file is for the next start, and a write that fails is made up for by the next one.
+   */
+  function openCache(key: string, hqName: string) {
     const file = join(folder, key, "cache.json");
     const deletedConversationIds = new Set<string>();
     let rows = new Map<string, HqConversationSummary>();
@@ -132,8 +111,9 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
       return kind !== "subagent" && !ids.includes(id) && isReached;
     };
 
-    const cache: GatewayConversationCache = {
-      async getConversationPage(params) {
+    return {
+      write,
+      async getConversationPage(params: ConversationListParams): Promise<ConversationPage> {
         await loaded;
         const page = pages.get(pageKey(params));
         return {
@@ -141,33 +121,39 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
           nextCursor: page?.nextCursor ?? null,
         };
       },
-      async getConversation(id) {
+      async getConversation(id: string): Promise<HqConversationSummary | null> {
         await loaded;
         return rows.get(id) ?? null;
       },
-      async getConversations() {
+      async getConversations(): Promise<HqConversationSummary[]> {
         await loaded;
         return [...rows.values()];
       },
-      isDeleted: (id) => deletedConversationIds.has(id),
-      putConversationPage: ({ items, nextCursor }, params) =>
+      /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
+      isDeleted: (id: string): boolean => deletedConversationIds.has(id),
+      putConversationPage: (
+        { items, nextCursor }: ConversationPage,
+        params: ConversationListParams,
+      ) =>
         change(() => {
           const key = pageKey(params);
           items.forEach(isKeptPage(key) ? use : put);
           const ids = items.map(({ id }) => id);
           putPage(key, ids, nextCursor);
         }),
-      putConversation: (summary) =>
+      /** One that the first page should list, and doesn't, comes first there. */
+      putConversation: (summary: HqConversationSummary) =>
         change(() => {
           use(summary);
           if (isMissing(summary)) putFirst(summary);
         }),
-      putCreatedConversation: (created) =>
+      /** Puts a new conversation first on the pages that would list it. */
+      putCreatedConversation: (created: HqConversationSummary) =>
         change(() => {
           use(created);
           putFirst(created);
         }),
-      removeConversation(id) {
+      removeConversation(id: string) {
         deletedConversationIds.add(id);
         return change(() => {
           rows.delete(id);
@@ -175,17 +161,17 @@ export function createConversationCaches(dataDir: string): ConversationCaches {
         });
       },
     };
-    return { cache, write };
   }
 
   return {
-    of(hqName) {
+    of(hqName: string) {
       const key = createHash("sha256").update(hqName).digest("hex");
       const opened = open.get(key) ?? openCache(key, hqName);
       open.set(key, opened);
-      return opened.cache;
+      return opened;
     },
-    async flush() {
+    /** Writes what still waits for it. */
+    async flush(): Promise<void> {
       await Promise.all([...open.values()].map(({ write }) => write()));
     },
   };

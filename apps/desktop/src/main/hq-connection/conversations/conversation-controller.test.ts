@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationListParams } from "../management/gateway-management-client.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import {
   type Answer,
@@ -10,7 +11,7 @@ import {
   startAnsweringServer,
 } from "../testing/answering-server.ts";
 import { summary } from "../testing/conversation-fixtures.ts";
-import { type ConversationCaches, createConversationCaches } from "./conversation-cache.ts";
+import { createConversationCaches } from "./conversation-cache.ts";
 import { createConversationController } from "./conversation-controller.ts";
 import { createConversationRepository } from "./conversation-repository.ts";
 
@@ -18,7 +19,7 @@ const OFFLINE = "HQ offline — cached conversations are read-only";
 const ref = (id: string) => ({ id, origin: "gateway" }) as const;
 
 let dataDir: string;
-let caches: ConversationCaches;
+let caches: ReturnType<typeof createConversationCaches>;
 let hq: AnsweringServer;
 /** What the HQ holds, and how it answers everything while this is set. */
 let rows: HqConversationSummary[];
@@ -255,7 +256,7 @@ it("calls a list from the cache offline, also when another read reaches the HQ m
   const cache = caches.of("hq-1");
   const controller = setUp(true, {
     ...cache,
-    async getConversationPage(params) {
+    async getConversationPage(params: ConversationListParams) {
       trouble = undefined;
       await controller.find(ref("a"));
       return cache.getConversationPage(params);

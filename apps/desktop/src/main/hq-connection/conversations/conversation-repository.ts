@@ -8,11 +8,11 @@ import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { GatewayHttpError, HqUnreachableError, isTransportFailure } from "../../lib/failures.ts";
+import { isWebPage } from "../../lib/page-answer.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
 } from "../management/gateway-management-client.ts";
-import { isWebPage } from "../management/hq-fetch.ts";
 import { isGone } from "../management/management-errors.ts";
 import { isAnswerLost } from "../management/told-failure.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";

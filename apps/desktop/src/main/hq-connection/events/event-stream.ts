@@ -13,23 +13,16 @@ const PATIENCE_MS = 1000;
 const SILENCE_LIMIT_MS = 90_000;
 const NO_LIMIT_MS = 2 ** 31 - 1;
 
-/** One lasting connection to the HQ's events. */
-export interface GatewayEventStreamManager {
-  /**
-   * Opens a new connection in place of the current one. Resolves when it is open, has failed or takes
-   * too long.
-   */
-  restart(): Promise<void>;
-  stop(): void;
-}
+export type GatewayEventStreamManager = ReturnType<typeof createGatewayEventStreamManager>;
 
+/** One lasting connection to the HQ's events. */
 export function createGatewayEventStreamManager(deps: {
   getEndpoint(): Promise<GatewayEndpoint | null>;
   /** The next event waits until this one is handled. */
   onEvent(type: string, data: string): Promise<void>;
   /** Events from before are lost. `isLate`: `restart` has resolved already, without the stream. */
   onOpened(isLate: boolean): void;
-}): GatewayEventStreamManager {
+}) {
   let current = new AbortController();
   /** The log tells it once: an HQ whose events can't be followed may stay so for days. */
   let toldFailure: string | undefined;
@@ -80,11 +73,15 @@ export function createGatewayEventStreamManager(deps: {
   }
 
   return {
+    /**
+     * Opens a new connection in place of the current one. Resolves when it is open, has failed or takes
+     * too long.
+     */
     restart() {
       current.abort();
       current = new AbortController();
       const { signal } = current;
-      return new Promise((resolve) => void follow(signal, resolve));
+      return new Promise<void>((resolve) => void follow(signal, resolve));
     },
     stop: () => current.abort(),
   };

@@ -14,7 +14,9 @@ let client: GatewayManagementClient;
 beforeEach(async () => {
   answer = {};
   server = await startAnsweringServer(() => answer);
-  client = new GatewayManagementClient(server.url, "bearer", { "x-relay": "credential" });
+  client = new GatewayManagementClient(server.url, "bearer", {
+    headers: { "x-relay": "credential" },
+  });
 });
 
 afterEach(() => server.close());
@@ -77,7 +79,9 @@ describe("requests", () => {
   it("never repeat a bearer that can't be sent", async () => {
     for (const hq of [
       new GatewayManagementClient(server.url, "secret\nbearer"),
-      new GatewayManagementClient(server.url, "bearer", { "x-relay": "secret\ncredential" }),
+      new GatewayManagementClient(server.url, "bearer", {
+        headers: { "x-relay": "secret\ncredential" },
+      }),
     ]) {
       await expect(hq.getAgent("a")).rejects.toThrow(/^A token has a character/);
     }

@@ -69,22 +69,18 @@ export interface ConversationListParams {
 /** The typed client of one HQ's management interface. */
 export class GatewayManagementClient extends ManagementClient {
   withHeaders(extra: ManagementAccess["headers"]): GatewayManagementClient {
-    const { managementToken, headers, assertHqThere } = this.access;
-    return new GatewayManagementClient(
-      this.baseUrl,
-      managementToken,
-      { ...headers, ...extra },
-      assertHqThere,
-      this.leastPatienceMs,
-    );
+    const { managementBaseUrl, managementToken, headers } = this.access;
+    const more = { ...this.access, headers: { ...headers, ...extra } };
+    return new GatewayManagementClient(managementBaseUrl, managementToken, more);
   }
 
   // Health, runtime and identity
 
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health({ timeoutMs } = HOT_PATH): Promise<HqHealth> {
-    const request = { headers: sendable(this.access.headers), signal: this.limit(timeoutMs) };
-    const answer = await askAgainIfLost(() => hqFetch(`${this.baseUrl}/health`, request));
+    const { managementBaseUrl, headers } = this.access;
+    const request = { headers: sendable(headers), signal: this.limit(timeoutMs) };
+    const answer = await askAgainIfLost(() => hqFetch(`${managementBaseUrl}/health`, request));
     return decoded(answer, "health", health);
   }
 

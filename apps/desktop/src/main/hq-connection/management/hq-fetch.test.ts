@@ -14,11 +14,11 @@ vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 const headers = { "x-relay": "credential" };
 
 test.each<[string, (url: string) => Promise<unknown>]>([
-  ["the health read", (url) => new GatewayManagementClient(url, "key", headers).health()],
-  ["a read", (url) => new GatewayManagementClient(url, "key", headers).listAgents()],
+  ["the health read", (url) => new GatewayManagementClient(url, "key", { headers }).health()],
+  ["a read", (url) => new GatewayManagementClient(url, "key", { headers }).listAgents()],
   [
     "the accounts",
-    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", headers)),
+    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", { headers })),
   ],
 ])("%s takes a redirect and a web page for an HQ out of reach", async (_, call) => {
   const elsewhere = await startAnsweringServer(() => ({}));
@@ -33,10 +33,36 @@ test.each<[string, (url: string) => Promise<unknown>]>([
   await expect(call(hq.url)).rejects.toSatisfy(isTransportFailure);
 });
 
+test("an answer without end is given up, and fills no memory", async () => {
+  const piece = Buffer.alloc(2 ** 20, " ");
+  const endless = createServer(async (_request, response) => {
+    while (!response.destroyed) {
+      if (!response.write(piece))
+        await Promise.race([once(response, "drain"), once(response, "close")]);
+    }
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void endless.close());
+  await once(endless, "listening");
+  const { port } = endless.address() as AddressInfo;
+  const hq = new GatewayManagementClient(`http://127.0.0.1:${port}`, "key");
+  await expect(hq.listCredentials()).rejects.toBeInstanceOf(HqAnswerLostError);
+});
+
+test("the page of a tunnel, another one each time, is always the same failure", async () => {
+  const page = { status: 502, type: "text/html", body: "<p>Ray 7d1f</p>" };
+  const tunnel = await startAnsweringServer(() => page);
+  onTestFinished(tunnel.close);
+  const asked = new GatewayManagementClient(tunnel.url, "key").listAgents();
+  await expect(asked).rejects.toThrow(/^HQ GET \/agents failed: 502 \(a web page\)$/);
+});
+
 test.each<[string, (url: string) => Promise<unknown>]>([
   ["routines", (url) => new GatewayManagementClient(url, "key").listRoutines("ada")],
   ["phone codes", (url) => new GatewayManagementClient(url, "key").createPhoneOffer()],
-  ["accounts", (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", headers))],
+  [
+    "accounts",
+    (url) => readConnectedAccounts(new GatewayManagementClient(url, "key", { headers })),
+  ],
   ["memories of that name", (url) => new GatewayManagementClient(url, "key").memory("ada", "tea")],
 ])("a relay whose HQ is away doesn't say that there are no %s", async (_, call) => {
   const page: Answer = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };

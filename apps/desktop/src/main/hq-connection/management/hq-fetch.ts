@@ -1,7 +1,7 @@
-import { constants } from "node:buffer";
 import { parseHqJson } from "../../../shared/json.ts";
 import { type Reader, readAs } from "../../../shared/reader.ts";
 import { HqAnswerLostError, HqUnreachableError, OddAnswerError } from "../../lib/failures.ts";
+import { isWebPage } from "../../lib/page-answer.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { listenToHqs, watchFetchesTo } from "../wires/wires.ts";
 
@@ -21,6 +21,8 @@ export interface ManagementAccess {
   readonly headers: Headers;
   /** A remote HQ proves itself by its certificate. */
   readonly assertHqThere?: AssertHqThere;
+  /** For a slow way to the HQ: no time limit is shorter. */
+  readonly leastPatienceMs?: number;
 }
 
 export interface HqRequest {
@@ -147,18 +149,21 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
+/** More than any chat weighs with its pictures. An answer without end would fill the memory. */
+const LONGEST_ANSWER = 256 * 1024 * 1024;
+
 export async function answerText(answer: Response): Promise<string> {
-  // No more fits into one text, and an answer without end would fill the memory.
-  let room = constants.MAX_STRING_LENGTH;
-  const chunks = await Array.fromAsync(
-    chunksOf(answer, () => SILENCE_LIMIT_MS),
-    (chunk) => {
-      room -= chunk.length;
-      if (room < 0) throw new Error("The HQ's answer has no end.");
-      return chunk;
-    },
-  ).catch(outOfReach);
-  return new TextDecoder().decode(Buffer.concat(chunks));
+  const decoder = new TextDecoder();
+  let text = "";
+  try {
+    for await (const chunk of chunksOf(answer, () => SILENCE_LIMIT_MS)) {
+      text += decoder.decode(chunk, { stream: true });
+      if (text.length > LONGEST_ANSWER) throw new Error("The HQ's answer has no end.");
+    }
+  } catch (error) {
+    outOfReach(error as Error);
+  }
+  return text + decoder.decode();
 }
 
 /** An answer piece by piece. Its connection may die in the middle, so it fails after such a silence. */
@@ -190,9 +195,6 @@ export async function acceptUnread(answer: Response): Promise<void> {
   const text = await answerText(answer).catch(() => "");
   if (isWebPage(text)) throw elseAnswered();
 }
-
-/** An HQ sends no web pages. They come from a relay, or from a network's sign-in. */
-export const isWebPage = (text: string): boolean => text.trimStart().startsWith("<");
 
 const elseAnswered = () =>
   new HqUnreachableError("HQ is not reachable. Your network may want you to sign in first.");

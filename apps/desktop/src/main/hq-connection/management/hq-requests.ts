@@ -1,13 +1,6 @@
 import type { Reader } from "../../../shared/reader.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
-import {
-  type AssertHqThere,
-  acceptUnread,
-  askHq,
-  type HqRequest,
-  hqJson,
-  type ManagementAccess,
-} from "./hq-fetch.ts";
+import { acceptUnread, askHq, type HqRequest, hqJson, type ManagementAccess } from "./hq-fetch.ts";
 import { gatewayHttpError } from "./management-errors.ts";
 
 export interface Route {
@@ -41,21 +34,14 @@ interface RequestOptions extends Pick<HqRequest, "body" | "headers" | "once"> {
 
 /** How one HQ is asked, and what becomes of its answer. */
 export class HqRequests {
-  readonly baseUrl: string;
-  protected readonly access: ManagementAccess;
-  protected readonly leastPatienceMs: number;
+  readonly access: ManagementAccess;
 
-  /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
   constructor(
-    baseUrl: string,
-    token: string,
-    headers: ManagementAccess["headers"] = {},
-    assertHqThere?: AssertHqThere,
-    leastPatienceMs = 0,
+    managementBaseUrl: string,
+    managementToken: string,
+    more: Partial<ManagementAccess> = {},
   ) {
-    this.baseUrl = baseUrl;
-    this.access = { managementBaseUrl: baseUrl, managementToken: token, headers, assertHqThere };
-    this.leastPatienceMs = leastPatienceMs;
+    this.access = { headers: {}, ...more, managementBaseUrl, managementToken };
   }
 
   /** For who makes something of a refusal too. */
@@ -75,7 +61,7 @@ export class HqRequests {
   }
 
   protected limit(timeoutMs: number): AbortSignal {
-    return AbortSignal.timeout(Math.max(timeoutMs, this.leastPatienceMs));
+    return AbortSignal.timeout(Math.max(timeoutMs, this.access.leastPatienceMs ?? 0));
   }
 
   protected async json<T>(route: Route, reader: Reader<T>, options?: RequestOptions): Promise<T> {

@@ -3,8 +3,9 @@ import { orElse, orNull, readAs } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { type GoalRefusal, goalSnapshot } from "../../../shared/work.ts";
 import { GatewayHttpError } from "../../lib/failures.ts";
+import { isWebPage } from "../../lib/page-answer.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
-import { answerText, fromHq, isWebPage } from "./hq-fetch.ts";
+import { answerText, fromHq } from "./hq-fetch.ts";
 
 /** Only the HQ itself can say so: a relay whose HQ is away answers 404 too, with a web page. */
 export const isGone = (error: unknown): boolean =>

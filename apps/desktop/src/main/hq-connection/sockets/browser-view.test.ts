@@ -40,7 +40,7 @@ beforeEach(async () => {
   conversation = chat;
   isConnected = true;
   view = createBrowserViewClient({
-    liveViewConnection: async () => (isConnected ? hq.connection : null),
+    endpoint: async () => (isConnected ? hq.endpoint : null),
     findConversation: async () => conversation,
     push: page.push,
   });

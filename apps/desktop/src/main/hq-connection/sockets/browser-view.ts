@@ -5,23 +5,11 @@ import type { BrowserViewServerFrame, MobileServerFrame } from "../../../shared/
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import {
-  defaultSocketFactory,
-  type GatewayChatConnection,
-  readServerFrame,
-} from "./chat-socket.ts";
+import { type ChatEndpoint, defaultSocketFactory, readServerFrame } from "./chat-socket.ts";
 
 const HELLO_ACK_TIMEOUT_MS = 10_000;
 /** A line that is slower is of no use for a live view. */
 const LONGEST_ANSWER_MS = 1000;
-
-/** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
-export interface BrowserViewClient {
-  start(ref: ConversationRef, viewerId: string, maxWidth?: number): Promise<void>;
-  /** Passes on what the viewer does; dropped while nothing could take it. */
-  send(frame: RelayedClientFrame): void;
-  stop(): void;
-}
 
 interface Link {
   readonly socket: WebSocket;
@@ -31,19 +19,22 @@ interface Link {
   waiting: RelayedClientFrame[] | undefined;
 }
 
+export type BrowserViewClient = ReturnType<typeof createBrowserViewClient>;
+
+/** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
 export function createBrowserViewClient(deps: {
-  liveViewConnection(): Promise<GatewayChatConnection | null>;
+  endpoint(): Promise<ChatEndpoint | null>;
   findConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
   push: PushToPage;
-}): BrowserViewClient {
+}) {
   let link: Link | undefined;
   let liveViewerId: string | undefined;
   let stops = 0;
 
   const passOn = (frame: BrowserViewServerFrame) => deps.push(bridge.onBrowserViewFrame, frame);
 
-  function connect(connection: GatewayChatConnection): Link {
-    const socket = defaultSocketFactory(connection);
+  function connect(endpoint: ChatEndpoint): Link {
+    const socket = defaultSocketFactory(endpoint);
     const greeted = Promise.withResolvers<void>();
     const opened: Link = { socket, greeted, negotiated: false, waiting: undefined };
     link = opened;
@@ -113,18 +104,18 @@ export function createBrowserViewClient(deps: {
   }
 
   return {
-    async start(ref, viewerId, maxWidth) {
+    async start(ref: ConversationRef, viewerId: string, maxWidth?: number): Promise<void> {
       const stopsBefore = stops;
       const assertWanted = () => {
         if (stops !== stopsBefore) throw new Error("Live view stopped");
       };
 
       const conversation = await deps.findConversation(ref);
-      const connection = await deps.liveViewConnection();
+      const endpoint = await deps.endpoint();
       assertWanted();
       if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
-      if (!connection) throw new Error("HQ connection not configured");
-      const current = link && isUsable(link) ? link : connect(connection);
+      if (!endpoint) throw new Error("HQ connection not configured");
+      const current = link && isUsable(link) ? link : connect(endpoint);
       await current.greeted.promise;
       assertWanted();
       if (link !== current) throw new Error("Live view stopped");
@@ -135,7 +126,8 @@ export function createBrowserViewClient(deps: {
       write(current, { type: "browser_view_start", ...frame });
     },
 
-    send(frame) {
+    /** Passes on what the viewer does; dropped while nothing could take it. */
+    send(frame: RelayedClientFrame): void {
       if (!link?.negotiated || !RELAYED_CLIENT_FRAMES.has(frame.type)) return;
       relay(link, frame);
     },

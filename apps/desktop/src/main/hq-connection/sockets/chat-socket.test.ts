@@ -13,11 +13,11 @@ test("the chat key is written only once the HQ is proven", async () => {
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   const { port } = server.address() as AddressInfo;
-  const url = `ws://127.0.0.1:${port}/ws/chat?token=key`;
+  const hq = { chatBaseUrl: `ws://127.0.0.1:${port}`, chatToken: "key" };
   const open = (assertHqThere: () => Promise<void>) =>
     new Promise((end) => {
-      const connection = { url, headers: {}, capabilities: [], assertHqThere };
-      defaultSocketFactory(connection).on("close", end);
+      const endpoint = { ...hq, headers: {}, capabilities: [], assertHqThere };
+      defaultSocketFactory(endpoint).on("close", end);
     });
 
   await open(() => Promise.reject(new HqUnreachableError()));

@@ -7,24 +7,24 @@ import { type MobileServerFrame, serverFrame } from "../../../shared/chat-frames
 import { parseHqJson } from "../../../shared/json.ts";
 import { readAs } from "../../../shared/reader.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { AssertHqThere } from "../management/hq-fetch.ts";
 import { endWhenSilent } from "./heartbeat.ts";
 
-/** Where and how a chat socket of the active HQ is opened. */
-export interface GatewayChatConnection {
-  /** Holds the chat token: never print it. */
-  readonly url: string;
-  readonly headers: Readonly<Record<string, string>>;
-  readonly capabilities: readonly string[];
-  readonly assertHqThere?: AssertHqThere;
-}
+/** The part of an HQ's endpoint that its chat sockets need. */
+export type ChatEndpoint = Pick<
+  GatewayEndpoint,
+  "chatBaseUrl" | "chatToken" | "headers" | "capabilities" | "assertHqThere"
+>;
 
 /** A frozen HQ accepts the connection and never answers. */
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 
 /** Opens a socket that says hello by itself. */
-export function defaultSocketFactory(connection: GatewayChatConnection): WebSocket {
-  const { url, headers, capabilities, assertHqThere } = connection;
+export function defaultSocketFactory(endpoint: ChatEndpoint): WebSocket {
+  const { chatBaseUrl, chatToken, headers, capabilities, assertHqThere } = endpoint;
+  // It holds the token: never print it.
+  const url = `${chatBaseUrl}/ws/chat?token=${encodeURIComponent(chatToken)}`;
   try {
     const socket = new WebSocket(url, {
       headers,

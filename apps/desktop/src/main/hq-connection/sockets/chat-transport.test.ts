@@ -51,8 +51,8 @@ let transport: ConversationChatTransport;
 /** Everything the listeners were told, in order. */
 let heard: unknown[];
 
-const newTransport = (connection = hq.connection, carried: UndeliveredByConversation = new Map()) =>
-  createConversationChatTransport(connection, carried, {
+const newTransport = (endpoint = hq.endpoint, carried: UndeliveredByConversation = new Map()) =>
+  createConversationChatTransport(endpoint, carried, {
     onFrame: (frame) => heard.push(frame.seq),
     onBrowserSession: (frame) => heard.push(frame.type),
     onSubagentProgress: (frame) => heard.push(frame.type),
@@ -383,7 +383,7 @@ describe("giving a conversation up", () => {
   });
 
   it("keeps the chat token out of the reason when the address can't be opened", async () => {
-    transport = newTransport({ ...hq.connection, url: "ws://[broken/ws/chat?token=secret" });
+    transport = newTransport({ ...hq.endpoint, chatBaseUrl: "ws://[broken", chatToken: "secret" });
     await expect(transport.open(chat, 0)).rejects.toThrow("Invalid URL: <chat address>");
     expect(heard).toEqual([protocolIssue("Invalid URL: <chat address>")]);
   });
@@ -436,7 +436,7 @@ describe("commands", () => {
       `No active conversation "${chat.id}" for run "turn"`,
     );
 
-    transport = newTransport(hq.connection, undelivered);
+    transport = newTransport(hq.endpoint, undelivered);
     const { socket } = await open(0);
     expect(await socket.next()).toEqual({ type: "cancel", id: "turn" });
     const { socket: second } = await open(0, other);

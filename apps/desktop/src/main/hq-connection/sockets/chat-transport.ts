@@ -14,7 +14,7 @@ import {
 import type { EditFollowUpRequest, EnqueueInputRequest } from "../../../shared/conversations.ts";
 import { readAs } from "../../../shared/reader.ts";
 import { isCount, isUuid } from "../../../shared/records.ts";
-import { defaultSocketFactory, type GatewayChatConnection } from "./chat-socket.ts";
+import { type ChatEndpoint, defaultSocketFactory } from "./chat-socket.ts";
 import {
   type ChatTarget,
   type ConversationListeners,
@@ -50,7 +50,7 @@ export type ConversationChatTransport = ReturnType<typeof createConversationChat
  * `carried` is what an earlier transport couldn't deliver.
  */
 export function createConversationChatTransport(
-  connection: GatewayChatConnection,
+  endpoint: ChatEndpoint,
   carried: UndeliveredByConversation,
   listeners: ChatTransportListeners,
 ) {
@@ -63,7 +63,7 @@ export function createConversationChatTransport(
   function dial(): WebSocket {
     const { error, until = 0 } = turnedAway ?? {};
     const retryAfterMs = until - Date.now();
-    if (!error || retryAfterMs <= 0) return defaultSocketFactory(connection);
+    if (!error || retryAfterMs <= 0) return defaultSocketFactory(endpoint);
     throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
   }
 

@@ -17,19 +17,12 @@ export interface Answer {
   readonly location?: string;
 }
 
-export interface AnsweringServer {
-  readonly url: string;
-  readonly port: number;
-  readonly requests: SeenRequest[];
-  /** "METHOD /path" of every request so far. */
-  readonly lines: () => string[];
-  close(): void;
-}
+export type AnsweringServer = Awaited<ReturnType<typeof startAnsweringServer>>;
 
 /** An HQ's management interface in which a function answers; no answer means silence. */
 export async function startAnsweringServer(
   answer: (request: SeenRequest) => Answer | undefined | Promise<Answer | undefined>,
-): Promise<AnsweringServer> {
+) {
   const requests: SeenRequest[] = [];
   const server = createServer(async (incoming, outgoing) => {
     const text = (await incoming.toArray()).join("");
@@ -56,6 +49,7 @@ export async function startAnsweringServer(
     url: `http://127.0.0.1:${port}`,
     port,
     requests,
+    /** "METHOD /path" of every request so far. */
     lines: () => requests.map(({ line }) => line),
     close() {
       server.close();

@@ -7,22 +7,12 @@ import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-fil
 import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
-import type { LocalHq } from "../active-hq/active-hq.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { patience } from "./patience.ts";
 
 export const SECRETS = { management: "management-secret", chat: "chat-secret" };
 
-export interface DevelopmentHq {
-  /** The HQ as the supervisor offers it; the chat token can be made wrong. */
-  local(tokens?: { readonly chat: string }): LocalHq;
-  /** Faults and scenarios from now on. */
-  play(trial: Trial): Promise<void>;
-  requests(): Promise<readonly LoggedRequest[]>;
-  close(): void;
-}
-
-export interface LoggedRequest {
+interface LoggedRequest {
   readonly method?: string;
   readonly path?: string;
   readonly status?: number | "broken off";
@@ -30,8 +20,10 @@ export interface LoggedRequest {
   readonly frame?: Readonly<Record<string, unknown>>;
 }
 
+export type DevelopmentHq = Awaited<ReturnType<typeof startDevelopmentHq>>;
+
 /** A whole HQ in this process, in a folder of its own. */
-export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq> {
+export async function startDevelopmentHq(dataDir: string) {
   const hq: Hq = await startHq({
     options: readLaunchOptions(["--data-dir", dataDir]),
     bearers: SECRETS,
@@ -42,14 +34,16 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
   let isOpen = true;
   const client = async () => new GatewayManagementClient(url, SECRETS.management);
   return {
-    local: ({ chat } = SECRETS) => ({
+    /** The HQ as the supervisor offers it; the chat token can be made wrong. */
+    local: ({ chat }: { readonly chat: string } = SECRETS) => ({
       ports: async () => ({ managementPort: hq.managementPort, channelPort: hq.channelPort }),
       managementToken: async () => SECRETS.management,
       chatToken: async () => chat,
       client,
     }),
-    play: (trial) => writeFile(join(dataDir, "trial.json"), JSON.stringify(trial)),
-    requests: async () =>
+    /** Faults and scenarios from now on. */
+    play: (trial: Trial) => writeFile(join(dataDir, "trial.json"), JSON.stringify(trial)),
+    requests: async (): Promise<readonly LoggedRequest[]> =>
       (await readFile(join(dataDir, "requests.jsonl"), "utf8"))
         .trim()
         .split("\n")
@@ -71,23 +65,19 @@ export function memorySettings(settings: DesktopSettings = {}): Pick<SettingsSto
   };
 }
 
-export interface Page {
-  readonly push: PushToPage;
-  /** All events so far, in order. */
-  readonly events: readonly { readonly channel: string; readonly args: readonly unknown[] }[];
-  /** What a channel has brought, each event's first value. */
-  on<T>(channel: string): readonly T[];
-  until(condition: () => boolean): Promise<void>;
-}
+export type Page = ReturnType<typeof createPage>;
 
 /** The page's end of the pushes. */
-export function createPage(): Page {
+export function createPage() {
   const events: { channel: string; args: readonly unknown[] }[] = [];
+  const push: PushToPage = ({ channel }, ...args) => void events.push({ channel, args });
   return {
-    push: ({ channel }, ...args) => void events.push({ channel, args }),
+    push,
+    /** All events so far, in order. */
     events,
+    /** What a channel has brought, each event's first value. */
     on: <T>(channel: string) =>
       events.filter((event) => event.channel === channel).map(({ args }) => args[0] as T),
-    until: (condition) => vi.waitUntil(condition, patience).then(() => undefined),
+    until: (condition: () => boolean) => vi.waitUntil(condition, patience).then(() => undefined),
   };
 }

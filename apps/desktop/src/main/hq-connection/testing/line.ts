@@ -1,20 +1,10 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 
-/** The way to a port of this computer, which fails as networks do. */
-export interface Line {
-  readonly port: number;
-  /**
-   * Connections stay open and hear nothing more. New ones get through, as after a change of
-   * network.
-   */
-  fallSilent(): void;
-  /** What is sent stays on its way, until the answer is called. */
-  hold(): () => void;
-  close(): void;
-}
+export type Line = Awaited<ReturnType<typeof startLine>>;
 
-export async function startLine(to: number): Promise<Line> {
+/** The way to a port of this computer, which fails as networks do. */
+export async function startLine(to: number) {
   const wires = new Set<Socket>();
   const server = createServer((near) => {
     const far = connect(to, "127.0.0.1");
@@ -31,9 +21,14 @@ export async function startLine(to: number): Promise<Line> {
   await once(server, "listening");
   return {
     port: (server.address() as AddressInfo).port,
+    /**
+     * Connections stay open and hear nothing more. New ones get through, as after a change of
+     * network.
+     */
     fallSilent() {
       for (const wire of wires) wire.unpipe().pause();
     },
+    /** What is sent stays on its way, until the answer is called. */
     hold() {
       const held = [...wires];
       for (const wire of held) wire.pause();

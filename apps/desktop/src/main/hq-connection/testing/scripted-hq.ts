@@ -2,7 +2,6 @@ import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 export type Frame = Readonly<Record<string, unknown>> & { readonly type: string };
 
@@ -26,26 +25,23 @@ export interface ScriptedSocket {
   readonly closed: Promise<unknown>;
 }
 
-export interface ScriptedHq {
-  readonly connection: GatewayChatConnection;
-  /** The next socket that the client opens. */
-  socket(): Promise<ScriptedSocket>;
-  close(): void;
-}
+export type ScriptedHq = Awaited<ReturnType<typeof startScriptedHq>>;
 
 /** A chat socket server on loopback for what a sound HQ never does: gaps, strays, sudden closes. */
-export async function startScriptedHq(): Promise<ScriptedHq> {
+export async function startScriptedHq() {
   const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
   const sockets = createQueue<ScriptedSocket>();
   server.on("connection", (socket, request) => sockets.push(scripted(socket, request)));
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
   return {
-    connection: {
-      url: `ws://127.0.0.1:${port}/ws/chat?token=chat%20token`,
+    endpoint: {
+      chatBaseUrl: `ws://127.0.0.1:${port}`,
+      chatToken: "chat token",
       headers: { "X-Orvanta-Capabilities": "cancel-step-v1" },
       capabilities: ["cancel-step-v1"],
     },
+    /** The next socket that the client opens. */
     socket: sockets.next,
     close() {
       for (const client of server.clients) client.terminate();

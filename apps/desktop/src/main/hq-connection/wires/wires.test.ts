@@ -41,8 +41,8 @@ const disable = (agent: string, host?: string) =>
   new GatewayManagementClient(address(host), "key").disableAgent(agent);
 
 async function openChat(): Promise<WebSocket> {
-  const url = `ws://127.0.0.1:${line.port}`;
-  const chat = defaultSocketFactory({ url, headers: {}, capabilities: [] });
+  const hq = { chatBaseUrl: `ws://127.0.0.1:${line.port}`, chatToken: "key" };
+  const chat = defaultSocketFactory({ ...hq, headers: {}, capabilities: [] });
   await once(chat, "open");
   return chat;
 }

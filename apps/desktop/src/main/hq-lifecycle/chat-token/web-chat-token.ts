@@ -1,16 +1,14 @@
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 
-export interface WebChatTokenDeps {
+/** The account's copy of the HQ's chat token, without which no browser can be paired. */
+export function createWebChatToken(deps: {
   readonly getIssuedGateway: () => Promise<{ readonly gatewayId: string } | null>;
   readonly getChatToken: () => Promise<string | null>;
   /** The account's bearer; none while signed out. */
   readonly getAccountToken: () => Promise<string | null>;
   readonly controlPlane: Pick<ControlPlaneClient, "setWebChatToken">;
-}
-
-/** The account's copy of the HQ's chat token, without which no browser can be paired. */
-export function createWebChatToken(deps: WebChatTokenDeps) {
+}) {
   /** Hands over the HQ's present one; never fails. */
   async function register(gatewayId: string): Promise<void> {
     const name = `web chat token for ${gatewayId}`;

@@ -3,22 +3,15 @@ import type { EntryFactory, KeychainEntry } from "./keychain-entry.ts";
 
 export const DEFAULT_KEYCHAIN_TIMEOUT_MS = 15_000;
 
-/** Texts by account. Every call is bounded in time. */
-export interface KeychainCalls {
-  read(account: string): Promise<string | null>;
-  write(account: string, value: string): Promise<void>;
-  /** Fails when the secret may still be there. */
-  erase(account: string): Promise<void>;
-  /** As `erase`, for what may stay behind. */
-  remove(account: string): Promise<void>;
-}
+export type KeychainCalls = ReturnType<typeof createKeychainCalls>;
 
+/** Texts by account. Every call is bounded in time. */
 export function createKeychainCalls(options: {
   readonly service: string;
   readonly entryFactory: EntryFactory;
   readonly timeoutMs: number;
   readonly timeoutError?: () => KeychainTimeoutError;
-}): KeychainCalls {
+}) {
   const { service, entryFactory, timeoutMs } = options;
   const entries = new Map<string, KeychainEntry>();
   let unanswered: Promise<void> | undefined;
@@ -72,14 +65,16 @@ export function createKeychainCalls(options: {
     await call(account, (entry, signal) => entry.deletePassword(signal));
   };
   return {
-    read: async (account) =>
+    read: async (account: string): Promise<string | null> =>
       entryOf(account).known?.() ??
       (await call(account, (entry, signal) => entry.getPassword(signal))) ??
       null,
-    write: async (account, value) => {
+    write: async (account: string, value: string) => {
       await call(account, (entry, signal) => entry.setPassword(value, signal));
     },
+    /** Fails when the secret may still be there. */
     erase,
-    remove: (account) => erase(account).catch(() => undefined),
+    /** As `erase`, for what may stay behind. */
+    remove: (account: string) => erase(account).catch(() => undefined),
   };
 }

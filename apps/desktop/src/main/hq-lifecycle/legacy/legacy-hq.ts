@@ -13,16 +13,8 @@ export class OlderHqRunsError extends Error {
 }
 
 const LEGACY_MANAGEMENT_PORT = 9300;
-const LEGACY_POLL_TOTAL_MS = 10_000;
-const LEGACY_POLL_INTERVAL_MS = 500;
 const LEGACY_MISSES_FOR_GONE = 3;
-const LEGACY_HEALTH_TIMEOUT_MS = 1500;
-
-const PATIENCE = {
-  totalMs: LEGACY_POLL_TOTAL_MS,
-  intervalMs: LEGACY_POLL_INTERVAL_MS,
-  answerMs: LEGACY_HEALTH_TIMEOUT_MS,
-};
+const PATIENCE = { totalMs: 10_000, intervalMs: 500, answerMs: 1500 };
 
 /**
  * Whether the HQ of the older version with this application folder still runs. One that is just

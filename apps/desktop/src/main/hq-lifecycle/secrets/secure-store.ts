@@ -1,7 +1,6 @@
 import { dirname, join } from "node:path";
 import { oneByOne } from "../../../shared/one-by-one.ts";
 import type { StoreLockReason } from "../../../shared/setup.ts";
-import type { EntryFactory } from "../keychain/keychain-entry.ts";
 import { createPrivateFile } from "./private-file.ts";
 import { createSealedFile } from "./sealed/sealed-file.ts";
 import { type AllowEmpty, type SecretFile, secretEntries, type WithFile } from "./secret-file.ts";
@@ -18,14 +17,8 @@ import {
 } from "./store-files.ts";
 import type { EnclaveMode } from "./store-mode.ts";
 
-export interface SecureStore {
-  readonly entries: EntryFactory;
-  /** Puts it on the disk, even while it has nothing to keep. */
-  create(): Promise<void>;
-}
-
 /** The sealed file, or the private one without a Secure Enclave. What can't be opened locks. */
-export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock): SecureStore {
+export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock) {
   const { dir, keys } = mode;
   const inTurn = oneByOne();
   let knownEnclave: boolean | null = null;
@@ -99,6 +92,7 @@ export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock)
 
   return {
     entries: secretEntries(settle),
+    /** Puts it on the disk, even while it has nothing to keep. */
     create: () => settle(async (file) => file.save(await file.load()), true),
   };
 }

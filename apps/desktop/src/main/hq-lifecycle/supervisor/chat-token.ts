@@ -38,7 +38,7 @@ export async function finishChatTokenRotation(hq: HqContext): Promise<void> {
   await writeMarker(hq.folder.dir, "hq-chat-token-rotated");
   await removeMarker(hq.folder.dir, "hq-chat-token-switched");
   try {
-    await hq.events.onChatTokenRotated?.();
+    await hq.onChatTokenRotated?.();
   } catch (error) {
     console.warn(`[km] the chat token notice failed: ${errorMessage(error)}`);
   }

@@ -65,7 +65,9 @@ test("an HQ outlives the application and is adopted by the next launch", async (
   const known = record();
 
   const next = app.launch();
-  expect(await next.getClient()).toMatchObject({ baseUrl: client.baseUrl });
+  expect(await next.getClient()).toMatchObject({
+    access: { managementBaseUrl: client.access.managementBaseUrl },
+  });
   expect(await (await next.ensureRunning()).listAgents()).toBeInstanceOf(Array);
   expect((await app.running()).pid).toBe(pid);
   // A write that isn't needed would fail on a full disk.

@@ -14,8 +14,10 @@ export const localClient = (
   port: number,
   token: string,
 ): GatewayManagementClient =>
-  new GatewayManagementClient(`http://127.0.0.1:${port}`, token, {}, async () => {
-    if ((await servingHq(folder.dir))?.managementPort !== port) throw new HqUnreachableError();
+  new GatewayManagementClient(`http://127.0.0.1:${port}`, token, {
+    async assertHqThere() {
+      if ((await servingHq(folder.dir))?.managementPort !== port) throw new HqUnreachableError();
+    },
   });
 
 /** What answers at the port may be no HQ at all. */

@@ -51,11 +51,17 @@ export const isSameHq = (
 ): boolean => !!one && one.pid === other?.pid && one.startedAt === other.startedAt;
 
 /** One HQ with all that its start, restart, update and stop share. */
-export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}`>> {
-  readonly events: Pick<
-    SupervisorOptions,
-    "onHqExited" | "onHqUpdated" | "onKeychainWait" | "onChatTokenRotated"
-  >;
+export type HqContext = SupervisorOptions & typeof DEFAULTS & HqState;
+
+const DEFAULTS = {
+  killer: defaultProcessKiller,
+  startTimeoutMs: 30_000,
+  chatTokenRotation: "other-users" as ChatTokenRotation,
+  uploadChatToken: async (_chatToken: string) => true,
+  takeRelayIdentity: async () => {},
+};
+
+interface HqState {
   /** Follows each start of the HQ here: its program may be built anew at any time. */
   bundledHqBuild: Promise<string | null>;
   /** Keeps all changes of the HQ's records in order. */
@@ -75,13 +81,8 @@ export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}
 
 export function createHqContext(options: SupervisorOptions): HqContext {
   return {
-    killer: defaultProcessKiller,
-    startTimeoutMs: 30_000,
-    chatTokenRotation: "other-users",
-    uploadChatToken: async () => true,
-    takeRelayIdentity: async () => undefined,
+    ...DEFAULTS,
     ...options,
-    events: options,
     changeRecords: oneByOne(),
     signalledHere: new WeakSet(),
     waitsForKeychain: false,
@@ -90,7 +91,7 @@ export function createHqContext(options: SupervisorOptions): HqContext {
 
 export function noteKeychainWait(hq: HqContext): void {
   hq.waitsForKeychain = true;
-  hq.events.onKeychainWait?.();
+  hq.onKeychainWait?.();
 }
 
 /** The id under which the HQ's bearers are kept; an older version's are moved there first. */

@@ -1,4 +1,3 @@
-import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { HqUnreachableError, isKeychainTimeout } from "../../lib/failures.ts";
 import type { StartGate } from "../start-gate.ts";
@@ -7,26 +6,9 @@ import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 import { HqNotReadyError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
 
-/** The HQ of this computer as the other services reach it: nobody starts it past the gate. */
-export interface GuardedHq extends LocalHq {
-  /** Starts nothing. */
-  running(): Promise<GatewayManagementClient | null>;
-  /** Starts or adopts it, for somebody who asked for that. */
-  start(): Promise<GatewayManagementClient>;
-  restart(): Promise<GatewayManagementClient>;
-  /** The same for somebody who has confirmed it: also one that hangs is ended. */
-  restartAnyway(): Promise<GatewayManagementClient>;
-  /**
-   * The only door for a start that nobody asked for. Null while the user works with another HQ: this
-   * one may have been stopped on purpose.
-   */
-  bringBack(): Promise<GatewayManagementClient | null>;
-  /** The same for a restart. */
-  renew(): Promise<GatewayManagementClient | null>;
-  /** Why only a person starts it now; null while it runs, or comes back by itself. */
-  stoppedFor(): string | null;
-}
+export type GuardedHq = ReturnType<typeof createLocalHq>;
 
+/** The HQ of this computer as the other services reach it: nobody starts it past the gate. */
 export function createLocalHq(
   supervisor: GatewaySupervisor,
   gate: StartGate,
@@ -40,7 +22,7 @@ export function createLocalHq(
     readonly onBack?: () => Promise<void>;
     readonly crashRestart?: Pick<CrashRestart, "isInCharge" | "givenUpFor">;
   } = {},
-): GuardedHq {
+) {
   /** Of the last start. When another one would hardly do better, it is final. */
   let failure: { readonly told: Error; readonly isFinal: boolean } | undefined;
 
@@ -71,6 +53,7 @@ export function createLocalHq(
     ports: () => supervisor.getPorts(),
     managementToken: () => supervisor.getGatewayToken(),
     chatToken: () => supervisor.getChatToken(),
+    /** Starts nothing. */
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
@@ -79,12 +62,20 @@ export function createLocalHq(
       gate.assertHqMayStart();
       throw failure?.told ?? new HqUnreachableError();
     },
+    /** Starts or adopts it, for somebody who asked for that. */
     start,
     restart,
+    /** The same for somebody who has confirmed it: also one that hangs is ended. */
     restartAnyway: () => attempt(() => supervisor.restart("ended")),
+    /**
+     * The only door for a start that nobody asked for. Null while the user works with another HQ: this
+     * one may have been stopped on purpose.
+     */
     bringBack: unasked(start),
+    /** The same for a restart. */
     renew: unasked(restart),
-    stoppedFor() {
+    /** Why only a person starts it now; null while it runs, or comes back by itself. */
+    stoppedFor(): string | null {
       if (crashRestart.isInCharge()) return crashRestart.givenUpFor();
       return failure?.isFinal ? failure.told.message : null;
     },

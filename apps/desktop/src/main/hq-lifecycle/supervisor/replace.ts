@@ -81,7 +81,7 @@ async function swapHq(
   // The new HQ may have been started by another launch, which announces the update itself.
   if (hq.child?.process.pid === observed.pid) {
     hq.observed = { ...observed, status: { ...observed.status, updated: true } };
-    hq.events.onHqUpdated?.();
+    hq.onHqUpdated?.();
   }
   return client;
 }

@@ -168,7 +168,7 @@ function reportExit(hq: HqContext, { process: child, exit }: LaunchedHq): void {
   const { pid } = child;
   if (!pid) return;
   const report = (code: number | null, signal: NodeJS.Signals | null) => {
-    if (!hq.signalledHere.has(child)) hq.events.onHqExited?.({ pid, code, signal });
+    if (!hq.signalledHere.has(child)) hq.onHqExited?.({ pid, code, signal });
   };
   if (exit) report(exit.code, exit.signal);
   else child.once("exit", report);

@@ -6,9 +6,8 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import { newHqId } from "../../lib/hq-id.ts";
-import type { HqFolder } from "../data-home/active-hq-folder.ts";
-import { createDefaultKeychainStore, type KeychainStore } from "../keychain/keychain-store.ts";
-import { type PortsFile, readPortsFile } from "../process/running-files.ts";
+import { createDefaultKeychainStore } from "../keychain/keychain-store.ts";
+import { readPortsFile } from "../process/running-files.ts";
 import { defaultProcessKiller, type ProcessKiller } from "../process/signals.ts";
 import { defaultProcessSpawner } from "../process/spawner.ts";
 import { GatewaySupervisor } from "../supervisor/gateway-supervisor.ts";
@@ -17,24 +16,10 @@ import type { SupervisorOptions } from "../supervisor/hq-context.ts";
 /** The development HQ's version. */
 export const HQ_VERSION = "0.2.0";
 
-/** A data home with one HQ folder, a keychain service and the development HQ as shipped program. */
-export interface TestInstallation {
-  readonly home: string;
-  readonly folder: HqFolder;
-  readonly keychain: KeychainStore;
-  /** Every signal that any of the launches sent. */
-  readonly signals: readonly (readonly [pid: number, name: string])[];
-  /** The supervisor of one more launch of the application. */
-  launch(options?: Partial<SupervisorOptions>): GatewaySupervisor;
-  /** Makes the HQ misbehave from now on. */
-  play(trial: Trial): void;
-  running(): Promise<PortsFile>;
-  read(name: string): string;
-  remove(): Promise<void>;
-}
+export type TestInstallation = ReturnType<typeof createTestInstallation>;
 
 /** @param prelude runs in the HQ's process before the HQ does */
-export function createTestInstallation(prelude = ""): TestInstallation {
+export function createTestInstallation(prelude = "") {
   const home = mkdtempSync(join(tmpdir(), "orvanta-hq-"));
   const hqId = newHqId();
   const dir = join(home, hqId);
@@ -73,8 +58,10 @@ export function createTestInstallation(prelude = ""): TestInstallation {
     home,
     folder: { hqId, dir },
     keychain,
+    /** Every signal that any of the launches sent. */
     signals,
-    launch: (options) =>
+    /** The supervisor of one more launch of the application. */
+    launch: (options?: Partial<SupervisorOptions>) =>
       new GatewaySupervisor({
         folder: { hqId, dir },
         projectRoot: join(home, "program"),
@@ -92,9 +79,10 @@ export function createTestInstallation(prelude = ""): TestInstallation {
           return child;
         },
       }),
-    play: (trial) => writeFileSync(join(dir, "trial.json"), JSON.stringify(trial)),
+    /** Makes the HQ misbehave from now on. */
+    play: (trial: Trial) => writeFileSync(join(dir, "trial.json"), JSON.stringify(trial)),
     running,
-    read: (name) => readFileSync(join(dir, name), "utf8"),
+    read: (name: string) => readFileSync(join(dir, name), "utf8"),
     async remove() {
       // By the process and not by its id, which may be someone else's by now.
       for (const hq of launched) hq.kill("SIGKILL");

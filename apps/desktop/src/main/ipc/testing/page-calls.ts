@@ -1,23 +1,12 @@
 import type { Outcome } from "../../../shared/failure-kinds.ts";
-import {
-  type ChannelCall,
-  type ChannelRegistry,
-  createChannelRegistry,
-} from "../channel-registry.ts";
+import { type ChannelCall, createChannelRegistry } from "../channel-registry.ts";
 
 type Handler = (call: ChannelCall, ...args: never[]) => unknown;
 
-export interface PageCalls {
-  readonly channels: ChannelRegistry;
-  readonly registered: () => string[];
-  /** Calls a channel as the main window's page does, and fails as that does. */
-  ask(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** The same for the bridge script, which is told of a failure. */
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-}
+export type PageCalls = ReturnType<typeof createPageCalls>;
 
 /** The shell's registry without the shell; like the real one it takes a channel only once. */
-export function createPageCalls(): PageCalls {
+export function createPageCalls() {
   const handlers = new Map<string, Handler>();
   const register = (channel: string, handler: Handler) => {
     if (handlers.has(channel)) throw new Error(`${channel} is registered twice`);
@@ -32,8 +21,11 @@ export function createPageCalls(): PageCalls {
       isMainWindowSender: () => true,
     }),
     registered: () => [...handlers.keys()],
+    /** The same for the bridge script, which is told of a failure. */
     invoke,
-    ask: async (channel, ...args) => answerIn((await invoke(channel, ...args)) as Outcome<unknown>),
+    /** Calls a channel as the main window's page does, and fails as that does. */
+    ask: async (channel: string, ...args: unknown[]) =>
+      answerIn((await invoke(channel, ...args)) as Outcome<unknown>),
   };
 }
 

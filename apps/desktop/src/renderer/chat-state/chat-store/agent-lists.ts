@@ -4,6 +4,9 @@ import type { ChatContext } from "./context.ts";
 import type { Listing } from "./listing.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 
+/** Who has put away more chats than these pages hold loads the older ones by hand. */
+const MOST_PAGES_UNASKED = 3;
+
 /** One agent's chats may fill the list's first pages, so those of an agent on show are read for that agent. */
 export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
   /** The agents whose chats are on show, each as often as they are. */
@@ -17,12 +20,15 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
   });
 
   /** An agent's next chats; those that were put away lately would come first, so it goes on behind them. */
-  async function readPage(agentId: string, cursor?: string): Promise<ConversationListResult> {
+  async function readPage(
+    agentId: string,
+    cursor: string | undefined,
+    mostPages: number,
+  ): Promise<ConversationListResult> {
     const page = await listing.readPage(cursor, agentId);
-    if (page.nextCursor === null || page.items.some(({ status }) => status !== "archived")) {
-      return page;
-    }
-    const next = await readPage(agentId, page.nextCursor);
+    const isEnough = page.items.some(({ status }) => status !== "archived") || mostPages === 1;
+    if (page.nextCursor === null || isEnough) return page;
+    const next = await readPage(agentId, page.nextCursor, mostPages - 1);
     return { ...next, items: [...page.items, ...next.items] };
   }
 
@@ -31,7 +37,7 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
     set(goOnAt(agentId, undefined));
     const before = listing.revisions();
     try {
-      const page = await readPage(agentId);
+      const page = await readPage(agentId, undefined, MOST_PAGES_UNASKED);
       if (!isLast()) return;
       if (page.gatewayOnline) {
         listing.takeFirstPage(
@@ -80,7 +86,7 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
       async loadOlderChatsOf(agentId) {
         const cursor = get().agentCursors[agentId];
         if (!cursor) return readList(agentId);
-        const page = await readPage(agentId, cursor).catch((error) => {
+        const page = await readPage(agentId, cursor, Number.POSITIVE_INFINITY).catch((error) => {
           inner.handleApiError(error);
           throw error;
         });

@@ -235,6 +235,18 @@ describe("the list", () => {
       expect(chat.get().agentCursors.a1).toBeNull();
     });
 
+    it("doesn't read the whole list unasked where every chat was put away", async () => {
+      const { chat } = await followed();
+      const kept = Array.from({ length: 20 }, (_, at) => of("tidy", `t${at}`, 9 - at / 10, put));
+      chat.hq.conversations = [...kept, of("tidy", "oldest", 1)];
+      const own = () => chat.get().conversations.filter(({ agentId }) => agentId === "tidy");
+      chat.get().followChatsOf("tidy");
+      await settle();
+      expect(own()).toHaveLength(6);
+      await chat.get().loadOlderChatsOf("tidy");
+      expect(ids(own())).toContain("oldest");
+    });
+
     it("shows which of them have brought news while the page was closed, and stays read", async () => {
       const { chat } = await followed({ heardUntil: day(4) });
       const unread = () => ["new", "older"].filter((id) => chat.get().unreadConversations.has(id));

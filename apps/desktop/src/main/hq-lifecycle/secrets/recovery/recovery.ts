@@ -1,30 +1,12 @@
-import type {
-  RecoveryProgress,
-  RecoveryResult,
-  StoreLockReason,
-  StoreRecovery,
-} from "../../../../shared/setup.ts";
+import type { RecoveryProgress, RecoveryResult, StoreRecovery } from "../../../../shared/setup.ts";
 import { singleFlight } from "../../../../shared/single-flight.ts";
 import { readRecoveryJournal } from "./journal.ts";
 import { type UnlockDeps, unlock } from "./unlock.ts";
 
-/** The way out of a locked store. One unlock runs at a time. */
-export interface SecretStoreRecovery {
-  /** Joins an unlock that runs. */
-  recover(): Promise<RecoveryResult>;
-  /** An unlock was begun and isn't finished. */
-  pending(): Promise<boolean>;
-  /** Finishes such a one. Never fails. */
-  resume(): Promise<void>;
-  /** At a launch the account step comes before the page knows who is signed in. Never fails. */
-  afterSignIn(): Promise<void>;
-  /** What the recovery's screens show; null when they aren't needed. */
-  status(): Promise<{ readonly reason: StoreLockReason; readonly recovery: StoreRecovery } | null>;
-  /** The HQ that is known to be the account's while no store holds its identity. */
-  checkedHq(): Promise<{ readonly gatewayId: string } | null>;
-}
+export type SecretStoreRecovery = ReturnType<typeof createSecretStoreRecovery>;
 
-export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery {
+/** The way out of a locked store. One unlock runs at a time. */
+export function createSecretStoreRecovery(deps: UnlockDeps) {
   const { lock } = deps;
   const readJournal = () => readRecoveryJournal(deps.storeDir);
   /** Of the latest run. */
@@ -55,15 +37,20 @@ export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery
   }
 
   return {
+    /** Joins an unlock that runs. */
     recover,
+    /** An unlock was begun and isn't finished. */
     pending,
+    /** Finishes such a one. Never fails. */
     resume,
 
+    /** At a launch the account step comes before the page knows who is signed in. Never fails. */
     async afterSignIn() {
       await Promise.allSettled([recover.running()]);
       if (!lock.reason && (await readJournal())?.phase === "account") await resume();
     },
 
+    /** What the recovery's screens show; null when they aren't needed. */
     async status() {
       const journal = await readJournal();
       // What is left then needs no screen.
@@ -75,6 +62,7 @@ export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery
       return { reason: journal.reason, recovery: isRunning || shown.failure ? shown : next };
     },
 
+    /** The HQ that is known to be the account's while no store holds its identity. */
     async checkedHq() {
       const gatewayId = (await readJournal())?.gatewayId;
       return gatewayId ? { gatewayId } : null;

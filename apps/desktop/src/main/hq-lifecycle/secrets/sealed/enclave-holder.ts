@@ -1,3 +1,4 @@
+import { inTime } from "../../../../shared/in-time.ts";
 import { errorCode } from "../../../lib/files.ts";
 
 const ENCLAVE_HOLDER_TIMEOUT_MS = 8000;
@@ -36,19 +37,16 @@ class EnclaveHolderError extends Error {
 export function createEnclaveHolder(addon?: EnclaveAddon): EnclaveHolder {
   async function call(...args: Parameters<EnclaveAddon["call"]>): Promise<unknown> {
     if (!addon) throw new EnclaveHolderError("unavailable");
-    const { promise: tooLate, reject } = Promise.withResolvers<never>();
-    const timer = setTimeout(() => {
-      reject(new EnclaveHolderError("timeout"));
-      addon.terminate();
-    }, ENCLAVE_HOLDER_TIMEOUT_MS);
+    const tooLate = new EnclaveHolderError("timeout");
     try {
-      return await Promise.race([addon.call(...args), tooLate]);
+      return await inTime(addon.call(...args), ENCLAVE_HOLDER_TIMEOUT_MS, tooLate);
     } catch (error) {
-      if (error instanceof EnclaveHolderError) throw error;
+      if (error === tooLate) {
+        addon.terminate();
+        throw error;
+      }
       const code = ADDON_CODES.find((known) => known === errorCode(error));
       throw new EnclaveHolderError(code ?? "service_failed");
-    } finally {
-      clearTimeout(timer);
     }
   }
 
