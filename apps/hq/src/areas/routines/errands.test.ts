@@ -170,10 +170,11 @@ async function walk(seed: number, steps: string[]): Promise<void> {
     rest: () => delay(30),
   };
 
-  let errand: Errand | undefined;
+  let chosen = 0;
   for (let step = 0; step < STEPS; step += 1) {
     // Most faults take several deeds to the same one.
-    if (!errand || below(3) === 0) errand = errands[below(errands.length)];
+    if (below(3) === 0) chosen = below(errands.length);
+    const errand = errands[chosen];
     const record = errand && (await records()).find(({ id }) => id === errand.id);
     const names = Object.keys({ ...events, ...(record && deeds) });
     const name = names[below(names.length)] ?? "make";
