@@ -296,7 +296,7 @@ test("a run that waits for its chat never begins once the routine is switched of
 
   // One that is asked for all the same is the only one.
   expect(await runNow()).toMatchObject({ startedAt: expect.any(String) });
-  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: { status: "ran" } });
+  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: { status: "quiet" } });
   const { items } = await running().client.getConversationMessages(chat);
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "routine"]);
 });
@@ -331,6 +331,7 @@ test.each([
   await restart(0);
   const next = Date.parse((await routine())?.nextRunAt ?? "") - Date.parse(made.nextRunAt ?? "");
   expect([0, 24 * HOUR_MS]).toContain(next);
+  expect(await routine()).toMatchObject({ missedCount: 0 });
   expect(await status()).toMatchObject({ resetsAt, limitReached: true });
   running().setTrial({ clockAheadMs: 24 * HOUR_MS });
   expect(await status()).toMatchObject({ limitReached: false });
@@ -356,19 +357,22 @@ test.each([
         isPast: Date.parse(updatedAt) <= rightNow + 60_000,
       }));
 
-    vi.useFakeTimers({ toFake: ["Date"] });
+    vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+    // The HQ looks after its clock every few seconds.
+    const look = () => vi.advanceTimersByTime(6000);
     setClock(-wrongMs);
     await restart(0);
     const behind = await running().newConversation();
     expect((await chats())[0]?.id).toBe(behind.id);
     setClock(wrongMs);
     const ahead = await running().newConversation();
-    await new Promise((resolve) => setTimeout(resolve, 6000));
+    look();
     setClock(0);
-    await expect
-      .poll(chats)
-      .toEqual([ahead, behind, conversation].map(({ id }) => ({ id, isPast: true })));
-    await expect.poll(routine).toMatchObject({ missedCount: 0, nextRunAt: made.nextRunAt });
+    look();
+    expect(await chats()).toEqual(
+      [ahead, behind, conversation].map(({ id }) => ({ id, isPast: true })),
+    );
+    expect(await routine()).toMatchObject({ missedCount: 0, nextRunAt: made.nextRunAt });
   },
 );
 

@@ -115,7 +115,8 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   function planAnew(fits: (planned: Date) => boolean): void {
     for (const routine of routines.all()) {
       const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
-      const wasMissed = lastRun?.status === "skipped" && isToCome(lastRun.scheduledFor);
+      const isFromAhead = isToCome(lastRun?.scheduledFor);
+      const wasMissed = isFromAhead && lastRun?.status === "skipped";
       const hasExpired = state === "expired" && isToCome(expiresAt);
       if (hasExpired || (wasMissed && isUndone(routine))) {
         const nextRunAt = nextRunOf(routine, now());
@@ -125,12 +126,9 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
       const begun = lastRun?.startedAt && lastRun.scheduledFor;
       const next = plannedAnew(schedule, new Date(nextRunAt), now(), begun).toISOString();
-      if (next === nextRunAt && !wasMissed) continue;
-      put({
-        ...routine,
-        nextRunAt: next,
-        ...(wasMissed && { lastRun: null, missedCount: 0 }),
-      });
+      if (next === nextRunAt && !isFromAhead) continue;
+      const right = { lastRun: wasMissed ? null : lastRun, missedCount: 0 };
+      put({ ...routine, nextRunAt: next, ...(isFromAhead && right) });
     }
   }
   // What was due while the HQ was off has been missed, whatever the clock.
