@@ -24,6 +24,8 @@ const HOUR_MS = 3_600_000;
 interface CardAction {
   readonly label: string;
   readonly isPrimary?: boolean;
+  /** What it does isn't known yet. */
+  readonly isOff?: boolean;
   run(): void;
 }
 
@@ -46,9 +48,9 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
   const isSingle = useIsSingle(item);
-  const isBusy = busy || isPending || isSingle === undefined;
+  const isBusy = busy || isPending;
 
-  // Neither a resumed routine nor a higher limit would set a disabled agent to work.
+  // Nothing that these cards offer would set a disabled agent to work.
   const isHeldUp =
     useDisabledAgent(agentId) && ["question", "thread", "routine", "limit"].includes(kind);
   const ways = {
@@ -78,13 +80,13 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     <>
       {isHeldUp && <DisabledAgentNotice agentId={agentId} />}
       <div className="flex flex-wrap gap-2 empty:hidden">
-        {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, run }) => (
+        {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, isOff, run }) => (
           <Button
             key={label}
             look={isPrimary ? "primary" : asksItself ? "quiet" : "secondary"}
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
-            disabled={isBusy}
+            disabled={isBusy || isOff}
             onClick={run}
           >
             {label}
@@ -150,7 +152,7 @@ function ownActions(
       ];
     }
     const resume = () => updateRoutine(agentId, routineId, { state: "active" }, "resume");
-    return [primary("Resume routine", resume)];
+    return [{ ...primary("Resume routine", resume), isOff: isSingle === undefined }];
   }
   if (kind === "account_needs_reauth") {
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];
