@@ -164,8 +164,8 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
           async () => lastRun(await routineOf(agentId, routineId)) !== before,
         );
         if (begun === true || begun.status !== "skipped") return;
-        const reason = SKIP_WORDS.get(begun.skipReason);
-        throw new KnownFailure(reason ? `It did not run: ${reason}.` : "It did not run.");
+        const reason = SKIP_WORDS.get(begun.skipReason) ?? "HQ skipped it";
+        throw new KnownFailure(`It did not run: ${reason}.`);
       });
     },
     deleteRoutine: (agentId, routineId) =>

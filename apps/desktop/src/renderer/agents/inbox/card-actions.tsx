@@ -24,8 +24,6 @@ const HOUR_MS = 3_600_000;
 interface CardAction {
   readonly label: string;
   readonly isPrimary?: boolean;
-  /** What it does isn't known yet. */
-  readonly isOff?: boolean;
   run(): void;
 }
 
@@ -69,7 +67,7 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     openWork: () =>
       navigate({ to: "/agents/$id", params: { id: agentId }, search: { tab: "work" } }),
   };
-  const own = isHeldUp ? [] : ownActions(item, limit, isSingle, ways);
+  const own = isHeldUp || isSingle === undefined ? [] : ownActions(item, limit, isSingle, ways);
   const openChat: CardAction = {
     label: "Open chat",
     isPrimary: own.length === 0 && !asksItself,
@@ -80,13 +78,13 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     <>
       {isHeldUp && <DisabledAgentNotice agentId={agentId} />}
       <div className="flex flex-wrap gap-2 empty:hidden">
-        {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, isOff, run }) => (
+        {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, run }) => (
           <Button
             key={label}
             look={isPrimary ? "primary" : asksItself ? "quiet" : "secondary"}
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
-            disabled={isBusy || isOff}
+            disabled={isBusy}
             onClick={run}
           >
             {label}
@@ -117,7 +115,7 @@ function useIsSingle({ kind, agentId, ref }: NeedsYouItem): boolean | undefined 
 function ownActions(
   { id, kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
   limit: AutonomyStatus | null,
-  isSingle: boolean | undefined,
+  isSingle: boolean,
   ways: {
     send(command: () => Promise<unknown>): void;
     snooze(until: number): void;
@@ -152,7 +150,7 @@ function ownActions(
       ];
     }
     const resume = () => updateRoutine(agentId, routineId, { state: "active" }, "resume");
-    return [{ ...primary("Resume routine", resume), isOff: isSingle === undefined }];
+    return [primary("Resume routine", resume)];
   }
   if (kind === "account_needs_reauth") {
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];

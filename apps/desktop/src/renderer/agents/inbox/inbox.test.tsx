@@ -133,10 +133,10 @@ test("a single routine is run and another resumed, also one that the HQ doesn't 
   await load();
   const offered = (name: string) =>
     within(card(name))
-      .getAllByRole<HTMLButtonElement>("button")
-      .map(({ textContent, disabled }) => `${textContent}${disabled ? " (off)" : ""}`);
+      .queryAllByRole("button")
+      .map(({ textContent }) => textContent);
   // Nobody presses what is about to mean something else.
-  expect(offered("Rent")).toEqual(["Resume routine (off)"]);
+  expect(offered("Rent")).toEqual([]);
   await act(async () => works.resolve({ items: [{ id: "Rent", schedule } as RoutineRecord] }));
   await expect.poll(() => offered("Rent")).toEqual(["Run now", "Open routine"]);
   expect(offered("Brief")).toEqual(["Resume routine"]);
