@@ -56,7 +56,9 @@ test(
 async function walk(seed: number, steps: string[]): Promise<void> {
   const random = createRandom(seed);
   const below = (count: number) => Math.floor(random() * count);
+  const anyWay = () => (["well", "slowly", "badly"] as const)[below(3)] ?? "well";
   const errands: Errand[] = [];
+  const inTheWay = new Set<string>();
   let aheadMs = 0;
 
   // The HQ looks at its clock only when the walk says so.
@@ -88,13 +90,15 @@ async function walk(seed: number, steps: string[]): Promise<void> {
       const errand = errands.find((one) => one.id === id);
       if (!errand) throw new Error(`Nobody has made ${id}.`);
       const { items } = chat ? await running.client.getConversationMessages(chat) : { items: [] };
-      errand.begun = items.filter(({ origin }) => origin === "routine").length;
+      const begun = items.filter(({ origin }) => origin === "routine").length;
       const done = items.filter(
         ({ role, status }) => role === "assistant" && status === "completed",
       );
-      const { text, asked, begun, isPaused } = errand;
+      const { text, asked, isPaused } = errand;
       const told = `${text}, ${JSON.stringify(record)}`;
       expect(begun, `begun too often: ${told}`).toBeLessThanOrEqual(asked);
+      if (inTheWay.size > 0) expect(begun, `begun all the same: ${told}`).toBe(errand.begun);
+      errand.begun = begun;
       expect(done.length, `done twice: ${told}`).toBeLessThanOrEqual(1);
       if (state === "ended") expect(done, `lost: ${told}`).toHaveLength(1);
       const isWaiting = isRunning(record) || (isPaused ? nextRunAt : inbox?.includes(id));
@@ -106,37 +110,34 @@ async function walk(seed: number, steps: string[]): Promise<void> {
   const patch = async (errand: Errand, body: object) =>
     (await running.request("PATCH", `/routines/${errand.id}`, body)).status === 200;
 
+  /** Asks for it again, unless it is still being done. */
+  async function patchAgain(errand: Errand, before: RoutineRecord, body: object): Promise<boolean> {
+    const isTaken = await patch(errand, body);
+    const after = (await records()).find(({ id }) => id === errand.id);
+    if (!isTaken || !after) return false;
+    if (wasLeft(before) && !isRunning(after)) errand.asked += 1;
+    return true;
+  }
+
   /** What people do, and what happens to them. */
-  const deeds: Record<string, (errand: Errand, record: RoutineRecord) => Promise<unknown>> = {
+  type Deed = (errand: Errand, record: RoutineRecord) => Promise<unknown>;
+  const deeds: Record<string, Deed> = {
     async pause(errand, { state }) {
       if (await patch(errand, { state: "paused" })) errand.isPaused ||= state === "active";
     },
     async resume(errand, record) {
-      if (!(await patch(errand, { state: "active" }))) return;
-      if (wasLeft(record)) errand.asked += 1;
-      errand.isPaused = false;
+      if (await patchAgain(errand, record, { state: "active" })) errand.isPaused = false;
     },
-    async move(errand, record) {
-      const schedule = { kind: "once", at: inHours(1 + below(40)) };
-      if ((await patch(errand, { schedule })) && wasLeft(record)) {
-        errand.asked += 1;
-        errand.isPaused = false;
-      }
-    },
+    move: (errand, record) =>
+      patchAgain(errand, record, { schedule: { kind: "once", at: inHours(1 + below(40)) } }),
     async runNow(errand, record) {
       const { body } = await running.request<RoutineRun>("POST", `/routines/${errand.id}/run`);
       if (!body.startedAt) return;
       if (wasLeft(record)) errand.asked += 1;
       errand.isPaused = false;
     },
-    async goWell(errand) {
-      errand.how = "well";
-    },
-    async goSlowly(errand) {
-      errand.how = "slowly";
-    },
-    async goBadly(errand) {
-      errand.how = "badly";
+    async change(errand) {
+      errand.how = anyWay();
     },
   };
   const events: Record<string, () => Promise<unknown>> = {
@@ -150,12 +151,24 @@ async function walk(seed: number, steps: string[]): Promise<void> {
         destination: "main_chat",
         notify: "always",
       });
-      errands.push({ id: body.id, text, asked: 1, begun: 0, isPaused: false, how: "well" });
+      errands.push({ id: body.id, text, asked: 1, begun: 0, isPaused: false, how: anyWay() });
     },
-    disable: () => running.request("POST", `${agentPath}/disable`),
-    enable: () => running.request("POST", `${agentPath}/enable`),
-    noMoney: () => running.request("PATCH", `${agentPath}/autonomy`, { dailyLimitUsd: 0 }),
-    money: () => running.request("PATCH", `${agentPath}/autonomy`, { dailyLimitUsd: 50 }),
+    async disable() {
+      await running.request("POST", `${agentPath}/disable`);
+      inTheWay.add("off");
+    },
+    async enable() {
+      await running.request("POST", `${agentPath}/enable`);
+      inTheWay.delete("off");
+    },
+    async noMoney() {
+      await running.request("PATCH", `${agentPath}/autonomy`, { dailyLimitUsd: 0 });
+      inTheWay.add("limit");
+    },
+    async money() {
+      await running.request("PATCH", `${agentPath}/autonomy`, { dailyLimitUsd: 50 });
+      inTheWay.delete("limit");
+    },
     async restart() {
       running.close();
       running = await startTestHq(trial(), running.dataDir);
