@@ -8,7 +8,8 @@ const STEPS = 40;
 
 /** `ERRANDS_WALK_S=1200 npx vitest run errands` goes on for 20 minutes, and names the seed of a fault. */
 const WALK_S = Number(process.env.ERRANDS_WALK_S ?? 0);
-const FIRST_SEED = Number(process.env.ERRANDS_WALK_SEED ?? 1);
+/** With this one an errand is changed while it runs. */
+const FIRST_SEED = Number(process.env.ERRANDS_WALK_SEED ?? 20);
 const WALKS = 4;
 
 interface Errand {
@@ -179,6 +180,11 @@ async function walk(seed: number, steps: string[]): Promise<void> {
     },
     async days() {
       aheadMs += random() * 60 * HOUR_MS;
+    },
+    /** The clock was ahead, and has been put right by the next start. */
+    async clockBack() {
+      aheadMs -= random() * 40 * HOUR_MS;
+      await events.restart?.();
     },
     rest: () => delay(30),
   };
