@@ -68,6 +68,9 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       settle({ ...moved, missedCount }, { status: "skipped", scheduledFor, skipReason });
     } else if (!obstacle) {
       begin({ ...moved, missedCount: passed }, scheduledFor);
+    } else if (passed > 0) {
+      // To find the newest of thousands takes its time, so only once.
+      put({ ...routine, nextRunAt: scheduledFor, missedCount: routine.missedCount + passed });
     }
   }
 
