@@ -6,7 +6,6 @@ import { Page } from "../../ui/page.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
 import { plural } from "../../words/plural.ts";
-import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
 import { useInboxFocus } from "./use-inbox-focus.ts";
 import { useInboxItems } from "./use-inbox-items.ts";
@@ -73,7 +72,7 @@ function RefreshFailure({ error }: { error: string }) {
       isTrying={isTrying}
       onRetry={retry}
     >
-      Could not refresh this list. {withoutTryAgain(error)}
+      Could not refresh this list. {error}
     </ReadFailure>
   );
 }

@@ -33,7 +33,7 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
   const chatTitle = useChatTitle(conversationId) || "A chat";
   const time = nextRunAt ?? (schedule.kind === "once" ? schedule.at : null);
   const setBy = `set by ${createdBy === "agent" ? agentName : "you"}`;
-  // One that has come due waits, runs or was missed.
+  // One that has come due waits, runs, has failed or was skipped.
   const when =
     lastRunInWords(lastRun, now, timeZone) ?? (isOn && time && wakeInWords(time, now, timeZone));
   return (

@@ -11,6 +11,7 @@ import {
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
+import { useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";
@@ -120,6 +121,7 @@ function ThreadMessage({
 }) {
   const { body, status, reason, createdAt, toAgentName } = message;
   const chatTitle = useChatStore(({ conversations }) => chatTitleFor(message, conversations));
+  const isOff = useDisabledAgent(message.toAgentId) !== undefined;
   const from = shownAgentName(message.fromAgentId, message.fromAgentName, agentNames);
   const to = shownAgentName(message.toAgentId, toAgentName, agentNames);
   const why = reason && refusalReason(reason, to);
@@ -138,7 +140,8 @@ function ThreadMessage({
       )}
       {status === "queued" && (
         <p className="text-ink-faint text-small">
-          Queued until {agentNames.get(message.toAgentId) ?? toAgentName} finishes
+          Queued until {agentNames.get(message.toAgentId) ?? toAgentName}{" "}
+          {isOff ? "is enabled" : "finishes"}
         </p>
       )}
     </li>

@@ -11,6 +11,7 @@ import {
   keyCheckLine,
   outdatedService,
   recoveryFor,
+  withMessage,
 } from "./recovery.ts";
 import { UpdateCheck } from "./update-check.tsx";
 
@@ -44,9 +45,10 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
   const providerLabel = failure?.provider ? labelOf(failure.provider) : undefined;
   const turn = runId === undefined ? undefined : failedTurnRecovery?.(runId);
   const { repaired = false, retryRefused = false, retryFailed = false, keyCheck } = turn ?? {};
+  const isUnasked = turn?.isUnasked ?? false;
 
   const category = cardCategory(failure?.category, errorText);
-  const recovery = recoveryFor({ ...failure, category, providerLabel, modelLabel });
+  const recovery = recoveryFor({ ...failure, category, providerLabel, modelLabel, isUnasked });
   const toolsRan = retryRefused || (failure !== undefined && failure.toolEffects !== "none");
   const isKeyRefused = repaired && keyCheck !== "checking" && keyCheck?.result === "not_accepted";
   const toRepair = failure && { ...failure, category, ...(runId && { runId }) };
@@ -57,6 +59,7 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
     detail: category === "run_refused" ? null : providerErrorDetail(errorText),
     isResolved: !isKeyRefused && (repaired || failure?.refresh?.state === "renewed"),
     isKeyRefused,
+    isUnasked,
     repaired,
     keyCheck,
     toolsRan,
@@ -68,9 +71,10 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
   };
 }
 
-function Resolved({ provider, repaired, keyCheck, toolsRan, retryFailed, onRetry }: Card) {
+function Resolved(card: Card) {
+  const { provider, isUnasked, repaired, keyCheck, toolsRan, retryFailed, onRetry } = card;
   return (
-    <Frame isResolved sentence="Connection updated. Your message is saved.">
+    <Frame isResolved sentence={withMessage("Connection updated.", isUnasked)}>
       {repaired && keyCheck && <p aria-live="polite">{keyCheckLine(keyCheck, provider)}</p>}
       {toolsRan && <p>{TOOLS_RAN_NOTE}</p>}
       {onRetry && (
