@@ -6,6 +6,7 @@ import {
   type TranscriptControls,
   TranscriptControlsContext,
 } from "./controls.ts";
+import type { ReadOut } from "./markdown/read-out.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { failedRow } from "./not-shown.tsx";
@@ -35,6 +36,9 @@ export function ConversationTimeline({
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
+  // Older rows come in above them, and what comes below is news.
+  const [first] = useState(() => new Set(rows.map(({ key }) => key)));
+  const lastOfFirst = rows.findLastIndex(({ key }) => first.has(key));
   const controls = useMemo(
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
     [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
@@ -47,8 +51,8 @@ export function ConversationTimeline({
       <CardPlaceContext value={place}>
         <div className="space-y-5">
           <div ref={edge} className="m-0" />
-          {rows.map((row) => (
-            <Row key={row.key} row={row} />
+          {rows.map((row, index) => (
+            <Row key={row.key} row={row} news={index > lastOfFirst ? "all" : newsOf(row)} />
           ))}
         </div>
       </CardPlaceContext>
@@ -56,15 +60,25 @@ export function ConversationTimeline({
   );
 }
 
-const Row = memo(function Row({ row }: { row: TimelineRow }) {
+/** Whoever comes back to a running reply hears how it goes on. */
+const newsOf = (row: TimelineRow): ReadOut | undefined =>
+  row.kind === "reply" && row.status === "streaming" ? "rest" : undefined;
+
+interface RowProps {
+  row: TimelineRow;
+  /** Settled as the row appears. */
+  news: ReadOut | undefined;
+}
+
+const Row = memo(function Row({ row, news }: RowProps) {
   return (
     <Boundary shows={row} instead={failedRow}>
-      <RowContent row={row} />
+      <RowContent row={row} news={news} />
     </Boundary>
   );
 });
 
-function RowContent({ row }: { row: TimelineRow }) {
+function RowContent({ row, news }: RowProps) {
   switch (row.kind) {
     case "input":
       return <InputBubble input={row.input} step={row.step} />;
@@ -73,6 +87,6 @@ function RowContent({ row }: { row: TimelineRow }) {
     case "thread":
       return <ThreadStateAfter threadId={row.threadId} />;
     case "reply":
-      return <Reply events={row.events} status={row.status} runId={row.runId} />;
+      return <Reply events={row.events} status={row.status} runId={row.runId} news={news} />;
   }
 }

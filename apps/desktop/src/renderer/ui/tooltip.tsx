@@ -20,6 +20,7 @@ interface TooltipProps {
   children: ReactNode;
 }
 
+/** For the eyes: what it explains has a name that tells the same, which would be said three times. */
 export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipProps) {
   const onlyIfNeeded = (event: SyntheticEvent) => {
     if (isNeeded?.() === false) event.preventDefault();
@@ -28,6 +29,7 @@ export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipPr
     <Radix.Root>
       <Radix.Trigger
         asChild
+        aria-describedby={undefined}
         onPointerMove={onlyIfNeeded}
         onFocus={(event) => {
           onlyForKeyboard(event);
@@ -38,6 +40,7 @@ export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipPr
       </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
+          aria-hidden
           side={side}
           sideOffset={6}
           collisionPadding={8}

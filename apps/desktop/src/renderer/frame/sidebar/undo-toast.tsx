@@ -30,7 +30,6 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
 
   return (
     <div
-      aria-live="polite"
       className={cx(
         "absolute z-30 max-w-54",
         hasSidebar ? "bottom-14" : "top-3",

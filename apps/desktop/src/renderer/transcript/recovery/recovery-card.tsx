@@ -1,5 +1,6 @@
 import { createContext, useContext } from "react";
 import type { ProviderFailure } from "../../../shared/chat-frames.ts";
+import { useSpoken } from "../../lib/say.ts";
 import { useKnownModels, useProviderLabel } from "../../providers/use-available-models.ts";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
@@ -17,6 +18,8 @@ import { UpdateCheck } from "./update-check.tsx";
 const TOOLS_RAN_NOTE =
   "Some actions may already have completed. Check the chat, then send a new message.";
 
+const UPDATED = "Connection updated. Your message is saved.";
+
 /** The run of the reply around the card, if that has ended with a failure. */
 export const FailedRunContext = createContext<string | undefined>(undefined);
 
@@ -24,14 +27,15 @@ interface RecoveryCardProps {
   errorText: string;
   failure: ProviderFailure | undefined;
   timestamp: string | undefined;
+  /** It comes before the user's eyes, rather than with its chat. */
+  isNews: boolean;
 }
 
 /** Stands in place of a provider's raw error: what happened, and the way to put it right. */
 export function ProviderRecoveryCard(props: RecoveryCardProps) {
   const card = useCard(props);
-  return (
-    <div role="status">{card.isResolved ? <Resolved {...card} /> : <Failing {...card} />}</div>
-  );
+  useSpoken(card.isResolved ? UPDATED : sentenceOf(card), { isNews: props.isNews });
+  return card.isResolved ? <Resolved {...card} /> : <Failing {...card} />;
 }
 
 type Card = ReturnType<typeof useCard>;
@@ -70,7 +74,7 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
 
 function Resolved({ provider, repaired, keyCheck, toolsRan, retryFailed, onRetry }: Card) {
   return (
-    <Frame isResolved sentence="Connection updated. Your message is saved.">
+    <Frame isResolved sentence={UPDATED}>
       {repaired && keyCheck && <p aria-live="polite">{keyCheckLine(keyCheck, provider)}</p>}
       {toolsRan && <p>{TOOLS_RAN_NOTE}</p>}
       {onRetry && (
