@@ -4,11 +4,7 @@ import type { Page } from "playwright-core";
 export async function listen(page: Page): Promise<() => Promise<string>> {
   const heard = await page.evaluateHandle(() => {
     const texts: string[] = [];
-    const { ariaNotify } = Document.prototype as { ariaNotify?: (text: string) => void };
-    document.ariaNotify = (text) => {
-      texts.push(text);
-      ariaNotify?.call(document, text);
-    };
+    Object.assign(document, { ariaNotify: (text: string) => texts.push(text) });
     return texts;
   });
   return () => heard.evaluate((texts) => texts.join("\n"));

@@ -1,5 +1,12 @@
 import { Tooltip as Radix } from "radix-ui";
-import type { FocusEvent, ReactNode, SyntheticEvent } from "react";
+import {
+  type AriaAttributes,
+  cloneElement,
+  type FocusEvent,
+  type ReactElement,
+  type ReactNode,
+  type SyntheticEvent,
+} from "react";
 
 /** Mounted once around a page's content. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -17,10 +24,13 @@ interface TooltipProps {
   /** Asked before it opens: false where the text stands in its place already. */
   isNeeded?: () => boolean;
   /** One element that takes a ref and pointer events. */
-  children: ReactNode;
+  children: ReactElement<AriaAttributes>;
 }
 
-/** For the eyes: what it explains has a name that tells the same, which would be said three times. */
+/**
+ * For the eyes: what it explains has a name that tells the same. It is no description, which a screen reader
+ * would say after the name, and once more as the tooltip opens.
+ */
 export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipProps) {
   const onlyIfNeeded = (event: SyntheticEvent) => {
     if (isNeeded?.() === false) event.preventDefault();
@@ -29,14 +39,13 @@ export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipPr
     <Radix.Root>
       <Radix.Trigger
         asChild
-        aria-describedby={undefined}
         onPointerMove={onlyIfNeeded}
         onFocus={(event) => {
           onlyForKeyboard(event);
           onlyIfNeeded(event);
         }}
       >
-        {children}
+        {cloneElement(children, { "aria-describedby": children.props["aria-describedby"] })}
       </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
