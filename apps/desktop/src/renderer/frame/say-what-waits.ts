@@ -32,6 +32,8 @@ function sayWhoNeedsYou(): () => void {
 }
 
 function sayNeeds(items: readonly NeedsYouItem[]): void {
+  // Its roster tells who newly needs the user.
+  if (location.hash.startsWith("#/office")) return;
   const seen = seenChatKey(useChatStore.getState());
   const [item, ...others] = items.filter(
     ({ kind, conversationId }) =>
