@@ -130,7 +130,7 @@ function noteBounces(page: Window): void {
     // They are pressed anew with it.
     if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
     if (code === last?.code && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
-    last = event;
+    else last = event;
   };
   page.addEventListener("keydown", onKey, true);
 }

@@ -1,5 +1,6 @@
 import { memo, type RefObject, useMemo, useState } from "react";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { newestReply } from "../chat-state/projection/replies.ts";
 import { Boundary } from "../ui/part-boundary.tsx";
 import {
   type RecoveryControls,
@@ -36,9 +37,10 @@ export function ConversationTimeline({
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
-  // Older rows come in above them, and what comes below is news.
-  const [first] = useState(() => new Set(rows.map(({ key }) => key)));
-  const lastOfFirst = rows.findLastIndex(({ key }) => first.has(key));
+  // Of several replies that come at once, as after a night, only the last is read out.
+  const newest = newestReply(projection)?.id;
+  const [first] = useState(newest);
+  const newsKey = newest !== first && `reply:${newest}`;
   const controls = useMemo(
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
     [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
@@ -51,8 +53,8 @@ export function ConversationTimeline({
       <CardPlaceContext value={place}>
         <div className="space-y-5">
           <div ref={edge} className="m-0" />
-          {rows.map((row, index) => (
-            <Row key={row.key} row={row} news={index > lastOfFirst ? "all" : newsOf(row)} />
+          {rows.map((row) => (
+            <Row key={row.key} row={row} news={row.key === newsKey ? "all" : newsOf(row)} />
           ))}
         </div>
       </CardPlaceContext>
