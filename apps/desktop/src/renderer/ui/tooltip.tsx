@@ -1,12 +1,5 @@
 import { Tooltip as Radix } from "radix-ui";
-import {
-  type AriaAttributes,
-  cloneElement,
-  type FocusEvent,
-  type ReactElement,
-  type ReactNode,
-  type SyntheticEvent,
-} from "react";
+import type { FocusEvent, ReactNode, SyntheticEvent } from "react";
 
 /** Mounted once around a page's content. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -24,13 +17,9 @@ interface TooltipProps {
   /** Asked before it opens: false where the text stands in its place already. */
   isNeeded?: () => boolean;
   /** One element that takes a ref and pointer events. */
-  children: ReactElement<AriaAttributes>;
+  children: ReactNode;
 }
 
-/**
- * For the eyes: what it explains has a name that tells the same. It is no description, which a screen reader
- * would say after the name, and once more as the tooltip opens.
- */
 export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipProps) {
   const onlyIfNeeded = (event: SyntheticEvent) => {
     if (isNeeded?.() === false) event.preventDefault();
@@ -45,10 +34,13 @@ export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipPr
           onlyIfNeeded(event);
         }}
       >
-        {cloneElement(children, { "aria-describedby": children.props["aria-describedby"] })}
+        {children}
       </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
+          // For the eyes: the name tells the same, and a screen reader would say it twice more. Without an
+          // id it is no description.
+          id=""
           aria-hidden
           side={side}
           sideOffset={6}
