@@ -20,6 +20,7 @@ const CHOOSES = /^(Arrow|Page|Home|End)/;
  * there by itself just now.
  */
 export function ignoreStrayPresses(page: Window): void {
+  noteBounces(page);
   ignoreStrayKeys(page);
   const hasJustCome = watchWhatComes(page);
   let last: PointerEvent | null = null;
@@ -111,6 +112,27 @@ function movesWith(node: Node, control: Element): boolean {
   const whole = node.parentElement?.matches(LISTS) ? node.parentElement : node;
   const isAbove = node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_PRECEDING;
   return whole.contains(control) && !isAbove;
+}
+
+/** Presses of a key that has only just been pressed. */
+const bounces = new WeakSet<KeyboardEvent>();
+
+/**
+ * Whether a finger holds the key down or trembles. What acts on that which then takes the place of what it
+ * was aimed at, as an archived chat does, or would undo itself, counts once.
+ */
+export const isPressedAgain = (press: KeyboardEvent): boolean => press.repeat || bounces.has(press);
+
+function noteBounces(page: Window): void {
+  let last: KeyboardEvent | null = null;
+  const onKey = (event: KeyboardEvent) => {
+    const { key, code, timeStamp } = event;
+    // They are pressed anew with it.
+    if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
+    if (code === last?.code && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
+    else last = event;
+  };
+  page.addEventListener("keydown", onKey, true);
 }
 
 /** The same for Enter and Space, which a finger may also hold down. */

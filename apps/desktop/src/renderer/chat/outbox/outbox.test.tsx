@@ -99,7 +99,7 @@ test("a refused message comes back with those behind it, apart from what is bein
   write("three");
   answer.reject(refusal("unavailable"));
   await after(20);
-  expect(within(unsent() as HTMLElement).getAllByRole("alert")[0]?.textContent).toBe("Refused");
+  within(unsent() as HTMLElement).getByText("Refused");
   expect(messageBox().value).toBe("three");
   expect(chatSend).toHaveBeenCalledOnce();
 
@@ -197,7 +197,7 @@ test("what was sent while the HQ was away goes out when it is back, unless that 
   turnOnline(true);
   await after(20);
   expect(chat.sent()).toEqual(["Hello"]);
-  expect(within(unsent() as HTMLElement).getByRole("alert").textContent).toContain("in time");
+  within(unsent() as HTMLElement).getByText(/in time/);
 });
 
 const reload = () =>
@@ -494,7 +494,7 @@ test("who leaves a question of the HQ unanswered gets no message back", async ()
   await say("maybe later", "and this");
   chatEnqueueInput.mockImplementation(() => new Promise(() => {}));
   await after(MESSAGE_PATIENCE_MS * 1.2);
-  expect(screen.queryByRole("alert")).toBeNull();
+  expect(screen.queryByRole("button", { name: "Send again" })).toBeNull();
   expect(chatEnqueueInput.mock.calls.map(([, input]) => input.behavior)).toEqual([
     "auto",
     "followUp",
@@ -508,7 +508,7 @@ test("a message that waits for paused follow-ups doesn't come back", async () =>
   await say("Hello");
   await after(MESSAGE_PATIENCE_MS * 1.2);
   expect(unsent()?.textContent).toContain("Follow Ups paused");
-  expect(screen.queryByRole("alert")).toBeNull();
+  expect(screen.queryByRole("button", { name: "Send again" })).toBeNull();
 });
 
 test("a steer that may have arrived goes out again only when the user says so", async () => {

@@ -39,7 +39,7 @@ async function openFailed({ failure, message, later = [] }: Scene, answers?: Par
   return window;
 }
 
-const card = () => within(screen.getByRole("region", { name: "Conversation" })).getByRole("status");
+const card = () => screen.getAllByRole("article", { name: "Agent's reply" })[0] as HTMLElement;
 const offered = () => [...card().querySelectorAll("button:not([aria-expanded])")];
 const click = async (name: string) => {
   fireEvent.click(screen.getByRole("button", { name }));

@@ -1,5 +1,6 @@
 import { createContext, useContext } from "react";
 import type { ProviderFailure } from "../../../shared/chat-frames.ts";
+import { useSpoken } from "../../lib/say.ts";
 import { useKnownModels, useProviderLabel } from "../../providers/use-available-models.ts";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
@@ -25,14 +26,15 @@ interface RecoveryCardProps {
   errorText: string;
   failure: ProviderFailure | undefined;
   timestamp: string | undefined;
+  /** It comes before the user's eyes, rather than with its chat. */
+  isNews: boolean;
 }
 
 /** Stands in place of a provider's raw error: what happened, and the way to put it right. */
 export function ProviderRecoveryCard(props: RecoveryCardProps) {
   const card = useCard(props);
-  return (
-    <div role="status">{card.isResolved ? <Resolved {...card} /> : <Failing {...card} />}</div>
-  );
+  useSpoken(sentenceOf(card), { isNews: props.isNews });
+  return card.isResolved ? <Resolved {...card} /> : <Failing {...card} />;
 }
 
 type Card = ReturnType<typeof useCard>;
@@ -72,9 +74,9 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
 }
 
 function Resolved(card: Card) {
-  const { provider, isUnasked, repaired, keyCheck, toolsRan, retryFailed, onRetry } = card;
+  const { provider, repaired, keyCheck, toolsRan, retryFailed, onRetry } = card;
   return (
-    <Frame isResolved sentence={withMessage("Connection updated.", isUnasked)}>
+    <Frame isResolved sentence={sentenceOf(card)}>
       {repaired && keyCheck && <p aria-live="polite">{keyCheckLine(keyCheck, provider)}</p>}
       {toolsRan && <p>{TOOLS_RAN_NOTE}</p>}
       {onRetry && (
@@ -120,7 +122,9 @@ function Failing(card: Card) {
   );
 }
 
-function sentenceOf({ isKeyRefused, provider, action, toolsRan, sentence }: Card): string {
+function sentenceOf(card: Card): string {
+  const { isResolved, isUnasked, isKeyRefused, provider, action, toolsRan, sentence } = card;
+  if (isResolved) return withMessage("Connection updated.", isUnasked);
   if (isKeyRefused) return `${provider} did not accept the new key.`;
   return action === null && toolsRan ? TOOLS_RAN_NOTE : sentence;
 }
