@@ -256,7 +256,7 @@ test("a chat at rest stays where the reader puts it, whatever its reply holds", 
         await new Promise(requestAnimationFrame);
         still = top === box.scrollTop ? still + 1 : 0;
       }
-      return Math.round(-box.scrollTop);
+      return box.scrollHeight - box.clientHeight - Math.round(box.scrollTop);
     });
   await expect.poll(distanceFromEnd).toBeLessThanOrEqual(1);
   await chat.hover();
@@ -274,7 +274,7 @@ test("a chat at rest stays where the reader puts it, whatever its reply holds", 
 });
 
 const toEnd = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => Math.abs(box.scrollTop));
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
 
 /** Where the first paragraph in sight stands in the window; later the same one. */
 async function watchReadersLine(app: RunningApp) {
@@ -331,8 +331,7 @@ test("who reads a long reply from its beginning isn't taken back there", async (
   await chat.getByText("Short 0.").waitFor({ state: "attached" });
   await chat.press("Home");
   await chat.hover();
-  const fromStart = () =>
-    chat.evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
+  const fromStart = () => chat.evaluate((box) => box.scrollTop);
   await expect.poll(fromStart).toBe(0);
   await app.page.mouse.wheel(0, 800);
   // What comes near only now gets its true height a few frames later.
