@@ -46,12 +46,12 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   // when it leaves after a wait.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (lastSent > followed.current) follower.current?.follow();
+    if (lastSent > followed.current) follower.current?.follow(true);
     followed.current = Math.max(lastSent, followed.current);
   }, [lastSent, follower]);
   useEffect(() => {
     const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);
-    if (ownTurn && !isLeaving) follower.current?.follow();
+    if (ownTurn && !isLeaving) follower.current?.follow(true);
   }, [key, ownTurn, follower]);
 
   const answer = useCallback(
@@ -95,7 +95,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                 nextCursor={projection.nextCursor}
                 online={isOnline}
                 onLoadOlder={() => useChatStore.getState().loadOlderMessages(key)}
-                onLoadStart={() => follower.current?.stopFollowing()}
+                onLoadStart={() => follower.current?.follow(false)}
               >
                 <HeldActionsContext value={heldActions}>
                   <ConversationTimeline

@@ -4,12 +4,12 @@ import { watchHold } from "./watch-hold.ts";
 
 /** By so much the browser rounds what it answers. */
 const ROUNDED_PX = 2;
+/** So long a hand is on its way to the end that it sees. */
+const AIMING_MS = 300;
 
 export interface EndFollower {
-  /** Goes to the end, wherever the reader is. */
-  follow(): void;
-  /** Until the reader is back at the end. */
-  stopFollowing(): void;
+  /** From now on, wherever the reader is; or no more, until the reader is back at the end. */
+  follow(isWanted: boolean): void;
   /** Something was added to the content: it glides in for whoever follows it. */
   showNews(): void;
   stop(): void;
@@ -17,8 +17,8 @@ export interface EndFollower {
 
 /**
  * Keeps the reader's line in its place or, for a reader who is at the very end, the end. The browser
- * does both by itself, whatever changes above: it only has to be told which one. While text is held or
- * selected it stands still, and what comes meanwhile waits below.
+ * can do both, whatever changes above: it only has to be told which. While text is held or selected it
+ * stands still, and what comes meanwhile waits below.
  */
 export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const ending = new AbortController();
@@ -26,75 +26,74 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const glide = prefersReducedMotion() ? undefined : createGlide(content);
   let isFollowing = true;
   let seen = placeIn(box);
-  /** What has come since the reader set out for the end, which would run away from the hand. */
-  let late: number | undefined;
+  /** What has just come below. A hand that goes to the end reaches only where that was. */
+  let late = 0;
 
-  const isHeld = watchHold(box, { onHold: settle, onLetGo: showNews }, signal);
+  const isHeld = watchHold(box, () => (isHeld() ? settle() : showNews()), signal);
+  const keepsEnd = () => isFollowing && !isHeld();
 
   function keepPlace(): void {
-    const isAtEnd = isFollowing && !isHeld();
-    // What may not be kept in its place leaves that to the end, which stands below it.
-    content.style.overflowAnchor = isAtEnd ? "none" : "auto";
-    // The browser doesn't yet where the area itself gets lower, or has only now more than it can show.
-    if (isAtEnd && placeIn(box).left >= ROUNDED_PX) box.scrollTop = box.scrollHeight;
-    seen = placeIn(box);
+    // The browser keeps what it finds first: the lines or, without them, the end below them.
+    content.style.overflowAnchor = keepsEnd() ? "none" : "auto";
+    // It has none to keep where the area gets lower, or has only now more than it can show.
+    if (keepsEnd() && placeIn(box).left >= ROUNDED_PX) box.scrollTop = box.scrollHeight;
+    const now = placeIn(box);
+    const added = Math.max(0, now.left - seen.left);
+    late += added;
+    if (added > 0) setTimeout(() => (late -= added), AIMING_MS);
+    seen = now;
   }
 
   function showNews(): void {
     const { top } = seen;
     keepPlace();
-    if (isFollowing && !isHeld() && seen.top > top) glide?.slide(seen.top - top, box.clientHeight);
+    if (keepsEnd() && seen.top > top) glide?.slide(seen.top - top, box.clientHeight);
   }
 
-  /** Keeps what glides where it is seen now. */
+  /** What glides stays where it is seen now. */
   function settle(): void {
-    box.scrollTop -= Math.round(glide?.stop() ?? 0);
+    box.scrollTop -= glide?.stop() ?? 0;
     keepPlace();
   }
 
-  const sizes = new ResizeObserver(() => {
-    const { left } = seen;
-    keepPlace();
-    if (late !== undefined) late += seen.left - left;
-  });
-  sizes.observe(box);
-  sizes.observe(content);
+  function follow(isWanted: boolean): void {
+    isFollowing = isWanted;
+    if (isWanted) showNews();
+    else settle();
+  }
 
   const onScroll = () => {
-    const { top, left } = placeIn(box);
-    const isUp = top < seen.top;
-    late = isUp ? 0 : (late ?? 0);
-    if (left < ROUNDED_PX || (left < seen.left && left <= late)) isFollowing = true;
-    else if (isUp) isFollowing = false;
+    const now = placeIn(box);
+    const isBack = now.left < seen.left && now.left <= late;
+    const isUp = now.top < seen.top;
+    isFollowing = isBack || now.left < ROUNDED_PX || (isFollowing && !isUp);
+    seen = now;
     showNews();
+    // To settle now would end the hand's scroll.
+    glide?.hold(!isFollowing);
   };
   const onScrollEnd = () => {
-    late = undefined;
+    if (!isFollowing) settle();
   };
   /** What a click unfolds is no news: it opens downwards, also at the end. */
   const onClick = ({ target }: MouseEvent) => {
-    if (!(target instanceof Element && target.closest("[aria-expanded]"))) return;
-    isFollowing = false;
-    keepPlace();
+    if (!isFollowing || !(target as Element).closest("[aria-expanded]")) return;
+    follow(false);
+    const { left } = seen;
     requestAnimationFrame(() => {
-      isFollowing ||= placeIn(box).left < ROUNDED_PX;
-      keepPlace();
+      if (placeIn(box).left <= left) follow(true);
     });
   };
   box.addEventListener("scroll", onScroll, { passive: true, signal });
   box.addEventListener("scrollend", onScrollEnd, { signal });
   box.addEventListener("click", onClick, { signal });
+  const sizes = new ResizeObserver(keepPlace);
+  sizes.observe(box);
+  sizes.observe(content);
   keepPlace();
 
   return {
-    follow() {
-      isFollowing = true;
-      showNews();
-    },
-    stopFollowing() {
-      isFollowing = false;
-      keepPlace();
-    },
+    follow,
     showNews,
     stop() {
       sizes.disconnect();
