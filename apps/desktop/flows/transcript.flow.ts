@@ -1,10 +1,12 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { NOTICED_MS } from "./support/hand.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 test("each block of a reply runs in the direction of its script, and code from the left", async () => {
@@ -393,6 +395,104 @@ test("a reader who has scrolled up keeps the line, whatever changes around it", 
   const atRest = await place();
   await messageBox(app).fill("a\nb\nc\nd\ne\nf");
   expect(await place()).toBe(atRest);
+});
+
+/** By how much something is moved from now on, in any frame that is painted. */
+async function watchMoves(part: Locator): Promise<() => Promise<number>> {
+  const watch = await part.evaluateHandle((one) => {
+    const places: number[] = [];
+    const look = () => {
+      const painted = new IntersectionObserver(([entry]) => {
+        painted.disconnect();
+        places.push(entry?.boundingClientRect.top ?? Number.NaN);
+      });
+      painted.observe(one);
+      requestAnimationFrame(look);
+    };
+    look();
+    return places;
+  });
+  return async () => {
+    const places = await watch.jsonValue();
+    expect(places.length).toBeGreaterThan(5);
+    return Math.max(...places) - Math.min(...places);
+  };
+}
+
+/** So much is what nobody sees. */
+const UNSEEN_PX = 5;
+
+const calls = (count: number, wordsPerSecond: number) =>
+  Array.from({ length: count }, (_, n) => {
+    const tool = {
+      name: "read",
+      input: { path: `${n}.ts` },
+      result: "line\n".repeat(60),
+      seconds: 0,
+    };
+    return [{ tool }, { say: `${"some more words ".repeat(5)}`, wordsPerSecond }];
+  }).flat();
+
+test("who reads above a reply of 100 blocks keeps the line, however fast it comes", async () => {
+  const app = await openChat();
+  const steps = [...calls(10, 5000), ...calls(28, 1200), ...calls(10, 300), ...calls(3, 20)];
+  playTrial(app.home.data, { speed: 1, scenarios: { go: steps } });
+  await send(app, "go");
+  const call = (n: number) => conversation(app).getByRole("button", { name: `Read ${n}.ts` });
+  await call(10).first().waitFor();
+  await conversation(app).press("Home");
+  const moves = await watchMoves(call(2).first());
+  await endOfReply(app);
+  expect(await moves()).toBeLessThan(UNSEEN_PX);
+});
+
+test("what is opened at the end opens downwards, also while words come", async () => {
+  const app = await openChat();
+  const { page } = app;
+  const chat = conversation(app);
+  const think = { think: "Hm.\n\n".repeat(50) };
+  const start = [{ say: sentences(20), wordsPerSecond: 9000 }, think, ...calls(1, 9000)];
+  const scenarios = { rest: start, go: [...start, { say: sentences(30), wordsPerSecond: 2 }] };
+  playTrial(app.home.data, { speed: 20, scenarios });
+  const hands = {
+    pointer: async (button: Locator) => {
+      await button.hover();
+      await page.mouse.down();
+      const moves = await watchMoves(button);
+      // As long as a finger takes.
+      await page.waitForTimeout(80);
+      await page.mouse.up();
+      return moves;
+    },
+    key: async (button: Locator) => {
+      const moves = await watchMoves(button);
+      await button.press("Enter");
+      return moves;
+    },
+    script: async (button: Locator) => {
+      const moves = await watchMoves(button);
+      await button.evaluate((one: HTMLElement) => one.click());
+      return moves;
+    },
+  };
+  const openFromEnd = async (name: RegExp, hand: keyof typeof hands) => {
+    const button = chat.getByRole("button", { name }).last();
+    await button.waitFor();
+    await chat.press("End");
+    await page.waitForTimeout(NOTICED_MS);
+    const moves = await hands[hand](button);
+    await page.waitForTimeout(400);
+    expect(await button.getAttribute("aria-expanded")).toBe("true");
+    expect(await moves(), `${name} by ${hand}`).toBeLessThan(UNSEEN_PX);
+    await button.press("Enter");
+  };
+  await send(app, "rest");
+  await endOfReply(app);
+  for (const hand of ["pointer", "key", "script"] as const) await openFromEnd(/^Read/, hand);
+  await openFromEnd(/thinking$/, "pointer");
+  await send(app, "go");
+  await chat.getByText("Line 0:").nth(2).waitFor();
+  await openFromEnd(/^Read/, "pointer");
 });
 
 /** A chat in which a reply has filled the window and goes on at a talking pace. */

@@ -84,6 +84,11 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       if (placeIn(box).left <= left) follow(true);
     });
   };
+  /** The keys that scroll draw no ring around the whole text where a click gave it the focus. */
+  const onFocus = () => {
+    box.style.outline = box.matches(":focus-visible") ? "" : "none";
+  };
+  box.addEventListener("focus", onFocus, { signal });
   box.addEventListener("scroll", onScroll, { passive: true, signal });
   box.addEventListener("scrollend", onScrollEnd, { signal });
   box.addEventListener("click", onClick, { signal });
