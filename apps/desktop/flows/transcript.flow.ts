@@ -435,13 +435,16 @@ const calls = (count: number, wordsPerSecond: number) =>
 
 test("who reads above a reply of 100 blocks keeps the line, however fast it comes", async () => {
   const app = await openChat();
-  const steps = [...calls(10, 5000), ...calls(28, 1200), ...calls(10, 300), ...calls(3, 20)];
+  const paces = [...calls(28, 1200), ...calls(10, 300), ...calls(3, 20)];
+  const steps = [...calls(10, 5000), { waitMs: 1000 }, ...paces];
   playTrial(app.home.data, { speed: 1, scenarios: { go: steps } });
   await send(app, "go");
   const call = (n: number) => conversation(app).getByRole("button", { name: `Read ${n}.ts` });
-  await call(10).first().waitFor();
-  await conversation(app).press("Home");
-  const moves = await watchMoves(call(2).first());
+  await call(9).waitFor();
+  await conversation(app).hover();
+  await app.page.mouse.wheel(0, -150);
+  await expect.poll(() => toEnd(app)).toBeGreaterThan(100);
+  const moves = await watchMoves(call(5).first());
   await endOfReply(app);
   expect(await moves()).toBeLessThan(UNSEEN_PX);
 });
@@ -535,6 +538,29 @@ test.each([
 
   await page.mouse.wheel(0, 10_000);
   await page.waitForTimeout(2000);
+  expect(await toEnd(app)).toBe(0);
+});
+
+test("the keys lead through a reply that grows fast, and its lines stay where they are brought", async () => {
+  const app = await openChat();
+  const { page } = app;
+  const chat = conversation(app);
+  const more = { say: sentences(90), wordsPerSecond: 300 };
+  const scenarios = { go: [{ say: sentences(60), wordsPerSecond: 9000 }, more] };
+  playTrial(app.home.data, { speed: 1, scenarios });
+  await send(app, "go");
+  await chat.getByText("Line 59:").waitFor();
+  await chat.focus();
+  const place = () => chat.evaluate((box) => box.scrollTop);
+  for (const key of ["ArrowUp", "PageUp", "PageDown", "Home"]) {
+    await page.keyboard.press(key);
+    await page.waitForTimeout(300);
+    const [before, left] = [await place(), await toEnd(app)];
+    await expect.poll(() => toEnd(app)).toBeGreaterThan(left + 50);
+    expect(await place(), key).toBe(before);
+  }
+  await page.keyboard.press("End");
+  await page.waitForTimeout(300);
   expect(await toEnd(app)).toBe(0);
 });
 
