@@ -455,7 +455,9 @@ test("what is opened at the end opens downwards, also while words come", async (
   const chat = conversation(app);
   const think = { think: "Hm.\n\n".repeat(50) };
   const start = [{ say: sentences(20), wordsPerSecond: 9000 }, think, ...calls(1, 9000)];
-  const scenarios = { rest: start, go: [...start, { say: sentences(30), wordsPerSecond: 2 }] };
+  const ask = { question: "Ready?", options: ["Go on"] };
+  const more = { say: sentences(30), wordsPerSecond: 2 };
+  const scenarios = { rest: start, go: [...start, { ask }, more] };
   playTrial(app.home.data, { speed: 20, scenarios });
   const hands = {
     pointer: async (button: Locator) => {
@@ -494,7 +496,12 @@ test("what is opened at the end opens downwards, also while words come", async (
   for (const hand of ["pointer", "key", "script"] as const) await openFromEnd(/^Read/, hand);
   await openFromEnd(/thinking$/, "pointer");
   await send(app, "go");
-  await chat.getByText("Line 0:").nth(2).waitFor();
+  await chat.getByRole("button", { name: "Go on" }).waitFor();
+  await openFromEnd(/^Read/, "pointer");
+  // Closed again, it leaves its reader at the end.
+  await chat.getByRole("button", { name: "Go on" }).click();
+  await chat.getByText("Line 2:").nth(2).waitFor();
+  await expect.poll(() => toEnd(app)).toBe(0);
   await openFromEnd(/^Read/, "pointer");
 });
 

@@ -92,7 +92,11 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   box.addEventListener("scroll", onScroll, { passive: true, signal });
   box.addEventListener("scrollend", onScrollEnd, { signal });
   box.addEventListener("click", onClick, { signal });
-  const sizes = new ResizeObserver(keepPlace);
+  const sizes = new ResizeObserver(() => {
+    // What was open below may have been closed.
+    isFollowing ||= placeIn(box).left < ROUNDED_PX;
+    keepPlace();
+  });
   sizes.observe(box);
   sizes.observe(content);
   keepPlace();
