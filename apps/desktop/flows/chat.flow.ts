@@ -75,11 +75,11 @@ test("a second message steers the reply, waits for its end, or the user is asked
   playTrial(app.home.data, { speed: 1 });
   await send(app, "/wait 3600");
   await conversation(app).getByText("Let me think about it").waitFor();
-  await conversation(app).evaluate((area) => area.scrollTo(0, -300));
+  await conversation(app).evaluate((area) => area.scrollBy(0, -300));
   await send(app, "use the blue one");
   await conversation(app).getByText("Auto-steered").waitFor();
   // Whoever had scrolled up sees where it went.
-  await expect.poll(() => conversation(app).evaluate((area) => area.scrollTop)).toBe(0);
+  await expect.poll(() => toEndOf(app)).toBe(0);
   await send(app, "then count the words");
   await queue(app).getByText("then count the words").waitFor();
   await send(app, "maybe count the lines");
@@ -180,10 +180,10 @@ async function bottomOfMessageBox({ page }: RunningApp): Promise<number> {
 }
 
 const toEndOf = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => -box.scrollTop);
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
 
 const hiddenAbove = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
+  conversation(app).evaluate((box) => box.scrollTop);
 
 test("the end of a reply stays in sight until the reader scrolls up", async () => {
   const app = await openChat(1);

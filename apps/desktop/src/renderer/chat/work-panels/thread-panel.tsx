@@ -18,7 +18,7 @@ import { useThread } from "../../transcript/threads/use-thread.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localClock } from "../../words/times.ts";
-import { FROM_END_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
+import { FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 type AgentNames = ReadonlyMap<string, string>;
@@ -99,7 +99,7 @@ function Messages({
       ref={scroller}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
       tabIndex={0}
-      className={`${FROM_END_CLASS} min-h-0 flex-1 -outline-offset-2`}
+      className={`${FOLLOWED_CLASS} min-h-0 flex-1 -outline-offset-2`}
     >
       <div className="overflow-y-clip">
         <ol ref={list} className="space-y-4 p-4">
