@@ -171,6 +171,7 @@ async function send(
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
     const isRepeat = command === earlier;
+    if (!isRepeat) changeOutgoing(id, { timesThere: timesIn(key, { text, images }) });
     changeOutgoing(id, { command, question: undefined });
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
@@ -222,12 +223,36 @@ function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
   return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
 }
 
-function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
+/**
+ * A delivered input goes on as a message with another id, of which a page that begins anew knows
+ * nothing. There it shows that the chat holds these words once more than when they left.
+ */
+function hasArrived(key: ConversationKey, message: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
+  const { command, timesThere = Number.POSITIVE_INFINITY } = message;
   if (!command || !chat) return false;
-  const { inputId: id } = command;
+  const { inputId: id, behavior } = command;
   const { inputs, conversation, firstMessageIds } = chat;
-  return conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id);
+  if (conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id)) return true;
+  return behavior !== "send" && timesIn(key, message) > timesThere;
+}
+
+/** How often a chat holds a message with these words and as many pictures, also one that waits there. */
+function timesIn(
+  key: ConversationKey,
+  { text, images }: Pick<OutgoingMessage, "text" | "images">,
+): number {
+  const { messages, inputs } = useChatStore.getState().projections[key] ?? {};
+  const said = [...(messages?.values() ?? [])].flatMap(({ status, content }) =>
+    content.type === "user" && status !== "failed" ? content : [],
+  );
+  const waiting = [...(inputs?.values() ?? [])].filter(
+    ({ state, userMessageId = "" }) =>
+      state !== "failed" && state !== "removed" && !messages?.has(userMessageId),
+  );
+  return [...said, ...waiting].filter(
+    (one) => one.text === text && (one.images?.length ?? 0) === images.length,
+  ).length;
 }
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {
