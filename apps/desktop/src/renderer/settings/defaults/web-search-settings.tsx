@@ -40,7 +40,7 @@ export function WebSearchSettings() {
     });
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (key) write(() => saveCredential(CREDENTIAL, key), mask(key));
+    if (key) write(() => saveCredential(CREDENTIAL, key, true), mask(key));
   };
   const remove = () => write(() => removeCredential(CREDENTIAL), null);
 
