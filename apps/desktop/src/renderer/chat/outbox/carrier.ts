@@ -176,7 +176,7 @@ async function send(
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      return void followSteer(key, inputId);
+      return void followSteer(key, inputId, { text, images });
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -192,15 +192,16 @@ async function send(
 }
 
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
-async function followSteer(key: ConversationKey, inputId: string): Promise<void> {
+async function followSteer(key: ConversationKey, inputId: string, words: Words): Promise<void> {
   const { openConversation, closeConversation } = useChatStore.getState();
   const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
   const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
   // Also where the user has left the chat.
-  openConversation(key, `steer:${inputId}`).catch(() => {});
+  await openConversation(key, `steer:${inputId}`).catch(() => {});
   await when(() => !isWaiting(), useChatStore);
-  const { state, text = "", images = [] } = steer() ?? {};
-  if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
+  // A chat that was read anew meanwhile holds it as a message only.
+  const { state = saidIn(key, words).at(-1)?.status } = steer() ?? {};
+  if (state === "failed") addOutgoing(key, { ...words, returned: TOO_LATE });
   closeConversation(key, `steer:${inputId}`).catch(() => {});
 }
 
@@ -237,23 +238,28 @@ function hasArrived(key: ConversationKey, message: OutgoingMessage): boolean {
   return behavior !== "send" && timesIn(key, message) > timesThere;
 }
 
-/** How often a chat holds a message with these words and as many pictures, also one that waits there. */
-function timesIn(
-  key: ConversationKey,
-  { text, images }: Pick<OutgoingMessage, "text" | "images">,
-): number {
-  const { messages, inputs } = useChatStore.getState().projections[key] ?? {};
-  const said = [...(messages?.values() ?? [])].flatMap(({ status, content }) =>
-    content.type === "user" && status !== "failed" ? content : [],
-  );
+type Words = Pick<OutgoingMessage, "text" | "images">;
+
+/** How often a chat holds these words, also where they wait. */
+function timesIn(key: ConversationKey, words: Words): number {
+  const { inputs, messages } = useChatStore.getState().projections[key] ?? {};
   const waiting = [...(inputs?.values() ?? [])].filter(
-    ({ state, userMessageId = "" }) =>
-      state !== "failed" && state !== "removed" && !messages?.has(userMessageId),
+    (input) =>
+      isSame(words, input) &&
+      input.state !== "failed" &&
+      input.state !== "removed" &&
+      !messages?.has(input.userMessageId ?? ""),
   );
-  return [...said, ...waiting].filter(
-    (one) => one.text === text && (one.images?.length ?? 0) === images.length,
-  ).length;
+  return waiting.length + saidIn(key, words).filter(({ status }) => status !== "failed").length;
 }
+
+const saidIn = (key: ConversationKey, words: Words): readonly ConversationMessage[] =>
+  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].filter(
+    ({ content }) => content.type === "user" && isSame(words, content),
+  );
+
+const isSame = ({ text, images }: Words, other: Partial<Words>): boolean =>
+  text === other.text && images.length === (other.images?.length ?? 0);
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {
   withdraw(key, id);
