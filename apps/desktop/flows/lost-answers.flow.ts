@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import { conversation, endOfReply, openChat, send, unsent } from "./support/chat.ts";
 import { button, card, mainButton } from "./support/controls.ts";
+import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
 
@@ -74,6 +75,21 @@ test.each([0, 600, 4000])(
     expect(await unsent(app).count()).toBe(0);
   },
 );
+
+test("a steer that its reply didn't hear comes back, also to the next page", async () => {
+  const app = await openChat(1);
+  const { page, home } = app;
+  await send(app, "/step 3600");
+  await conversation(app).getByText("build.sh").waitFor();
+  await send(app, "use the blue one");
+  await conversation(app).getByText("Steered · Pending").waitFor();
+  await page.reload();
+  for (const pid of runningHqs(home.data)) process.kill(pid, "SIGKILL");
+  await unsent(app).getByText("use the blue one").waitFor();
+  await page.reload();
+  await unsent(app).getByText("use the blue one").waitFor();
+  expect(await unsent(app).getByRole("listitem").count()).toBe(1);
+});
 
 test("only a name that the HQ knows is told as taken", async () => {
   const { page, home, api } = await openChat();

@@ -6,12 +6,18 @@ import { isBusy, isRefusal, isTurnedAway, mobileError } from "../../chat-state/c
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice, summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
-import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationOfDrafts,
+  draftOwner,
+  refOf,
+} from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
+import { draftKey, keepDraft, ownersOf, readDraft } from "../../drafts/drafts.ts";
 import { api } from "../../lib/api.ts";
-import { onHqSwitch } from "../../lib/hq-store.ts";
+import { holdHq, onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import { useComingModels } from "../strip/changes.ts";
 import {
@@ -82,6 +88,9 @@ useComingModels.subscribe(look);
 /** After a start, a reload or a change of HQ. */
 export function resumeOutbox(): void {
   bringBackOutgoing();
+  for (const key of ownersOf(STEERS).map(conversationOfDrafts)) {
+    for (const steer of steersIn(key)) void followSteer(key, steer);
+  }
   look();
 }
 
@@ -171,12 +180,12 @@ async function send(
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
     const isRepeat = command === earlier;
-    if (!isRepeat) changeOutgoing(id, { timesThere: timesIn(key, { text, images }) });
+    if (!isRepeat) changeOutgoing(id, { timesThere: timesIn(key, text) });
     changeOutgoing(id, { command, question: undefined });
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      return void followSteer(key, inputId, { text, images });
+      return void followSteer(key, { inputId, text });
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -191,17 +200,37 @@ async function send(
   }
 }
 
+interface Steer {
+  readonly inputId: string;
+  readonly text: string;
+}
+
+/** The steers that the HQ has taken and the agent has yet to hear. They outlive the page. */
+const STEERS = "steers";
+const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
+const steersIn = (key: ConversationKey) => readDraft<readonly Steer[]>(steersKey(key), []);
+
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
-async function followSteer(key: ConversationKey, inputId: string, words: Words): Promise<void> {
+async function followSteer(key: ConversationKey, steer: Steer): Promise<void> {
+  const { inputId, text } = steer;
   const { openConversation, closeConversation } = useChatStore.getState();
-  const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
-  const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
+  const isSameHq = holdHq();
+  const others = () => steersIn(key).filter((other) => other.inputId !== inputId);
+  const chat = () => useChatStore.getState().projections[key];
+  const isWaiting = (input = chat()?.inputs.get(inputId)) =>
+    !chat() || (input && isPendingSteer(input));
+  keepDraft(steersKey(key), [...others(), steer]);
   // Also where the user has left the chat.
   await openConversation(key, `steer:${inputId}`).catch(() => {});
-  await when(() => !isWaiting(), useChatStore);
+  await when(() => !isSameHq() || !isWaiting(), useChatStore);
+  if (!isSameHq()) return;
+  keepDraft(steersKey(key), others().length > 0 ? others() : undefined);
+  const input = chat()?.inputs.get(inputId);
   // A chat that was read anew meanwhile holds it as a message only.
-  const { state = saidIn(key, words).at(-1)?.status } = steer() ?? {};
-  if (state === "failed") addOutgoing(key, { ...words, returned: TOO_LATE });
+  const message = saidIn(key, text).at(-1);
+  const { images = [] } = input ?? message?.content ?? {};
+  const isLost = input ? input.state === "failed" : message && isUndelivered(message);
+  if (isLost) addOutgoing(key, { text, images, returned: TOO_LATE });
   closeConversation(key, `steer:${inputId}`).catch(() => {});
 }
 
@@ -235,31 +264,31 @@ function hasArrived(key: ConversationKey, message: OutgoingMessage): boolean {
   const { inputId: id, behavior } = command;
   const { inputs, conversation, firstMessageIds } = chat;
   if (conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id)) return true;
-  return behavior !== "send" && timesIn(key, message) > timesThere;
+  return behavior !== "send" && timesIn(key, message.text) > timesThere;
 }
 
-type Words = Pick<OutgoingMessage, "text" | "images">;
-
 /** How often a chat holds these words, also where they wait. */
-function timesIn(key: ConversationKey, words: Words): number {
+function timesIn(key: ConversationKey, text: string): number {
   const { inputs, messages } = useChatStore.getState().projections[key] ?? {};
   const waiting = [...(inputs?.values() ?? [])].filter(
     (input) =>
-      isSame(words, input) &&
+      input.text === text &&
       input.state !== "failed" &&
       input.state !== "removed" &&
       !messages?.has(input.userMessageId ?? ""),
   );
-  return waiting.length + saidIn(key, words).filter(({ status }) => status !== "failed").length;
+  return waiting.length + saidIn(key, text).filter((message) => !isUndelivered(message)).length;
 }
 
-const saidIn = (key: ConversationKey, words: Words): readonly ConversationMessage[] =>
-  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].filter(
-    ({ content }) => content.type === "user" && isSame(words, content),
+const saidIn = (key: ConversationKey, text: string) =>
+  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].flatMap((message) =>
+    message.content.type === "user" && message.content.text === text
+      ? { ...message, content: message.content }
+      : [],
   );
 
-const isSame = ({ text, images }: Words, other: Partial<Words>): boolean =>
-  text === other.text && images.length === (other.images?.length ?? 0);
+const isUndelivered = ({ deliveryKind, deliveryStatus, status }: ConversationMessage): boolean =>
+  deliveryKind === "steer" && (deliveryStatus === "not_delivered" || status === "failed");
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {
   withdraw(key, id);

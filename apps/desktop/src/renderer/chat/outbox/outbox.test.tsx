@@ -555,7 +555,10 @@ test.each(["tells", "shows when its chat is read anew"])(
     expect(unsent()).toBeNull();
     await show(plans);
     const [steer] = storedRun("steer", 3, text);
-    chat.hq.c2 = bootstrap({ messages: [{ ...steer, status: "failed" }], throughSeq: 5 }, dates);
+    chat.hq.c2 = bootstrap(
+      { messages: [{ ...steer, deliveryKind: "steer", status: "failed" }], throughSeq: 5 },
+      dates,
+    );
     const { applyFrame, invalidateConversation } = useChatStore.getState();
     await act(() =>
       how === "tells"
