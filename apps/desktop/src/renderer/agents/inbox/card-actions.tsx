@@ -37,11 +37,7 @@ interface CardActionsProps {
 export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   const { id, kind, agentId, conversationId, ref } = item;
   const navigate = useNavigate();
-  const {
-    busy,
-    failure: error,
-    run: write,
-  } = useWrite(`“${cardTitle(item)}” could not be changed`);
+  const { busy, failure: error, run: write } = useWrite([`“${cardTitle(item)}”`, "changed"]);
   // The page may be left and opened again while a limit is being raised: it isn't raised twice.
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);

@@ -64,7 +64,7 @@ export function NeedsYouPage() {
 const NOTHING_WAITS = "Nothing needs you now. Your agents keep working on their own.";
 
 function RefreshFailure({ error }: { error: string }) {
-  const { busy: isTrying, run } = useWrite("“Needs you” could not be read");
+  const { busy: isTrying, run } = useWrite(["“Needs you”", "read"]);
   const retry = () => run(useNeedsYouStore.getState().load);
   return (
     <ReadFailure

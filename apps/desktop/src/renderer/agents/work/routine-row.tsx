@@ -37,7 +37,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
   const [isDeleting, setDeleting] = useState(false);
-  const { failure, run } = useWrite(`${title} could not be changed`);
+  const { failure, run } = useWrite([title, "changed"]);
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
 

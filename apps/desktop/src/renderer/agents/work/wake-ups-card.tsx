@@ -28,7 +28,7 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
   const { agentId, agentName, isOn, now, timeZone } = view;
   const { id, title, conversationId, createdBy, state, nextRunAt, schedule, lastRun } = wakeUp;
   const pending = useWorkStore((store) => store.pending[id]);
-  const { failure, run } = useWrite("The wake-up could not be changed");
+  const { failure, run } = useWrite(["The wake-up", "changed"]);
   const { runRoutine, deleteRoutine } = useWorkStore.getState();
   const chatTitle = useChatTitle(conversationId) || "A chat";
   const time = nextRunAt ?? (schedule.kind === "once" ? schedule.at : null);

@@ -12,12 +12,18 @@ import {
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
-import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationOfDrafts,
+  draftOwner,
+  refOf,
+} from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
+import { draftKey, keepDraft, ownersOf, readDraft } from "../../drafts/drafts.ts";
 import { api } from "../../lib/api.ts";
-import { onHqSwitch } from "../../lib/hq-store.ts";
+import { holdHq, onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
   addOutgoing,
@@ -82,6 +88,9 @@ useOutbox.subscribe(look);
 /** After a start, a reload or a change of HQ. */
 export function resumeOutbox(): void {
   bringBackOutgoing();
+  for (const key of ownersOf(STEERS).map(conversationOfDrafts)) {
+    for (const steer of steersIn(key)) void followSteer(key, steer);
+  }
   look();
 }
 
@@ -165,11 +174,12 @@ async function send(
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
     const isRepeat = command === earlier;
+    if (!isRepeat) changeOutgoing(id, { timesThere: timesIn(key, text) });
     changeOutgoing(id, { command, question: undefined });
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      return void followSteer(key, inputId);
+      return void followSteer(key, { inputId, text });
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -185,16 +195,37 @@ async function send(
   }
 }
 
+interface Steer {
+  readonly inputId: string;
+  readonly text: string;
+}
+
+/** The steers that the HQ has taken and the agent has yet to hear. They outlive the page. */
+const STEERS = "steers";
+const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
+const steersIn = (key: ConversationKey) => readDraft<readonly Steer[]>(steersKey(key), []);
+
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
-async function followSteer(key: ConversationKey, inputId: string): Promise<void> {
+async function followSteer(key: ConversationKey, steer: Steer): Promise<void> {
+  const { inputId, text } = steer;
   const { openConversation, closeConversation } = useChatStore.getState();
-  const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
-  const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
+  const isSameHq = holdHq();
+  const others = () => steersIn(key).filter((other) => other.inputId !== inputId);
+  const chat = () => useChatStore.getState().projections[key];
+  const isWaiting = (input = chat()?.inputs.get(inputId)) =>
+    !chat() || (input && isPendingSteer(input));
+  keepDraft(steersKey(key), [...others(), steer]);
   // Also where the user has left the chat.
-  openConversation(key, `steer:${inputId}`).catch(() => {});
-  await when(() => !isWaiting(), useChatStore);
-  const { state, text = "", images = [] } = steer() ?? {};
-  if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
+  await openConversation(key, `steer:${inputId}`).catch(() => {});
+  await when(() => !isSameHq() || !isWaiting(), useChatStore);
+  if (!isSameHq()) return;
+  keepDraft(steersKey(key), others().length > 0 ? others() : undefined);
+  const input = chat()?.inputs.get(inputId);
+  // A chat that was read anew meanwhile holds it as a message only.
+  const message = saidIn(key, text).at(-1);
+  const { images = [] } = input ?? message?.content ?? {};
+  const isLost = input ? input.state === "failed" : message && isUndelivered(message);
+  if (isLost) addOutgoing(key, { text, images, returned: TOO_LATE });
   closeConversation(key, `steer:${inputId}`).catch(() => {});
 }
 
@@ -230,13 +261,42 @@ function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
   return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
 }
 
-function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
+/**
+ * A delivered input goes on as a message with another id, of which a page that begins anew knows
+ * nothing. There it shows that the chat holds these words once more than when they left.
+ */
+function hasArrived(key: ConversationKey, message: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
+  const { command, timesThere = Number.POSITIVE_INFINITY } = message;
   if (!command || !chat) return false;
-  const { inputId: id } = command;
+  const { inputId: id, behavior } = command;
   const { inputs, conversation, firstMessageIds } = chat;
-  return conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id);
+  if (conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id)) return true;
+  return behavior !== "send" && timesIn(key, message.text) > timesThere;
 }
+
+/** How often a chat holds these words, also where they wait. */
+function timesIn(key: ConversationKey, text: string): number {
+  const { inputs, messages } = useChatStore.getState().projections[key] ?? {};
+  const waiting = [...(inputs?.values() ?? [])].filter(
+    (input) =>
+      input.text === text &&
+      input.state !== "failed" &&
+      input.state !== "removed" &&
+      !messages?.has(input.userMessageId ?? ""),
+  );
+  return waiting.length + saidIn(key, text).filter((message) => !isUndelivered(message)).length;
+}
+
+const saidIn = (key: ConversationKey, text: string) =>
+  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].flatMap((message) =>
+    message.content.type === "user" && message.content.text === text
+      ? { ...message, content: message.content }
+      : [],
+  );
+
+const isUndelivered = ({ deliveryKind, deliveryStatus, status }: ConversationMessage): boolean =>
+  deliveryKind === "steer" && (deliveryStatus === "not_delivered" || status === "failed");
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {
   withdraw(key, id);

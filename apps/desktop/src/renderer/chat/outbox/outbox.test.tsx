@@ -542,29 +542,43 @@ test("a chat whose link is lost is opened when the HQ wants that, also for a mes
   expect(chatSend).toHaveBeenCalledTimes(2);
 });
 
-test("a steer that the reply ended before comes back like any other message", async () => {
-  let id = "";
-  const frame = (
-    type: "input_accepted" | "input_failed",
-    seq: number,
-    state: "queued" | "failed",
-  ) => ({
-    ...inputFrame(type, seq, pendingInput(id, { kind: "steer", text: "In metres, please", state })),
-    conversationId: dates.id,
-  });
-  const chatEnqueueInput: Enqueue = async (_, { inputId }) => {
-    id = inputId;
-    return frame("input_accepted", 4, "queued");
-  };
-  await openBusyChat("user", { chatEnqueueInput });
-  await say("In metres, please");
-  expect(unsent()).toBeNull();
-  await show(plans);
-  await act(() => useChatStore.getState().applyFrame(frame("input_failed", 5, "failed")));
-  expect([...useChatStore.getState().unreadConversations]).toEqual(["c2"]);
-  await show(dates);
-  expect(unsent()?.textContent).toContain("In metres, please");
-});
+test.each(["tells", "shows when its chat is read anew"])(
+  "a steer that the reply ended before comes back, as the HQ %s",
+  async (how) => {
+    let id = "";
+    const text = "In metres, please";
+    const frame = (
+      type: "input_accepted" | "input_failed",
+      seq: number,
+      state: "queued" | "failed",
+    ) => ({
+      ...inputFrame(type, seq, pendingInput(id, { kind: "steer", text, state })),
+      conversationId: dates.id,
+    });
+    const chatEnqueueInput: Enqueue = async (_, { inputId }) => {
+      id = inputId;
+      return frame("input_accepted", 4, "queued");
+    };
+    const chat = await openBusyChat("user", { chatEnqueueInput });
+    await say(text);
+    expect(unsent()).toBeNull();
+    await show(plans);
+    const [steer] = storedRun("steer", 3, text);
+    chat.hq.c2 = bootstrap(
+      { messages: [{ ...steer, deliveryKind: "steer", status: "failed" }], throughSeq: 5 },
+      dates,
+    );
+    const { applyFrame, invalidateConversation } = useChatStore.getState();
+    await act(() =>
+      how === "tells"
+        ? applyFrame(frame("input_failed", 5, "failed"))
+        : invalidateConversation({ type: "changed", conversation: refOf(dates.id) }),
+    );
+    expect([...useChatStore.getState().unreadConversations]).toEqual(["c2"]);
+    await show(dates);
+    expect(unsent()?.textContent).toContain(text);
+  },
+);
 
 test.each([
   ["auto", "followUp"],
