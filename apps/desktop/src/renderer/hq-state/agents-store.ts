@@ -9,7 +9,6 @@ import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
-import { followChange } from "./changes-under-way.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
 import { settle } from "./settle.ts";
@@ -80,16 +79,14 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
       return created;
     },
     async updateAgent(id, patch) {
-      await followChange(id, change(update(id, patch)));
+      await change(update(id, patch));
     },
-    rewriteAgent(id, patchFor) {
-      const rewriting = rewrite(async (agents) => {
+    rewriteAgent: (id, patchFor) =>
+      rewrite(async (agents) => {
         const agent = agents.find((one) => one.id === id);
         if (!agent) throw new Error("This agent no longer exists.");
         await change(update(id, patchFor(agent)));
-      });
-      return followChange(id, rewriting);
-    },
+      }),
     async removeAgent(id) {
       await remove(
         () => api.agentsRemove(id),
