@@ -5,7 +5,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { asSent, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
+import { asSent, createDraft, type DraftStore, rewrite } from "../composer/draft.ts";
 import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
 
@@ -43,9 +43,8 @@ export function openEditor(conversation: ConversationKey, item: Item): void {
   const { inputId, images = [] } = item;
   const key = editorKey(conversation, inputId);
   const pictures = picturesKey(conversation, inputId);
-  const kept = readEdit(conversation, item);
-  const draft = createDraft(item.text, kept.images);
-  if (kept.isChanged) writeText(draft, kept.text);
+  const draft = createDraft(item.text, images);
+  rewrite(draft, readEdit(conversation, item));
   draft.subscribe((now, before) => {
     // A picture or an answer may still come once the editor is closed.
     if (useFollowUpEditors.getState()[key]?.draft !== draft) return;
@@ -85,13 +84,13 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
   const orphans = editorsIn(conversation).filter(([, { inputId }]) => !queuedIds.includes(inputId));
   const inputs = useChatStore.getState().projections[conversation]?.inputs;
   for (const [key, { inputId, draft }] of orphans) {
-    const sent = inputs?.get(inputId);
-    const changed = draft.getState();
-    const message = asSent(changed);
+    const message = asSent(draft.getState());
     const isEmpty = message.text === "" && message.images.length === 0;
+    const isUnchanged = isEqual(message, asSent(draft.getInitialState()));
     // It may have gone out as it was just saved, before the answer to that was here.
-    const isSaved = isEqual(message, { text: sent?.text, images: sent?.images ?? [] });
-    if (changed.revision > 0 && !isSaved && !isEmpty) {
+    const { text, images = [] } = inputs?.get(inputId) ?? {};
+    const isSaved = isEqual(message, { text, images });
+    if (!isEmpty && !isUnchanged && !isSaved) {
       addOutgoing(conversation, { ...message, returned: TOO_LATE });
     }
     closeEditor(key);

@@ -9,7 +9,7 @@ import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
-import { sendDraft } from "../composer/draft.ts";
+import { type DraftStore, sendDraft } from "../composer/draft.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
@@ -27,7 +27,8 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const { inputId, revision, state } = item;
   const editor = editorKey(conversation, inputId);
   const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
-  const [isRemoving, run] = useUnderWay(`removal ${editor}`);
+  const [isRemoving, runRemoval] = useUnderWay(`removal ${editor}`);
+  const [isSaving, runSave] = useUnderWay(`saving ${editor}`);
   const row = useRef<HTMLLIElement>(null);
   const layOver = useLayOver();
   /** What is written while an edit is saved is a change of that. */
@@ -36,7 +37,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const remove = () => {
     const next = row.current?.nextElementSibling;
     report(null);
-    run(async () => {
+    runRemoval(async () => {
       try {
         await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
         focusIfLost(editButton(next));
@@ -56,22 +57,23 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
     flushSync(() => closeEditor(editor));
     focusIfLost(editButton(row.current));
   };
-  const save = async () => {
-    if (!draft) return;
+  const save = (draft: DraftStore) => {
     report(null);
     const { editFollowUp } = useChatStore.getState();
     const before = lastSaved.current ?? draft.getInitialState().text;
-    try {
-      const isUnchanged = await sendDraft(draft, async ({ text, images }) => {
-        const merged = layOver(before, text, item.text);
-        await editFollowUp(conversation, inputId, revision, merged, images);
-        lastSaved.current = text;
-      });
-      // What was written meanwhile stays open, to be saved over this.
-      if (isUnchanged) close();
-    } catch (failure) {
-      report(failure);
-    }
+    runSave(async () => {
+      try {
+        const isUnchanged = await sendDraft(draft, async ({ text, images }) => {
+          const merged = layOver(before, text, item.text);
+          await editFollowUp(conversation, inputId, revision, merged, images);
+          lastSaved.current = text;
+        });
+        // What was written meanwhile stays open, to be saved over this.
+        if (isUnchanged) close();
+      } catch (failure) {
+        report(failure);
+      }
+    });
   };
 
   return (
@@ -81,7 +83,13 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       className="flex items-start gap-2 px-3.5 py-2"
     >
       {draft && state === "queued" ? (
-        <FollowUpEditor draft={draft} position={position} onSave={save} onCancel={close} />
+        <FollowUpEditor
+          draft={draft}
+          position={position}
+          isSaving={isSaving}
+          onSave={() => save(draft)}
+          onCancel={close}
+        />
       ) : (
         <>
           <FollowUpContent item={item} />
