@@ -31,7 +31,7 @@ import { draftFor } from "./conversation-drafts.ts";
 import { deliver } from "./deliver.ts";
 import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
-import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { addImageFiles, type DraftStore, isComplete, removeImage } from "./draft.ts";
 import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useMaxImages } from "./use-max-images.ts";
@@ -146,7 +146,7 @@ export function ChatComposer({
           value={draft.text}
           placeholder={placeholder}
           disabled={!isEditable}
-          onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
+          onChange={({ currentTarget }) => draftStore.setState({ text: currentTarget.value })}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
             const files = pastedFiles(event.clipboardData);
@@ -199,7 +199,7 @@ function OnItsWay({ conversationKey }: Pick<ComposerProps, "conversationKey">) {
 function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   const { selectionStart, selectionEnd } = field;
   const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
-  flushSync(() => writeText(draft, value));
+  flushSync(() => draft.setState({ text: value }));
   field.setSelectionRange(caret, caret);
 }
 

@@ -34,8 +34,6 @@ export const createDraft = (text = "", images: readonly MobileImage[] = []): Dra
     failure: null,
   }));
 
-export const writeText = (draft: DraftStore, text: string): void => draft.setState({ text });
-
 export const removeImage = (draft: DraftStore, removed: MobileImage): void =>
   draft.setState({
     images: draft.getState().images.filter((image) => image !== removed),
@@ -46,9 +44,6 @@ export const joined = (first: Message, second: Message): Message => ({
   text: [first.text, second.text].filter(Boolean).join("\n\n"),
   images: [...first.images, ...second.images],
 });
-
-export const rewrite = (draft: DraftStore, { text, images }: Message): void =>
-  draft.setState({ text, images });
 
 /** The message has left; what is written from now on is the next one. */
 export const emptyDraft = (draft: DraftStore): void =>

@@ -5,13 +5,7 @@ import { inputClass } from "../../ui/field.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
 import { AttachButton } from "../composer/attach-button.tsx";
 import { ImageProblem } from "../composer/composer-problems.tsx";
-import {
-  addImageFiles,
-  type DraftStore,
-  isComplete,
-  removeImage,
-  writeText,
-} from "../composer/draft.ts";
+import { addImageFiles, type DraftStore, isComplete, removeImage } from "../composer/draft.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { useMaxImages } from "../composer/use-max-images.ts";
 
@@ -41,7 +35,7 @@ export function FollowUpEditor({
         aria-label={`Edit Follow Up text, ${position}`}
         rows={2}
         value={text}
-        onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}
+        onChange={({ currentTarget }) => draft.setState({ text: currentTarget.value })}
         className={`${inputClass} field-sizing-content max-h-40 min-h-16 resize-none py-2`}
       />
       <Thumbnails
