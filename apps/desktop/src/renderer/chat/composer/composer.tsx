@@ -172,13 +172,7 @@ export function ChatComposer({
           </IconButton>
         )}
       </form>
-      {askedFor && (
-        <DeliveryChooser
-          onChoose={choose}
-          onDismiss={() => askFor(null)}
-          onClosed={() => messageBox.current?.focus()}
-        />
-      )}
+      {askedFor && <DeliveryChooser onChoose={choose} onDismiss={() => askFor(null)} />}
     </div>
   );
 }
