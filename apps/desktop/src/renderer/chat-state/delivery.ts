@@ -8,43 +8,38 @@ export interface DeliveryPresentation {
   /** The input never reached the agent. */
   readonly alert: boolean;
   /** The HQ chose between steering and queueing. */
-  readonly auto?: true;
+  readonly auto: boolean;
 }
 
 const NAMES = {
   steer: { user: "Steered", auto: "Auto-steered" },
+  /** A steer that failed didn't steer. */
+  failedSteer: { user: "Steer", auto: "Auto-steer" },
   follow_up: { user: "Follow Up", auto: "Auto-queued" },
 };
-/** A steer that failed didn't steer. */
-const FAILED_NAMES = { ...NAMES, steer: { user: "Steer", auto: "Auto-steer" } };
 
 /** The badge of a steer or follow-up; an ordinary message has none. */
 export function inputDeliveryPresentation(
   kind: NonNullable<ConversationMessage["deliveryKind"]>,
-  deliveryStatus?: ConversationMessage["deliveryStatus"],
+  deliveryStatus: ConversationMessage["deliveryStatus"] = kind === "steer"
+    ? "pending"
+    : "delivered",
   routedBy?: "auto",
 ): DeliveryPresentation | null {
   if (kind === "normal") return null;
-  const auto = routedBy === "auto" && ({ auto: true } as const);
-  const name = NAMES[kind][routedBy ?? "user"];
-  switch (deliveryStatus ?? (kind === "follow_up" ? "delivered" : "pending")) {
-    case "not_delivered": {
-      const failed = FAILED_NAMES[kind][routedBy ?? "user"];
-      return {
-        label: `${failed} · Not delivered`,
-        ariaLabel: `${failed}, not delivered`,
-        alert: true,
-        ...auto,
-      };
-    }
-    case "delivered": {
-      const label = kind === "steer" ? name : `${name} · Delivered`;
-      return { label, ariaLabel: `${name}, delivered`, alert: false, ...auto };
-    }
-    default:
-      return { label: `${name} · Pending`, ariaLabel: `${name}, pending`, alert: false, ...auto };
-  }
+  const isFailed = deliveryStatus === "not_delivered";
+  const name = NAMES[isFailed && kind === "steer" ? "failedSteer" : kind][routedBy ?? "user"];
+  const outcome = OUTCOMES[deliveryStatus];
+  const saysItAll = kind === "steer" && deliveryStatus === "delivered";
+  return {
+    label: saysItAll ? name : `${name} · ${outcome}`,
+    ariaLabel: `${name}, ${outcome.toLowerCase()}`,
+    alert: isFailed,
+    auto: routedBy === "auto",
+  };
 }
+
+const OUTCOMES = { pending: "Pending", delivered: "Delivered", not_delivered: "Not delivered" };
 
 /** A steer that still waits for the agent to finish its step. */
 export const isPendingSteer = ({ kind, state }: PendingInput): boolean =>
