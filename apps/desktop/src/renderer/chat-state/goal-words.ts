@@ -142,23 +142,18 @@ export function visibleChecks(
     "id" | "description" | "status" | "verifiedBy"
   >[],
 ): VisibleCheck[] {
-  const checks = new Map<string, VisibleCheck>();
-  for (const { id, description, status, verifiedBy } of criteria) {
-    const text = description.replace(INTERNAL_ID, "").replace(/\s+/g, " ").trim();
-    if (text === "") continue;
-    const key = text.toLowerCase();
-    const known = checks.get(key) ?? { id, text, verified: false, fromReply: false };
-    const verified = status === "verified";
-    checks.set(
-      key,
-      verified
-        ? {
-            ...known,
-            verified,
-            fromReply: verifiedBy === "reply" && (known.fromReply || !known.verified),
-          }
-        : known,
-    );
-  }
-  return [...checks.values()];
+  const named = criteria.map((check) => ({
+    ...check,
+    text: check.description.replace(INTERNAL_ID, "").replace(/\s+/g, " ").trim(),
+  }));
+  const checks = Map.groupBy(named, ({ text }) => text.toLowerCase());
+  checks.delete("");
+  return [...checks.values()].flatMap((same) => {
+    const [first] = same;
+    if (!first) return [];
+    const proofs = same.filter(({ status }) => status === "verified");
+    const verified = proofs.length > 0;
+    const fromReply = verified && proofs.every(({ verifiedBy }) => verifiedBy === "reply");
+    return { id: first.id, text: first.text, verified, fromReply };
+  });
 }
