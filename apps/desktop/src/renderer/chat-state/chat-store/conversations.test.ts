@@ -737,8 +737,7 @@ describe("a conversation that is gone", () => {
     await chat.openChat();
     await chat.get().selectConversation("c3");
     chat.get().closeTab("c3");
-    chat.get().openTab(c2);
-    chat.get().openTab("c3");
+    chat.store.setState({ openTabKeys: ["c1", c2, "c3"] });
     await chat.get().selectConversation(c2);
     chat.hq.conversations = [row("c1"), row("c3")];
     await notice(chat);

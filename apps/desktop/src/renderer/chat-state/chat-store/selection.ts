@@ -41,9 +41,6 @@ export function selection(context: ChatContext) {
     if (next && mainChatSurfaceActive) hold(next).catch(ignoreFailure);
   }
 
-  const withTab = (tabs: readonly ConversationKey[], key: ConversationKey) =>
-    tabs.includes(key) ? tabs : [...tabs, key];
-
   const actions = {
     reserveMainChatSelection() {
       set({ mainChatSelectionGeneration: get().mainChatSelectionGeneration + 1 });
@@ -69,7 +66,9 @@ export function selection(context: ChatContext) {
       set((state) => ({
         selectedKey: key,
         comingChat: null,
-        openTabKeys: withTab(state.openTabKeys, key),
+        openTabKeys: state.openTabKeys.includes(key)
+          ? state.openTabKeys
+          : [...state.openTabKeys, key],
         unreadConversations: withoutMember(state.unreadConversations, key),
         selectionFailure: null,
       }));
@@ -104,10 +103,6 @@ export function selection(context: ChatContext) {
     },
 
     dismissSelectionFailure: () => set({ selectionFailure: null }),
-
-    openTab(key) {
-      set(({ openTabKeys }) => ({ openTabKeys: withTab(openTabKeys, key) }));
-    },
 
     closeTab(key) {
       const before = get();

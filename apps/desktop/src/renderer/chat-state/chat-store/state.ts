@@ -175,7 +175,6 @@ export interface ChatActions {
   /** The chat screen calls it when it mounts, and the answer when it unmounts. */
   retainMainChatSurface(): () => void;
   dismissSelectionFailure(): void;
-  openTab(key: ConversationKey): void;
   closeTab(key: ConversationKey): void;
 
   createConversation(agentId: string): Promise<ConversationSummary>;
