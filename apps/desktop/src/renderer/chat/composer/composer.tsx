@@ -7,9 +7,8 @@ import {
   useLayoutEffect,
   useState,
 } from "react";
-import { flushSync } from "react-dom";
 import { useStore } from "zustand";
-import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
+import { composerKeyAction } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { stopReply } from "../../chat-state/stop-reply.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
@@ -191,10 +190,8 @@ function OnItsWay({ conversationKey }: Pick<ComposerProps, "conversationKey">) {
 }
 
 function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
-  const { selectionStart, selectionEnd } = field;
-  const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
-  flushSync(() => draft.setState({ text: value }));
-  field.setSelectionRange(caret, caret);
+  field.setRangeText("\n", field.selectionStart, field.selectionEnd, "end");
+  draft.setState({ text: field.value });
 }
 
 /** Ready to type, unless the user is typing somewhere else already. */
