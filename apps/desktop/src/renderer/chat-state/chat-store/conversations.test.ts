@@ -766,6 +766,7 @@ describe("a conversation that is gone", () => {
     const chat = chatHarness({ chatSetConversationEffort: () => answer.promise });
     await chat.openChat();
     const changed = chat.get().setConversationEffort(c1, "high");
+    await settle();
     await chat.get().invalidateConversation({ type: "deleted", conversation: refOf(c1) });
     answer.resolve(row("c1", { revision: 2 }));
     await changed;
