@@ -1,3 +1,4 @@
+import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
 import { clockInWords, localClock } from "../words/times.ts";
@@ -19,13 +20,8 @@ export function agentWorkLine(
     ...goalsBeyond(chats, work),
     // While the HQ is away nobody knows whether it works on one.
   ].filter((goal) => isUnfinishedGoal(goal) && !(isAway && goal.status === "active"));
-  const [first, ...others] = goals;
-  if (first) {
-    return goalLine(
-      others.reduce((latest, goal) => (goal.updatedAt > latest.updatedAt ? goal : latest), first),
-      work,
-    );
-  }
+  const [latest] = goals.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt));
+  if (latest) return goalLine(latest, work);
   if (!work) return null;
   if (work.autonomy?.limitReached) return "Limit reached";
 

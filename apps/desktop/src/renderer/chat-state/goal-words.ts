@@ -27,27 +27,22 @@ export function goalStateLabel(
   /** Its agent is off. */
   isHeld = false,
 ): GoalState {
-  switch (status) {
-    case "active":
-      if (isHeld) return { label: "Waiting · the agent is disabled", glyph: "waiting" };
-      if (activity === "verifying") return { label: "Checking result", glyph: "checking" };
-      return { label: activity === "stopping" ? "Stopping" : "Working", glyph: "working" };
-    case "waiting":
-      return { label: waitingLabel(reasonCode, localClock(wakeAt)), glyph: "waiting" };
-    case "paused":
-      return { label: "Paused", glyph: "paused" };
-    case "blocked":
-      return { label: "Blocked", glyph: "blocked" };
-    case "limit_reached":
-      return { label: "Limit reached", glyph: "limit" };
-    case "completed":
-      return { label: "Completed", glyph: "done" };
-    case "cancelled":
-      return { label: "Cleared", glyph: "cancelled" };
-    default:
-      return { label: "Goal", glyph: "unknown" };
+  if (status === "waiting") {
+    return { label: waitingLabel(reasonCode, localClock(wakeAt)), glyph: "waiting" };
   }
+  if (status !== "active") return STATES.get(status) ?? { label: "Goal", glyph: "unknown" };
+  if (isHeld) return { label: "Waiting · the agent is disabled", glyph: "waiting" };
+  if (activity === "verifying") return { label: "Checking result", glyph: "checking" };
+  return { label: activity === "stopping" ? "Stopping" : "Working", glyph: "working" };
 }
+
+const STATES = new Map<string, GoalState>([
+  ["paused", { label: "Paused", glyph: "paused" }],
+  ["blocked", { label: "Blocked", glyph: "blocked" }],
+  ["limit_reached", { label: "Limit reached", glyph: "limit" }],
+  ["completed", { label: "Completed", glyph: "done" }],
+  ["cancelled", { label: "Cleared", glyph: "cancelled" }],
+]);
 
 function waitingLabel(reasonCode: string | undefined, time: string | null): string {
   switch (reasonCode) {
