@@ -34,16 +34,15 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   /** What is written while an edit is saved is a change of that. */
   const lastSaved = useRef<string>(null);
 
+  const begin = (run: typeof runSave, change: () => Promise<void>) => {
+    report(null);
+    run(() => change().catch(report));
+  };
   const remove = () => {
     const next = row.current?.nextElementSibling;
-    report(null);
-    runRemoval(async () => {
-      try {
-        await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
-        focusIfLost(editButton(next));
-      } catch (failure) {
-        report(failure);
-      }
+    begin(runRemoval, async () => {
+      await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
+      focusIfLost(editButton(next));
     });
   };
   const edit = () => {
@@ -57,24 +56,18 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
     flushSync(() => closeEditor(editor));
     focusIfLost(editButton(row.current));
   };
-  const save = (draft: DraftStore) => {
-    report(null);
-    const { editFollowUp } = useChatStore.getState();
-    const before = lastSaved.current ?? draft.getInitialState().text;
-    runSave(async () => {
-      try {
-        const isUnchanged = await sendDraft(draft, async ({ text, images }) => {
-          const merged = layOver(before, text, item.text);
-          await editFollowUp(conversation, inputId, revision, merged, images);
-          lastSaved.current = text;
-        });
-        // What was written meanwhile stays open, to be saved over this.
-        if (isUnchanged) close();
-      } catch (failure) {
-        report(failure);
-      }
+  const save = (draft: DraftStore) =>
+    begin(runSave, async () => {
+      const { editFollowUp } = useChatStore.getState();
+      const before = lastSaved.current ?? draft.getInitialState().text;
+      const isUnchanged = await sendDraft(draft, async ({ text, images }) => {
+        const merged = layOver(before, text, item.text);
+        await editFollowUp(conversation, inputId, revision, merged, images);
+        lastSaved.current = text;
+      });
+      // What was written meanwhile stays open, to be saved over this.
+      if (isUnchanged) close();
     });
-  };
 
   return (
     <li
