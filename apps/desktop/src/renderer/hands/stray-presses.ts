@@ -126,10 +126,12 @@ export const isPressedAgain = (press: KeyboardEvent): boolean => press.repeat ||
 function noteBounces(page: Window): void {
   let last: KeyboardEvent | null = null;
   const onKey = (event: KeyboardEvent) => {
-    const { key, code, timeStamp } = event;
+    const { key, code, ctrlKey, metaKey, timeStamp } = event;
     // They are pressed anew with it.
     if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
-    if (code === last?.code && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
+    // After a word that ends in "a", Ctrl+Shift+A is another press.
+    const isSame = code === last?.code && ctrlKey === last.ctrlKey && metaKey === last.metaKey;
+    if (isSame && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
     else last = event;
   };
   page.addEventListener("keydown", onKey, true);
