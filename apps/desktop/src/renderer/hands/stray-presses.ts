@@ -131,7 +131,7 @@ function noteBounces(page: Window): void {
     if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
     // After a word that ends in "a", Ctrl+Shift+A is another press.
     const isSame = code === last?.code && ctrlKey === last.ctrlKey && metaKey === last.metaKey;
-    if (isSame && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
+    if (last && isSame && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
     else last = event;
   };
   page.addEventListener("keydown", onKey, true);
