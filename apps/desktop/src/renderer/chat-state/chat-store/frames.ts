@@ -109,10 +109,6 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       applyBrowserSession({ conversationId, state }) {
         change(conversationId, { browserSessions: state === "open" });
       },
-
-      markBrowserSessionClosed(key) {
-        change(key, { browserSessions: false });
-      },
     } satisfies Partial<ChatActions>,
     inner: { flushFrames },
   };

@@ -206,8 +206,7 @@ export interface ChatActions {
   clearCommandIssue(key: ConversationKey): void;
 
   applyFrame(frame: MobileSequencedFrame): Promise<void>;
-  applyBrowserSession(frame: BrowserSessionFrame): void;
-  markBrowserSessionClosed(key: ConversationKey): void;
+  applyBrowserSession(session: Pick<BrowserSessionFrame, "conversationId" | "state">): void;
   applySubagentProgress(frame: SubagentProgressFrame): void;
   handleCommandIssue(issue: CommandIssue): void;
   handleConnectionIssue(issue: ConnectionIssue): void;
