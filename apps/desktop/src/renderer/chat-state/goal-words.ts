@@ -86,11 +86,9 @@ export function goalBandMode(
 export function goalMetaLine(
   summary: Pick<GoalSummary, "checksVerified" | "checksTotal" | "iteration">,
   record: Pick<GoalRecord, "pursuingDurationMs" | "usage"> | null | undefined,
-  { compact = false }: { readonly compact?: boolean } = {},
 ): string {
-  const checks = `${summary.checksVerified} of ${summary.checksTotal}`;
-  if (compact) return checks;
-  const parts = [`${checks} checks`, `iteration ${summary.iteration}`];
+  const { checksVerified, checksTotal, iteration } = summary;
+  const parts = [`${checksVerified} of ${checksTotal} checks`, `iteration ${iteration}`];
   if (record) {
     parts.push(formatDuration(record.pursuingDurationMs));
     const { usdEstimate } = record.usage;

@@ -79,7 +79,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
           {glyph !== "unknown" && (
             <p className="@max-sm:hidden shrink-0 text-ink-faint text-small tabular-nums">
               <span className="@[53rem]:hidden">
-                {goalMetaLine(goal, record, { compact: true })}
+                {goal.checksVerified} of {goal.checksTotal}
               </span>
               <span className="hidden @[53rem]:inline">{goalMetaLine(goal, record)}</span>
             </p>
