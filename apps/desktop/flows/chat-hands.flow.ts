@@ -134,6 +134,17 @@ test("one undo takes back what was typed in one go", async () => {
   expect(await messageBox(app).inputValue()).toBe("");
 });
 
+test("Shift+Tab breaks the line at the caret, as if it was typed", async () => {
+  const app = await openChat();
+  await messageBox(app).pressSequentially("Hello there");
+  await messageBox(app).press("Control+ArrowLeft");
+  await messageBox(app).press("Shift+Tab");
+  await messageBox(app).pressSequentially("all ");
+  expect(await messageBox(app).inputValue()).toBe("Hello \nall there");
+  for (const _ of "all") await messageBox(app).press("Control+Z");
+  expect(await messageBox(app).inputValue()).toBe("");
+});
+
 test("undo and redo go through what was typed before a message left, and after", async () => {
   const app = await openChat();
   await send(app, "Hello");

@@ -1,6 +1,6 @@
 import type { PendingInput } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
-import type { LegacyCommand } from "./chat-store/state.ts";
+import type { OneWayCommand } from "./chat-store/state.ts";
 
 export interface DeliveryPresentation {
   readonly label: string;
@@ -29,7 +29,8 @@ export function inputDeliveryPresentation(
   if (kind === "normal") return null;
   const isFailed = deliveryStatus === "not_delivered";
   const name = NAMES[isFailed && kind === "steer" ? "failedSteer" : kind][routedBy ?? "user"];
-  const outcome = OUTCOMES[deliveryStatus];
+  // A newer HQ may know further ones.
+  const outcome = OUTCOMES[deliveryStatus] ?? OUTCOMES.pending;
   const saysItAll = kind === "steer" && deliveryStatus === "delivered";
   return {
     label: saysItAll ? name : `${name} · ${outcome}`,
@@ -46,5 +47,5 @@ export const isPendingSteer = ({ kind, state }: PendingInput): boolean =>
   kind !== "follow_up" && state !== "failed" && state !== "delivered";
 
 /** The user asked to stop the run, and it hasn't ended yet. */
-export const hasPendingRunStop = (commands?: Readonly<Record<string, LegacyCommand>>): boolean =>
+export const hasPendingRunStop = (commands?: Readonly<Record<string, OneWayCommand>>): boolean =>
   Object.values(commands ?? {}).some(({ kind }) => kind === "cancel");

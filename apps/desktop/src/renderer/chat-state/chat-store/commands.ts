@@ -21,12 +21,12 @@ import { assertWritable } from "./writable.ts";
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
 export function commands({ chat, get, set, track, randomId, leaving, inner }: ChatContext) {
-  const turns = new Map<ConversationKey, OneByOne>();
+  const changesOf = new Map<ConversationKey, OneByOne>();
   /** One after the other: a change names the revision that the one before has left. */
   function change<Answer>(key: ConversationKey, command: () => Promise<Answer>): Promise<Answer> {
-    const inTurn = turns.get(key) ?? oneByOne();
-    turns.set(key, inTurn);
-    return inTurn(command).catch((error) => {
+    const runInOrder = changesOf.get(key) ?? oneByOne();
+    changesOf.set(key, runInOrder);
+    return runInOrder(command).catch((error) => {
       // It may tell that the HQ is gone, or hold its newer copy.
       inner.adoptConflict(key, error);
       inner.handleApiError(error);

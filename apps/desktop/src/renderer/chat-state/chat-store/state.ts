@@ -94,7 +94,7 @@ export interface ConversationRecords {
   readonly ordinarySendIntentsByConversation: PerConversation<Readonly<Record<string, SendIntent>>>;
   /** By dispatch token: stops and answers that the HQ may still refuse. */
   readonly pendingLegacyCommandsByConversation: PerConversation<
-    Readonly<Record<string, LegacyCommand>>
+    Readonly<Record<string, OneWayCommand>>
   >;
   readonly commandIssuesByConversation: PerConversation<CommandIssue>;
   /** By question id. */
@@ -127,7 +127,7 @@ export interface SendIntent extends SentMessage {
   readonly acceptedByHq?: true;
 }
 
-export interface LegacyCommand {
+export interface OneWayCommand {
   readonly runId: string;
   readonly kind: CommandIssue["kind"];
   readonly questionId?: string;

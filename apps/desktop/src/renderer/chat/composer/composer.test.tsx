@@ -102,16 +102,6 @@ test.each([
   expect(document.activeElement).toBe(messageBox());
 });
 
-test("Shift+Tab breaks the line in place of what is selected", async () => {
-  await openChat();
-  messageBox().focus();
-  write("0123456789");
-  messageBox().setSelectionRange(2, 5);
-  await press("Tab", { shiftKey: true });
-  expect(messageBox().value).toBe("01\n56789");
-  expect(draftFor("c1").getState().text).toBe("01\n56789");
-});
-
 test("how a message reaches a reply is not asked again, unasked, once the next one runs", async () => {
   const chat = await openChat();
   chat.hq.c2 = bootstrap({}, { ...dates, ...running });

@@ -30,7 +30,7 @@ import { draftFor } from "./conversation-drafts.ts";
 import { deliver } from "./deliver.ts";
 import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
-import { addImageFiles, type DraftStore, isComplete, removeImage } from "./draft.ts";
+import { addImageFiles, isComplete, removeImage } from "./draft.ts";
 import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useMaxImages } from "./use-max-images.ts";
@@ -101,7 +101,8 @@ export function ChatComposer({
     // keyboard goes up, to what stands above.
     if (action === "newline" && key === "Tab" && currentTarget.value !== "") {
       event.preventDefault();
-      breakLine(currentTarget, draftStore);
+      // As if it was typed: it can be undone.
+      document.execCommand("insertText", false, "\n");
     }
   };
 
@@ -187,11 +188,6 @@ function OnItsWay({ conversationKey }: Pick<ComposerProps, "conversationKey">) {
       </span>
     )
   );
-}
-
-function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
-  field.setRangeText("\n", field.selectionStart, field.selectionEnd, "end");
-  draft.setState({ text: field.value });
 }
 
 /** Ready to type, unless the user is typing somewhere else already. */
