@@ -1,3 +1,4 @@
+import { noteScrolled } from "../../hands/stray-presses.ts";
 import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 import { createGlide } from "./glide.ts";
 import { watchHold } from "./watch-hold.ts";
@@ -26,6 +27,9 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const glide = prefersReducedMotion() ? undefined : createGlide(content);
   let isFollowing = true;
   let seen = placeIn(box);
+  /** A line in sight, and how far it lies below the content's beginning. */
+  let line: Element = content;
+  let depth = 0;
   /** What has just come below. A hand that goes to the end reaches only where that was. */
   let late = 0;
 
@@ -42,12 +46,18 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     late += added;
     if (added > 0) setTimeout(() => (late -= added), AIMING_MS);
     seen = now;
+    line = lineIn(box, content);
+    depth = topOf(line) - topOf(content);
   }
 
   function showNews(): void {
-    const { top } = seen;
+    const before = { line, place: depth - seen.top };
     keepPlace();
-    if (keepsEnd() && seen.top > top) glide?.slide(seen.top - top, box.clientHeight);
+    // What has come above that line didn't move it.
+    const way = before.place - (topOf(before.line) - topOf(content) - seen.top);
+    if (!keepsEnd() || !before.line.isConnected || way <= 0) return;
+    noteScrolled(content, way);
+    glide?.slide(way, box.clientHeight);
   }
 
   /** What glides stays where it is seen now. */
@@ -109,6 +119,15 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       ending.abort();
     },
   };
+}
+
+const topOf = (element: Element): number => element.getBoundingClientRect().top;
+
+/** What stands in the middle of the area. */
+function lineIn(box: Element, content: Element): Element {
+  const { left, top, width, height } = box.getBoundingClientRect();
+  const line = document.elementFromPoint(left + width / 2, top + height / 2);
+  return line && content.contains(line) ? line : content;
 }
 
 const placeIn = ({ scrollTop: top, scrollHeight, clientHeight }: HTMLElement) => ({
