@@ -7,6 +7,8 @@ export const UNNOTICED_MS = 500;
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
 
+/** A text whose end stays in sight as it grows. */
+const SCROLLS_ITSELF = "[data-keeps-end]";
 const PRESSED = "button, a, label, select, input, [role=menuitem], [role=option]";
 const LINES = "textarea, canvas";
 /** A hand presses there again and again: to select words, or to close one tab after the other. */
@@ -40,24 +42,13 @@ export function ignoreStrayPresses(page: Window): void {
   page.addEventListener("click", (event) => isStray && event.detail > 0 && swallow(event), true);
 }
 
-/** What has moved lately. */
-let slides: Pick<Shift, "startTime" | "hadRecentInput" | "sources">[] = [];
-const note = (shifts: typeof slides) => {
-  slides = [...slides, ...shifts].slice(-50);
-};
-
-/** The browser counts no movement by scrolling, which a text that follows its end does by itself. */
-export function noteScrolled(text: Element, way: number): void {
-  const currentRect = text.getBoundingClientRect();
-  const { x, y, width, height } = currentRect;
-  const previousRect = new DOMRect(x, y + way, width, height);
-  const sources = [{ node: text, previousRect, currentRect }];
-  note([{ startTime: performance.now(), hadRecentInput: false, sources }]);
-}
-
 /** Answers whether something else was to be seen there half a second ago, without the user's doing. */
 function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => boolean {
-  const browser = new PerformanceObserver((list) => note(list.getEntries() as Shift[]));
+  let slides: Shift[] = [];
+  const note = (shifts: PerformanceEntryList) => {
+    slides = [...slides, ...(shifts as Shift[])].slice(-50);
+  };
+  const browser = new PerformanceObserver((list) => note(list.getEntries()));
   browser.observe({ type: "layout-shift" });
 
   /** Where the pointer was last, unless the page was scrolled since: what the user brings there is meant. */
@@ -75,10 +66,13 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
   };
   page.addEventListener("mouseover", onMove, true);
   page.addEventListener("mousemove", onMove, true);
-  page.addEventListener("scroll", () => (place = null), true);
+  const onScroll = ({ target }: Event) => {
+    if (!(target as Element).matches?.(SCROLLS_ITSELF)) place = null;
+  };
+  page.addEventListener("scroll", onScroll, true);
 
   return (control, { timeStamp }) => {
-    note(browser.takeRecords() as Shift[]);
+    note(browser.takeRecords());
     // What stands in no row comes and goes with the user's own work.
     if (!control.closest(ROWS)) return false;
     let way = 0;

@@ -1,4 +1,3 @@
-import { noteScrolled } from "../../hands/stray-presses.ts";
 import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
 import { createGlide } from "./glide.ts";
 import { watchHold } from "./watch-hold.ts";
@@ -27,9 +26,6 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const glide = prefersReducedMotion() ? undefined : createGlide(content);
   let isFollowing = true;
   let seen = placeIn(box);
-  /** A line in sight, and how far it lies below the content's beginning. */
-  let line: Element = content;
-  let depth = 0;
   /** What has just come below. A hand that goes to the end reaches only where that was. */
   let late = 0;
 
@@ -37,8 +33,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const keepsEnd = () => isFollowing && !isHeld();
 
   function keepPlace(): void {
-    // The browser keeps what it finds first: the lines or, without them, the end below them.
-    content.style.overflowAnchor = keepsEnd() ? "none" : "auto";
+    box.toggleAttribute("data-keeps-end", keepsEnd());
     // It has none to keep where the area gets lower, or has only now more than it can show.
     if (keepsEnd() && placeIn(box).left >= ROUNDED_PX) box.scrollTop = box.scrollHeight;
     const now = placeIn(box);
@@ -46,18 +41,12 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
     late += added;
     if (added > 0) setTimeout(() => (late -= added), AIMING_MS);
     seen = now;
-    line = lineIn(box, content);
-    depth = topOf(line) - topOf(content);
   }
 
   function showNews(): void {
-    const before = { line, place: depth - seen.top };
+    const { top } = seen;
     keepPlace();
-    // What has come above that line didn't move it.
-    const way = before.place - (topOf(before.line) - topOf(content) - seen.top);
-    if (!keepsEnd() || !before.line.isConnected || way <= 0) return;
-    noteScrolled(content, way);
-    glide?.slide(way, box.clientHeight);
+    if (keepsEnd() && seen.top > top) glide?.slide(seen.top - top, box.clientHeight);
   }
 
   /** What glides stays where it is seen now. */
@@ -119,15 +108,6 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
       ending.abort();
     },
   };
-}
-
-const topOf = (element: Element): number => element.getBoundingClientRect().top;
-
-/** What stands in the middle of the area. */
-function lineIn(box: Element, content: Element): Element {
-  const { left, top, width, height } = box.getBoundingClientRect();
-  const line = document.elementFromPoint(left + width / 2, top + height / 2);
-  return line && content.contains(line) ? line : content;
 }
 
 const placeIn = ({ scrollTop: top, scrollHeight, clientHeight }: HTMLElement) => ({
