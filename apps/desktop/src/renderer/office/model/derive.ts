@@ -8,7 +8,6 @@ import {
   type CharacterState,
   type Glyph,
   type OfficeAgent,
-  type OfficeCaps,
   type OfficeInput,
   type OfficeModel,
   STATE_PRECEDENCE,
@@ -41,7 +40,7 @@ const STATE_GLYPH: Record<StateKind, Glyph> = {
   idle: "moon",
 };
 
-export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): OfficeModel {
+export function deriveOffice(input: OfficeInput): OfficeModel {
   const chats = chatsByAgent(input.conversations, null);
   const needs = Map.groupBy(input.needsYou.items, ({ agentId }) => agentId);
   const characters = input.agents.toSorted(byDesk).map((agent) => {
@@ -50,11 +49,11 @@ export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): Off
   });
   const count = (kind: StateKind) => characters.filter(({ state }) => state.kind === kind).length;
   const counts = Object.fromEntries(STATE_PRECEDENCE.map((kind) => [kind, count(kind)]));
-  const updatedAtById = new Map(input.conversations.map(({ id, updatedAt }) => [id, updatedAt]));
 
   return {
     connection: connectionOf(input),
-    characters: applyBubbleCap(characters, updatedAtById, bubbleCap),
+    characters,
+    bubbleQueue: queueForBubbles(characters, input),
     counts: counts as OfficeModel["counts"],
     partial: characters.some(({ state }) => state.source === "list"),
     areNeedsRead: input.needsYou.isRead,
@@ -87,7 +86,6 @@ const characterFor = ({ id, name }: OfficeAgent, state: CharacterState): Charact
   mood: STATE_MOOD[state.kind] ?? "idle",
   state,
   bubble: bubbleFor(state),
-  bubbleVisible: false,
   glyph: glyphFor(state),
   beacon: state.kind === "needs_you" || state.kind === "errored",
   animated: ANIMATED.includes(state.kind),
@@ -112,17 +110,15 @@ function bubbleFor(state: CharacterState): CharacterBubble | null {
   };
 }
 
-/** A bubble that tells no more than the badge takes none of the places. */
-function applyBubbleCap(
+/** Without those whose bubble tells no more than the badge. */
+function queueForBubbles(
   characters: readonly CharacterModel[],
-  updatedAtById: ReadonlyMap<string, string>,
-  cap: number,
-): CharacterModel[] {
-  const updatedAt = ({ state }: CharacterModel) =>
-    updatedAtById.get(state.conversationId ?? "") ?? "";
-  const shown = characters
+  { conversations }: OfficeInput,
+): string[] {
+  const times = new Map(conversations.map(({ id, updatedAt }) => [id, updatedAt]));
+  const updatedAt = ({ state }: CharacterModel) => times.get(state.conversationId ?? "") ?? "";
+  return characters
     .filter(({ bubble, state }) => bubble?.line || state.live?.toolName)
     .sort((a, b) => byBubblePriority(a, b) || compareText(updatedAt(b), updatedAt(a)))
-    .slice(0, cap);
-  return characters.map((one) => (shown.includes(one) ? { ...one, bubbleVisible: true } : one));
+    .map(({ agentId }) => agentId);
 }

@@ -34,24 +34,21 @@ const ended = (outcome: RunOutcome["outcome"]) => ({
   outcomes: { c1: { conversationId: "c1", runId: "r1", outcome, updatedAt: "" } },
 });
 
-const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
-  deriveOffice(
-    {
-      agents: [agent("a1")],
-      conversations: [chat()],
-      conversationsComplete: true,
-      conversationAuthority: "gateway",
-      gatewayOnline: true,
-      gatewayStatus: "healthy",
-      needsYou: { items: [], isRead: true },
-      work: {},
-      outcomes: {},
-      live: {},
-      now: 0,
-      ...changes,
-    },
-    { bubbleCap },
-  );
+const office = (changes: Partial<OfficeInput>) =>
+  deriveOffice({
+    agents: [agent("a1")],
+    conversations: [chat()],
+    conversationsComplete: true,
+    conversationAuthority: "gateway",
+    gatewayOnline: true,
+    gatewayStatus: "healthy",
+    needsYou: { items: [], isRead: true },
+    work: {},
+    outcomes: {},
+    live: {},
+    now: 0,
+    ...changes,
+  });
 
 test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>([
   ["HQ offline", undefined, { ...running, gatewayOnline: false }],
@@ -176,11 +173,12 @@ test("bubbles go to needs first, then to the latest work, and never overlap or l
     },
     ...needs("question", "a2"),
   };
-  const capped = office(input, 2).characters.map(({ bubbleVisible }) => bubbleVisible);
-  expect(capped).toEqual([false, true, false, true]);
+  const model = office(input);
+  expect(model.bubbleQueue).toEqual(["a2", "a4", "a3", "a1"]);
 
   const layout = computeLayout({ w: 928, h: 588 }, 4);
-  expect(pickBubbles(office(input).characters, layout)).toEqual(new Set(["a2", "a4"]));
+  expect(pickBubbles(model, layout)).toEqual(new Set(["a2", "a4"]));
+  expect(pickBubbles(model, { ...layout, bubbleCap: 1 })).toEqual(new Set(["a2"]));
   const bubble = { tone: "thought", label: "", line: "Hm", mono: false } as const;
   expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout, true)).toMatchObject({
     left: 8 - 70,

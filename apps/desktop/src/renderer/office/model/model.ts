@@ -27,11 +27,6 @@ export interface OfficeInput {
   readonly now: number;
 }
 
-/** What the size of the room allows. */
-export interface OfficeCaps {
-  readonly bubbleCap: number;
-}
-
 /** By conversation: how the runs ended that the user hasn't looked at yet. */
 export type Outcomes = Readonly<Record<string, RunOutcome>>;
 
@@ -55,6 +50,8 @@ export interface OfficeModel {
   readonly connection: "connected" | "connecting" | "disconnected";
   /** Character number i sits at desk number i. */
   readonly characters: readonly CharacterModel[];
+  /** The agents whose bubbles show by themselves, as far as the room has places for them. */
+  readonly bubbleQueue: readonly string[];
   readonly counts: Readonly<Record<StateKind, number>>;
   /** Some agent's chats haven't been read. */
   readonly partial: boolean;
@@ -67,7 +64,6 @@ export interface CharacterModel {
   readonly mood: PetMood;
   readonly state: CharacterState;
   readonly bubble: CharacterBubble | null;
-  readonly bubbleVisible: boolean;
   readonly glyph: Glyph;
   /** It asks for the user's attention. */
   readonly beacon: boolean;

@@ -7,7 +7,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { watchHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
-import type { OfficeCaps, OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
+import type { OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
 import {
   type Holds,
   type LiveApi,
@@ -34,7 +34,6 @@ export interface OfficeState {
   /** Null while the office isn't on show. */
   readonly model: OfficeModel | null;
   readonly outcomes: Outcomes;
-  readonly caps: OfficeCaps;
   /** Why the list of chats could not be read. */
   readonly error: string | null;
 }
@@ -88,7 +87,7 @@ export function beginVisit(
     const outcomes = withOutcomes(before.outcomes, ended);
     const live = readLiveDetails(held);
     const input = readOfficeInput({ conversations, live, outcomes, now });
-    const model = shareCharacters(before.model, deriveOffice(input, before.caps));
+    const model = shareCharacters(before.model, deriveOffice(input));
     if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes });
 
     const wanted = selectLiveWanted(model, conversations);
