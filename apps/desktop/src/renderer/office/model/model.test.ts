@@ -46,7 +46,6 @@ const office = (changes: Partial<OfficeInput>) =>
     work: {},
     outcomes: {},
     live: {},
-    now: 0,
     ...changes,
   });
 

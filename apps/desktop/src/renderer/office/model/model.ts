@@ -24,7 +24,6 @@ export interface OfficeInput {
   readonly outcomes: Outcomes;
   /** By conversation, for those that the office holds open. */
   readonly live: Readonly<Record<string, LiveDetail>>;
-  readonly now: number;
 }
 
 /** By conversation: how the runs ended that the user hasn't looked at yet. */

@@ -1,7 +1,7 @@
 import { compareText } from "../../../shared/compare.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
-import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
+import { goalProgress, goalToTell, isLimited } from "../../chat-state/agent-work-line.ts";
 import { isAtWork, isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import { agentStatusLabel, isActiveAgent } from "../../hq-state/agents-store.ts";
 import type {
@@ -45,8 +45,6 @@ const LIVE_LABEL: Record<LiveDetail["phase"], string> = {
 const BUBBLE_HQ_SENTENCE: readonly NeedsYouKind[] = ["question", "limit", "thread"];
 /** The needs that can be met in their chat. */
 const SETTLED_IN_CHAT: readonly NeedsYouKind[] = ["question", "goal", "confirm_action"];
-const GOAL_PROGRESS_PREFIX = "Working on goal";
-const LIMIT_LINES = ["Limit reached", "Goal limit reached"];
 
 /** A list of chats that hasn't come tells nothing about the HQ. */
 export const isOffline = (input: OfficeInput): boolean =>
@@ -101,14 +99,13 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   }
 
   const work = input.work[agent.id];
-  // The office shows no clock time, so it needn't look up the user's zone.
-  const workLine = agentWorkLine(chats, work, input.now, "UTC") ?? "";
-  const isPursuing = workLine.startsWith(GOAL_PROGRESS_PREFIX);
+  const goal = goalToTell(chats, work);
+  const pursuit = goal?.status === "active" && { workLine: goalProgress(goal) };
   if (running) {
     const live = input.live[picked.id];
     return state("working", "conversation", {
       ...(live && { live, label: liveLabel(live) }),
-      ...(isPursuing && { workLine }),
+      ...pursuit,
     });
   }
 
@@ -128,13 +125,13 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   if (picked?.status === "interrupted") {
     return state("errored", "conversation", { label: "Interrupted" });
   }
-  if (workLine === "Goal blocked") return state("errored", "goal", { label: workLine });
+  if (goal?.status === "blocked") return state("errored", "goal", { label: "Goal blocked" });
   if (failed) return state("errored", "error_frame", failed);
-  if (LIMIT_LINES.includes(workLine)) {
+  if (isLimited(goal, work)) {
     return state("limited", work?.autonomy?.limitReached ? "autonomy" : "goal");
   }
   // A goal is pursued in many runs, with a rest after each.
-  if (isPursuing) return state("working", "goal", { workLine });
+  if (pursuit) return state("working", "goal", pursuit);
   if (completed) return state("done", "completed_frame", completed);
   if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
   return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");

@@ -19,7 +19,7 @@ export const OFFICE_SOURCES = [
   useHqStatus,
 ] as const;
 
-type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "now">;
+type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes">;
 
 export function readOfficeInput(own: Own): OfficeInput {
   const { conversationAuthority, gatewayOnline } = useChatStore.getState();
@@ -33,7 +33,7 @@ export function readOfficeInput(own: Own): OfficeInput {
     gatewayOnline,
     gatewayStatus: useHqStatus.getState().status,
     needsYou: {
-      items: visibleNeedsYou(items, snoozedUntil, own.now),
+      items: visibleNeedsYou(items, snoozedUntil),
       isRead: loaded && error === null,
     },
     work: useWorkStore.getState().byAgent,

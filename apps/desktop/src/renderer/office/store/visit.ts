@@ -78,7 +78,6 @@ export function beginVisit(
   function commit(): void {
     commitTimer = undefined;
     if (isFirstListPending() && get().error === null) return;
-    const now = Date.now();
     noticeFirstPage();
     const conversations = authoritativeRows(held);
     const ended = takeEndedRuns();
@@ -86,7 +85,7 @@ export function beginVisit(
     const before = get();
     const outcomes = withOutcomes(before.outcomes, ended);
     const live = readLiveDetails(held);
-    const input = readOfficeInput({ conversations, live, outcomes, now });
+    const input = readOfficeInput({ conversations, live, outcomes });
     const model = shareCharacters(before.model, deriveOffice(input));
     if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes });
 
