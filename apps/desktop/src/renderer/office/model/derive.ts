@@ -55,7 +55,9 @@ export function deriveOffice(input: OfficeInput): OfficeModel {
     characters,
     bubbleQueue: queueForBubbles(characters, input),
     counts: counts as OfficeModel["counts"],
-    partial: characters.some(({ state }) => state.source === "list"),
+    partial:
+      !input.conversationsComplete &&
+      characters.some(({ agentId, state }) => state.kind === "unknown" && !chats.has(agentId)),
     areNeedsRead: input.needsYou.isRead,
   };
 }
@@ -93,8 +95,8 @@ const characterFor = ({ id, name }: OfficeAgent, state: CharacterState): Charact
   dimmed: DIMMED.includes(state.kind),
 });
 
-function glyphFor({ kind, needsKind }: CharacterState): Glyph {
-  if (needsKind === "question" || needsKind === "question_live") return "question";
+function glyphFor({ kind, needsKind, live }: CharacterState): Glyph {
+  if (needsKind === "question" || live?.phase === "asking") return "question";
   return needsKind === "limit" ? "gauge" : STATE_GLYPH[kind];
 }
 

@@ -87,24 +87,12 @@ export type StateKind = (typeof STATE_PRECEDENCE)[number];
 
 export interface CharacterState {
   readonly kind: StateKind;
-  readonly source:
-    | "gateway"
-    | "agent"
-    | "needs_you"
-    | "question_live"
-    | "conversation"
-    | "goal"
-    | "error_frame"
-    | "autonomy"
-    | "completed_frame"
-    | "list"
-    | "none";
   readonly label: string;
   /** Where opening the character leads. */
   readonly conversationId: string | null;
   /** The need hides a running turn. */
   readonly alsoWorking: boolean;
-  readonly needsKind?: NeedsYouKind | "question_live";
+  readonly needsKind?: NeedsYouKind;
   readonly needsTitle?: string;
   /** The need, where only its card in the inbox can settle it. */
   readonly inboxItemId?: string;

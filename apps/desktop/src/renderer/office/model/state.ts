@@ -57,29 +57,24 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   const { active } = splitArchived(chats);
   const picked = pickConversation(chats);
   const running = picked !== undefined && isRunning(picked);
-  const state = (
-    kind: StateKind,
-    source: CharacterState["source"],
-    more?: Partial<CharacterState>,
-  ): CharacterState => ({
+  const state = (kind: StateKind, more?: Partial<CharacterState>): CharacterState => ({
     kind,
-    source,
     label: STATE_LABEL[kind],
     conversationId: picked?.id ?? null,
     alsoWorking: kind === "needs_you" && running,
     ...more,
   });
 
-  if (isOffline(input)) return state("offline", "gateway");
+  if (isOffline(input)) return state("offline");
   const working = active.find(isAtWork);
   // What it was at when it was disabled goes on to its end.
   if (!isActiveAgent(agent) && !working) {
-    return state("disabled", "agent", { label: agentStatusLabel(agent) });
+    return state("disabled", { label: agentStatusLabel(agent) });
   }
 
   const [need] = needs.toSorted((a, b) => compareText(a.createdAt, b.createdAt));
   if (need) {
-    return state("needs_you", "needs_you", {
+    return state("needs_you", {
       needsKind: need.kind,
       ...(BUBBLE_HQ_SENTENCE.includes(need.kind) && { needsTitle: truncateLine(need.title) }),
       ...(need.conversationId && { conversationId: need.conversationId }),
@@ -90,9 +85,8 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   }
   const asking = chats.find(({ id }) => input.live[id]?.phase === "asking");
   if (asking) {
-    return state("needs_you", "question_live", {
+    return state("needs_you", {
       label: LIVE_LABEL.asking,
-      needsKind: "question_live",
       conversationId: asking.id,
       live: { phase: "asking" },
     });
@@ -103,14 +97,14 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   const pursuit = goal?.status === "active" && { workLine: goalProgress(goal) };
   if (running) {
     const live = input.live[picked.id];
-    return state("working", "conversation", {
+    return state("working", {
       ...(live && { live, label: liveLabel(live) }),
       ...pursuit,
     });
   }
 
   if (working) {
-    return state("working", "conversation", {
+    return state("working", {
       label: LIVE_LABEL.child,
       conversationId: working.id,
     });
@@ -123,18 +117,16 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   };
   const [failed, completed] = [ended("failed"), ended("completed")];
   if (picked?.status === "interrupted") {
-    return state("errored", "conversation", { label: "Interrupted" });
+    return state("errored", { label: "Interrupted" });
   }
-  if (goal?.status === "blocked") return state("errored", "goal", { label: "Goal blocked" });
-  if (failed) return state("errored", "error_frame", failed);
-  if (isLimited(goal, work)) {
-    return state("limited", work?.autonomy?.limitReached ? "autonomy" : "goal");
-  }
+  if (goal?.status === "blocked") return state("errored", { label: "Goal blocked" });
+  if (failed) return state("errored", failed);
+  if (isLimited(goal, work)) return state("limited");
   // A goal is pursued in many runs, with a rest after each.
-  if (pursuit) return state("working", "goal", pursuit);
-  if (completed) return state("done", "completed_frame", completed);
-  if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
-  return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
+  if (pursuit) return state("working", pursuit);
+  if (completed) return state("done", completed);
+  const isRead = input.needsYou.isRead && (chats.length > 0 || input.conversationsComplete);
+  return state(isRead ? "idle" : "unknown");
 }
 
 /** Where to go on: not in what was put away. */

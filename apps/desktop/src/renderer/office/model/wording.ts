@@ -29,7 +29,5 @@ export function beaconAnnouncement({ name, state }: CharacterModel): string {
   return `${name} needs you: ${needsReason(state) ?? "question"}`;
 }
 
-function needsReason({ source, needsKind }: CharacterState): string | undefined {
-  if (source !== "needs_you") return undefined;
-  return needsKind === "account_needs_reauth" ? "new sign-in" : needsKind?.replaceAll("_", " ");
-}
+const needsReason = ({ needsKind }: CharacterState): string | undefined =>
+  needsKind === "account_needs_reauth" ? "new sign-in" : needsKind?.replaceAll("_", " ");
