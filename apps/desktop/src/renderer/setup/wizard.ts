@@ -1,4 +1,4 @@
-import { createStore, type StoreApi } from "zustand/vanilla";
+import { createStore } from "zustand/vanilla";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { clearSkipped } from "../account/skipped-setup.ts";
 import {
@@ -36,25 +36,12 @@ export interface WizardState {
   readonly generation: number;
 }
 
-export interface Wizard {
-  readonly state: StoreApi<WizardState>;
-  /**
-   * Finds the first step that still needs doing; the answer ends the wizard. A user without an
-   * organisation, which a sign-up makes last, finishes signing in first.
-   */
-  enter(hasOrganization: () => boolean): () => void;
-  /** An event of a step, which was shown as part of `shown`. */
-  handle(event: SetupEvent, shown: Pick<WizardState, "step" | "generation">): void;
-  hqRuns(): void;
-  signedOut(): void;
-  /** Another user's HQ isn't the one that was started. */
-  userChanged(): void;
-}
-
 /** At launch, and right after a sign-in, the first answers may still say signed out. */
 const READS_AFTER_SIGN_IN = 3;
 
-export function createWizard(): Wizard {
+export type Wizard = ReturnType<typeof createWizard>;
+
+export function createWizard() {
   const state = createStore<WizardState>(() => ({
     step: null,
     startTarget: null,
@@ -114,7 +101,11 @@ export function createWizard(): Wizard {
   return {
     state,
 
-    enter(hasOrganization) {
+    /**
+     * Finds the first step that still needs doing; the answer ends the wizard. A user without an
+     * organisation, which a sign-up makes last, finishes signing in first.
+     */
+    enter(hasOrganization: () => boolean) {
       landAfter(
         () => readFacts(),
         (facts) => (hasOrganization() ? deriveInitialStep(facts, get().skipped) : "account"),
@@ -126,7 +117,8 @@ export function createWizard(): Wizard {
       return invalidate;
     },
 
-    handle(event, shown) {
+    /** An event of a step, which was shown as part of `shown`. */
+    handle(event: SetupEvent, shown: Pick<WizardState, "step" | "generation">) {
       const { step, generation, skipped } = get();
       if (!step || shown.step !== step || shown.generation !== generation) return;
       if (event.type === "signed-in") return signedIn();
@@ -166,6 +158,7 @@ export function createWizard(): Wizard {
       });
     },
 
+    /** Another user's HQ isn't the one that was started. */
     userChanged: () => set({ hqStarted: false }),
   };
 }

@@ -38,11 +38,6 @@ export interface OfficeState {
   readonly error: string | null;
 }
 
-export interface Visit {
-  scheduleCommit(): void;
-  end(): void;
-}
-
 /** What fails here is told by the chat store; the office shows what the stores hold. */
 const liveApi: LiveApi = {
   open: (id) => quietly(useChatStore.getState().openConversation(id, OFFICE_OWNER)),
@@ -51,11 +46,10 @@ const liveApi: LiveApi = {
 
 const quietly = (call: Promise<void>): void => void call.catch(() => {});
 
+export type Visit = ReturnType<typeof beginVisit>;
+
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
-export function beginVisit(
-  get: () => OfficeState,
-  set: (change: Partial<OfficeState>) => void,
-): Visit {
+export function beginVisit(get: () => OfficeState, set: (change: Partial<OfficeState>) => void) {
   let isOver = false;
   let commitTimer: ReturnType<typeof setTimeout> | undefined;
   let releaseTimer: ReturnType<typeof setTimeout> | undefined;
