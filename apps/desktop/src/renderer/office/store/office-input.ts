@@ -48,7 +48,8 @@ export function unreadAgents(conversations: OfficeInput["conversations"]): reado
   return useAgentsStore
     .getState()
     .agents.filter((agent) => isActiveAgent(agent) && !chats.has(agent.id))
-    .flatMap(({ id }) => (agentCursors[id] || agentCursors[id] === null ? [] : id));
+    .map(({ id }) => id)
+    .filter((id) => !agentCursors[id] && agentCursors[id] !== null);
 }
 
 /** No list of chats has come, but neither has a reason why none would. */
