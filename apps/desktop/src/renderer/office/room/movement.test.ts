@@ -3,7 +3,7 @@ import { mulberry32, seedFor } from "../../lib/random.ts";
 import { OFFICE_FURNITURE_META } from "../../pets/art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout, type Point, pantryFeetLine } from "./layout.ts";
-import { type FlavourWorld, snapAll, stepFlavour } from "./movement.ts";
+import { beginFlavour, type FlavourWorld, stepFlavour } from "./movement.ts";
 import { routeToSpot } from "./routes.ts";
 import { estimatePosition, isMoving, leg, type WalkState } from "./walk.ts";
 
@@ -15,7 +15,7 @@ const cast = (n: number, canWander = true) =>
 
 function* live(layout: OfficeLayout, ticks: number): Generator<FlavourWorld> {
   const idle = cast(layout.desks.length);
-  let world = snapAll(idle, layout, 7, START);
+  let world = beginFlavour(idle, layout, 7, START);
   for (let tick = START + 1; tick <= START + ticks; tick += 1) {
     world = stepFlavour(world, idle, layout, tick);
     yield world;
