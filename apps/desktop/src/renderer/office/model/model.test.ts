@@ -5,6 +5,7 @@ import type { NeedsYouItem } from "../../../shared/work.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { applyFrames } from "../../chat-state/projection/frames.ts";
 import { accepted, bootstrap, event, summary, word } from "../../chat-state/testing/fixtures.ts";
+import { OFFICE_ART_BOX } from "../../pets/art/art-box.ts";
 import { computeLayout } from "../room/layout.ts";
 import { pickBubbles, placeBadge, placeBubble } from "../scene/bubbles.ts";
 import { deriveOffice, shareCharacters } from "./derive.ts";
@@ -192,7 +193,7 @@ test.each([
   [1570, 860, 12],
 ])("in %d x %d, a bubble of %d agents hides no name and no neighbour's badge", (w, h, n) => {
   const layout = computeLayout({ w, h }, n);
-  const { desks, cell, art, px } = layout;
+  const { desks, cell, px } = layout;
   const bubble = { tone: "speech", label: "Replying", line: "Hm", mono: false } as const;
   const { side, left } = placeBadge(0, layout);
   for (const { anchor, row } of desks) {
@@ -206,7 +207,7 @@ test.each([
     expect(hidden).toEqual([]);
     const above = desks.find((desk) => desk.row === row - 1);
     if (above) {
-      const namesEnd = above.anchor.y - art.figure * px + cell.h;
+      const namesEnd = above.anchor.y - OFFICE_ART_BOX.figure * px + cell.h;
       expect(anchor.y + place.top).toBeGreaterThanOrEqual(namesEnd);
     }
   }

@@ -1,3 +1,4 @@
+import { OFFICE_ART_BOX } from "../../pets/art/art-box.ts";
 import { byBubblePriority } from "../model/derive.ts";
 import type { CharacterBubble, OfficeModel } from "../model/model.ts";
 import type { OfficeLayout, Point } from "../room/layout.ts";
@@ -77,10 +78,10 @@ export function pickBubbles(
 }
 
 /** Where the name plates of the row above end; in the first row, the top of the scene. */
-function endOfNames({ y }: Point, { desks, aisles, art, px }: OfficeLayout): number {
+function endOfNames({ y }: Point, { desks, aisles, px }: OfficeLayout): number {
   const row = desks.find(({ anchor }) => anchor.y === y)?.row ?? 0;
   const aisle = aisles[row - 1];
-  return aisle ? -art.figure * px - aisle.h : BUBBLE_TOP_INSET - y;
+  return aisle ? -OFFICE_ART_BOX.figure * px - aisle.h : BUBBLE_TOP_INSET - y;
 }
 
 function spanOf(x: number, layout: OfficeLayout, isAskedFor: boolean) {
