@@ -1,7 +1,6 @@
 import { compareText } from "../../../shared/compare.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { reuse } from "../../lib/reuse.ts";
-import type { PetMood } from "../../pets/moods.ts";
 import {
   type CharacterBubble,
   type CharacterModel,
@@ -10,7 +9,7 @@ import {
   type OfficeAgent,
   type OfficeInput,
   type OfficeModel,
-  STATE_PRECEDENCE,
+  STATES,
   type StateKind,
 } from "./model.ts";
 import { isOffline, stateFor } from "./state.ts";
@@ -18,27 +17,7 @@ import { truncateLine } from "./text.ts";
 
 /** The states that have a bubble; where room is short, the earlier one gets it. */
 const BUBBLE_PRIORITY: readonly StateKind[] = ["needs_you", "errored", "working", "done"];
-const ANIMATED: readonly StateKind[] = ["working", "needs_you", "errored", "done"];
 const DIMMED: readonly StateKind[] = ["offline", "disabled", "unknown"];
-
-const STATE_MOOD: Partial<Record<StateKind, PetMood>> = {
-  needs_you: "needs",
-  working: "working",
-  errored: "error",
-  done: "done",
-};
-
-const STATE_GLYPH: Record<StateKind, Glyph> = {
-  offline: "unplug",
-  disabled: "minus",
-  needs_you: "bell",
-  working: "play",
-  errored: "cross",
-  limited: "gauge",
-  done: "check",
-  unknown: "help",
-  idle: "moon",
-};
 
 export function deriveOffice(input: OfficeInput): OfficeModel {
   const chats = chatsByAgent(input.conversations, null);
@@ -47,14 +26,11 @@ export function deriveOffice(input: OfficeInput): OfficeModel {
     const facts = { agent, chats: chats.get(agent.id) ?? [], needs: needs.get(agent.id) ?? [] };
     return characterFor(agent, stateFor(facts, input));
   });
-  const count = (kind: StateKind) => characters.filter(({ state }) => state.kind === kind).length;
-  const counts = Object.fromEntries(STATE_PRECEDENCE.map((kind) => [kind, count(kind)]));
 
   return {
     connection: connectionOf(input),
     characters,
     bubbleQueue: queueForBubbles(characters, input),
-    counts: counts as OfficeModel["counts"],
     partial:
       !input.conversationsComplete &&
       characters.some(({ agentId, state }) => state.kind === "unknown" && !chats.has(agentId)),
@@ -85,19 +61,18 @@ function connectionOf(input: OfficeInput): OfficeModel["connection"] {
 const characterFor = ({ id, name }: OfficeAgent, state: CharacterState): CharacterModel => ({
   agentId: id,
   name,
-  mood: STATE_MOOD[state.kind] ?? "idle",
+  mood: STATES[state.kind].mood,
   state,
   bubble: bubbleFor(state),
   glyph: glyphFor(state),
   beacon: state.kind === "needs_you" || state.kind === "errored",
-  animated: ANIMATED.includes(state.kind),
   canWander: state.kind === "idle",
   dimmed: DIMMED.includes(state.kind),
 });
 
 function glyphFor({ kind, needsKind, live }: CharacterState): Glyph {
   if (needsKind === "question" || live?.phase === "asking") return "question";
-  return needsKind === "limit" ? "gauge" : STATE_GLYPH[kind];
+  return needsKind === "limit" ? "gauge" : STATES[kind].glyph;
 }
 
 function bubbleFor(state: CharacterState): CharacterBubble | null {

@@ -51,7 +51,6 @@ export interface OfficeModel {
   readonly characters: readonly CharacterModel[];
   /** The agents whose bubbles show by themselves, as far as the room has places for them. */
   readonly bubbleQueue: readonly string[];
-  readonly counts: Readonly<Record<StateKind, number>>;
   /** Some agent's chats haven't been read. */
   readonly partial: boolean;
   readonly areNeedsRead: boolean;
@@ -66,24 +65,24 @@ export interface CharacterModel {
   readonly glyph: Glyph;
   /** It asks for the user's attention. */
   readonly beacon: boolean;
-  readonly animated: boolean;
   readonly canWander: boolean;
   readonly dimmed: boolean;
 }
 
-export const STATE_PRECEDENCE = [
-  "offline",
-  "disabled",
-  "needs_you",
-  "working",
-  "errored",
-  "limited",
-  "done",
-  "unknown",
-  "idle",
-] as const;
+/** What a character can be at: what that is called, and how it is shown. */
+export const STATES = {
+  offline: { label: "HQ offline", glyph: "unplug", mood: "idle" },
+  disabled: { label: "Disabled", glyph: "minus", mood: "idle" },
+  needs_you: { label: "Needs you", glyph: "bell", mood: "needs" },
+  working: { label: "Working", glyph: "play", mood: "working" },
+  errored: { label: "Failed", glyph: "cross", mood: "error" },
+  limited: { label: "Limit reached", glyph: "gauge", mood: "idle" },
+  done: { label: "Finished", glyph: "check", mood: "done" },
+  unknown: { label: "Unknown", glyph: "help", mood: "idle" },
+  idle: { label: "Idle", glyph: "moon", mood: "idle" },
+} as const satisfies Record<string, { label: string; glyph: Glyph; mood: PetMood }>;
 
-export type StateKind = (typeof STATE_PRECEDENCE)[number];
+export type StateKind = keyof typeof STATES;
 
 export interface CharacterState {
   readonly kind: StateKind;

@@ -4,13 +4,14 @@ import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { goalProgress, goalToTell, isLimited } from "../../chat-state/agent-work-line.ts";
 import { isAtWork, isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import { agentStatusLabel, isActiveAgent } from "../../hq-state/agents-store.ts";
-import type {
-  CharacterState,
-  LiveDetail,
-  OfficeAgent,
-  OfficeInput,
-  RunOutcome,
-  StateKind,
+import {
+  type CharacterState,
+  type LiveDetail,
+  type OfficeAgent,
+  type OfficeInput,
+  type RunOutcome,
+  STATES,
+  type StateKind,
 } from "./model.ts";
 import { truncateLine } from "./text.ts";
 
@@ -20,18 +21,6 @@ export interface AgentFacts {
   readonly chats: readonly ConversationSummary[];
   readonly needs: readonly NeedsYouItem[];
 }
-
-const STATE_LABEL: Record<StateKind, string> = {
-  offline: "HQ offline",
-  disabled: "Disabled",
-  needs_you: "Needs you",
-  working: "Working",
-  errored: "Failed",
-  limited: "Limit reached",
-  done: "Finished",
-  unknown: "Unknown",
-  idle: "Idle",
-};
 
 const LIVE_LABEL: Record<LiveDetail["phase"], string> = {
   thinking: "Thinking",
@@ -59,7 +48,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   const running = picked !== undefined && isRunning(picked);
   const state = (kind: StateKind, more?: Partial<CharacterState>): CharacterState => ({
     kind,
-    label: STATE_LABEL[kind],
+    label: STATES[kind].label,
     conversationId: picked?.id ?? null,
     alsoWorking: kind === "needs_you" && running,
     ...more,
