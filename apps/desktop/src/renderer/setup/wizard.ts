@@ -1,14 +1,14 @@
 import { createStore } from "zustand/vanilla";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { clearSkipped } from "../account/skipped-setup.ts";
+import { withoutMember } from "../lib/without.ts";
 import {
   deriveInitialStep,
   needsRunningHq,
   nextStep,
-  type SetupEvent,
   type SetupStep,
   type SkippedSteps,
-  skippedAfter,
+  type StepEnd,
 } from "./setup-steps.ts";
 import {
   forgetPhoneAdded,
@@ -62,7 +62,7 @@ export function createWizard() {
     const startsHqFirst = needsRunningHq(target) && !hqStarted;
     set({
       ...(facts && { facts }),
-      skipped: facts?.phonePaired ? skippedAfter(skipped, { type: "phone-connected" }) : skipped,
+      skipped: facts?.phonePaired ? withoutMember(skipped, "phone") : skipped,
       step: startsHqFirst ? "hq" : target,
       startTarget: startsHqFirst ? target : null,
     });
@@ -117,17 +117,17 @@ export function createWizard() {
       return invalidate;
     },
 
-    /** An event of a step, which was shown as part of `shown`. */
-    handle(event: SetupEvent, shown: Pick<WizardState, "step" | "generation">) {
+    /** The step that was shown as part of `shown` has come to its end. */
+    end(how: StepEnd, shown: Pick<WizardState, "step" | "generation">) {
       const { step, generation, skipped } = get();
       if (!step || shown.step !== step || shown.generation !== generation) return;
-      if (event.type === "signed-in") return signedIn();
-      if (event.type === "hq-ready") forgetPhoneAdded();
-      if (event.type === "phone-connected") notePhoneAdded();
+      if (step === "account") return signedIn();
+      if (step === "hq") forgetPhoneAdded();
+      if (step === "phone" && how === "done") notePhoneAdded();
       set({
-        ...(event.type === "hq-ready" && { hqStarted: true }),
-        ...(event.type === "provider-connected" && { providerConnected: true }),
-        skipped: skippedAfter(skipped, event),
+        ...(step === "hq" && { hqStarted: true }),
+        ...(step === "provider" && how === "done" && { providerConnected: true }),
+        skipped: how === "skipped" ? new Set([...skipped, step]) : withoutMember(skipped, step),
         step: nextStep(step),
       });
     },
