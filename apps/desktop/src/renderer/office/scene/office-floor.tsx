@@ -73,7 +73,7 @@ function Decor({ layout }: { layout: OfficeLayout }) {
       ))}
       {partitions.map((strip) => (
         <div
-          key={`${strip.kind},${strip.lit}`}
+          key={strip.x}
           className="absolute border-room-rail bg-room-skirting"
           style={{
             ...boxStyle(strip),
