@@ -83,7 +83,7 @@ function bubbleFor(state: CharacterState): CharacterBubble | null {
     tone: live?.phase === "thinking" ? "thought" : "speech",
     label,
     ...(line && { line: truncateLine(line) }),
-    mono: line !== undefined && line === live?.subject,
+    mono: needsTitle === undefined && live?.subject !== undefined,
   };
 }
 
