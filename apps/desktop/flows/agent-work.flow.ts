@@ -148,7 +148,7 @@ test("a goal is paused, edited, resumed and cleared, and a conflict says so", as
 
 test("a thread opens in its panel and is resumed, paused and closed", async () => {
   const app = await openChat(50);
-  const { page, home } = app;
+  const { page, api, home } = app;
   await send(app, "/thread");
   const paused = page.getByRole("article", { name: "Paused thread" });
   await paused.getByText("Resume allows 6 more replies.").waitFor();
@@ -163,8 +163,16 @@ test("a thread opens in its panel and is resumed, paused and closed", async () =
   await panel("paused").getByText("Not sent: the thread is paused").waitFor();
   expect(hqRequests(home.data, /^POST .*\/resume$/)).toEqual([]);
 
+  // Who is off gets the message later.
+  for (const { id } of await api.agentsList()) await api.agentsDisable(id);
   await panel("paused").getByRole("button", { name: "Resume" }).click();
   await paused.waitFor({ state: "detached" });
+  await panel("open")
+    .getByText(/^Queued until .* is enabled$/)
+    .waitFor();
+  const sent = await panel("open").getByRole("listitem").count();
+  for (const { id } of await api.agentsList()) await api.agentsEnable(id);
+  await expect.poll(() => panel("open").getByRole("listitem").count()).toBeGreaterThan(sent);
   await panel("open").getByRole("button", { name: "Pause thread" }).click();
   await panel("paused").getByText("Paused by you.").waitFor();
   await panel("paused").getByRole("button", { name: "Close thread", exact: true }).click();

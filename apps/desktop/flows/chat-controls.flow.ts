@@ -61,7 +61,7 @@ test("a rejected key is replaced from its card, checked, and the message is sent
 test("Return chooses no model that lies out of sight when the mouse has opened the list", async () => {
   const { page } = await openChat();
   await page.getByTitle(/^Change model/).click();
-  const usable = page.getByRole("option", { name: "Llama 3.3 70B", exact: true });
+  const usable = page.getByRole("option", { name: "Claude Sonnet 4.5 (OpenRouter)", exact: true });
   await usable.waitFor();
   await page.keyboard.press("Enter");
   await page.keyboard.press("ArrowDown");
@@ -127,15 +127,9 @@ test("the model and the folder are changed from the strip, and a refusal is told
   playTrial(home.data, { http: [{ route: "* /agents/*", status: 503, body: refusal }] });
   await page.getByTitle("Change model (Claude Opus 4.5)").click();
   await page.getByRole("option", { name: "Llama 3.3 70B" }).click();
-  await page
-    .getByRole("alert")
-    .getByText("Could not change the model. The disk is full.")
-    .waitFor();
+  await page.getByText("Could not change the model. The disk is full.").waitFor();
   await choose(/^Working Directory/, "Reset to auto-generated");
-  await page
-    .getByRole("alert")
-    .getByText("Could not change the folder. The disk is full.")
-    .waitFor();
+  await page.getByText("Could not change the folder. The disk is full.").waitFor();
   playTrial(home.data, {});
   await choose(/^Working Directory/, "Reset to auto-generated");
   await page.getByTitle("Set working directory").waitFor();

@@ -156,7 +156,7 @@ test.each([
   await conversation(app).getByText("You wrote: “then more”.").waitFor();
   await endOfReply(app);
   expect(await conversation(app).getByText("then once", { exact: true }).count()).toBe(1);
-  expect(await page.getByRole("alert").count()).toBe(0);
+  expect(await unsent(app).count()).toBe(0);
 });
 
 test("what can't be done to a chat says why, and an archived one can be deleted", async () => {

@@ -48,7 +48,7 @@ test("a double click leaves a menu open", async () => {
 test("a button's tooltip makes way for the button that it covers", async () => {
   const { page } = await openChat();
   await button(page, "New conversation").hover();
-  await page.getByRole("tooltip", { name: /New conversation/ }).waitFor();
+  await page.getByRole("tooltip", { includeHidden: true }).waitFor({ state: "attached" });
   const below = await button(page, "Delete conversation").boundingBox();
   if (!below) throw new Error("There is no such button");
   const middle = [below.x + below.width / 2, below.y + below.height / 2] as const;

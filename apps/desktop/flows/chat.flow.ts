@@ -13,6 +13,7 @@ import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
+import { listen } from "./support/listen.ts";
 
 const queue = ({ page }: RunningApp) => page.getByRole("region", { name: "Follow Up queue" });
 
@@ -68,16 +69,17 @@ test("the first message of a chat that is still being made stays where it appear
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {
   const app = await openChat();
   const { page } = app;
+  const heard = await listen(page);
   await send(app, "/markdown");
   await endOfReply(app);
   playTrial(app.home.data, { speed: 1 });
   await send(app, "/wait 3600");
   await conversation(app).getByText("Let me think about it").waitFor();
-  await conversation(app).evaluate((area) => area.scrollTo(0, -300));
+  await conversation(app).evaluate((area) => area.scrollBy(0, -300));
   await send(app, "use the blue one");
   await conversation(app).getByText("Auto-steered").waitFor();
   // Whoever had scrolled up sees where it went.
-  await expect.poll(() => conversation(app).evaluate((area) => area.scrollTop)).toBe(0);
+  await expect.poll(() => toEndOf(app)).toBe(0);
   await send(app, "then count the words");
   await queue(app).getByText("then count the words").waitFor();
   await send(app, "maybe count the lines");
@@ -100,7 +102,7 @@ test("a second message steers the reply, waits for its end, or the user is asked
 
   await page.getByRole("button", { name: "Cancel response" }).click();
   await page.getByText("Response cancelled. Your Follow Ups wait.").waitFor();
-  await page.getByRole("status").getByText("Robin has stopped.").waitFor();
+  await expect.poll(heard).toContain("Robin has stopped.");
   playTrial(app.home.data, { speed: 20 });
   await queue(app).getByRole("button", { name: "Resume Follow Ups" }).click();
   await conversation(app).getByText("You wrote: “then count the letters”.").waitFor();
@@ -109,9 +111,9 @@ test("a second message steers the reply, waits for its end, or the user is asked
 
 test("questions are answered once, and a screen reader hears of them", async () => {
   const app = await openChat();
-  const isTold = (news: string) => app.page.getByRole("status").getByText(news).waitFor();
+  const heard = await listen(app.page);
   await send(app, "/question");
-  await isTold("Robin has a question.");
+  await expect.poll(heard).toContain("Robin asks: Which format should the report have?");
   const card = conversation(app);
   await card.getByRole("radio", { name: /A table/ }).click();
   await card.getByRole("checkbox", { name: "Dates" }).click();
@@ -123,7 +125,7 @@ test("questions are answered once, and a screen reader hears of them", async () 
   };
   await isAnswered();
   await card.getByText("go on with this:").waitFor();
-  await isTold("Robin has answered.");
+  await expect.poll(heard).toContain("Robin has answered.");
   await app.page.reload();
   await isAnswered();
 });
@@ -178,10 +180,10 @@ async function bottomOfMessageBox({ page }: RunningApp): Promise<number> {
 }
 
 const toEndOf = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => -box.scrollTop);
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
 
 const hiddenAbove = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
+  conversation(app).evaluate((box) => box.scrollTop);
 
 test("the end of a reply stays in sight until the reader scrolls up", async () => {
   const app = await openChat(1);

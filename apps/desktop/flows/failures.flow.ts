@@ -49,10 +49,6 @@ test.each(Object.entries(ABSENCES))(
     const app = await openChat(50);
     const { page, home } = app;
     await send(app, "/held-send");
-    await page
-      .getByRole("status")
-      .getByText("Robin waits for your answer: Send an email to Ada.")
-      .waitFor();
     await button(conversation(app), "Send: Send an email to Ada").click();
     await conversation(app).getByText("Sent", { exact: true }).waitFor();
     await send(app, "/held-delete");

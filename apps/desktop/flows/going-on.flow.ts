@@ -105,7 +105,7 @@ test.each<{ what: string; trial?: Trial; mishap?: (app: RunningApp) => Promise<v
     .getByRole("article", { name: /^Your|^Auto-|^Follow Up/ })
     .allInnerTexts();
   expect(shown.map((text) => text.split("\n").at(-1))).toEqual(sent);
-  expect(await page.getByRole("alert").count()).toBe(0);
+  expect(await unsent(app).count()).toBe(0);
 });
 
 test("what is written while the follow-ups wait goes out after them", async () => {

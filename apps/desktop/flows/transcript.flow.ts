@@ -1,10 +1,12 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { NOTICED_MS } from "./support/hand.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 test("each block of a reply runs in the direction of its script, and code from the left", async () => {
@@ -256,7 +258,7 @@ test("a chat at rest stays where the reader puts it, whatever its reply holds", 
         await new Promise(requestAnimationFrame);
         still = top === box.scrollTop ? still + 1 : 0;
       }
-      return Math.round(-box.scrollTop);
+      return box.scrollHeight - box.clientHeight - Math.round(box.scrollTop);
     });
   await expect.poll(distanceFromEnd).toBeLessThanOrEqual(1);
   await chat.hover();
@@ -274,7 +276,7 @@ test("a chat at rest stays where the reader puts it, whatever its reply holds", 
 });
 
 const toEnd = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => Math.abs(box.scrollTop));
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
 
 /** Where the first paragraph in sight stands in the window; later the same one. */
 async function watchReadersLine(app: RunningApp) {
@@ -331,8 +333,7 @@ test("who reads a long reply from its beginning isn't taken back there", async (
   await chat.getByText("Short 0.").waitFor({ state: "attached" });
   await chat.press("Home");
   await chat.hover();
-  const fromStart = () =>
-    chat.evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
+  const fromStart = () => chat.evaluate((box) => box.scrollTop);
   await expect.poll(fromStart).toBe(0);
   await app.page.mouse.wheel(0, 800);
   // What comes near only now gets its true height a few frames later.
@@ -396,6 +397,114 @@ test("a reader who has scrolled up keeps the line, whatever changes around it", 
   expect(await place()).toBe(atRest);
 });
 
+/** By how much something is moved from now on, in any frame that is painted. */
+async function watchMoves(part: Locator): Promise<() => Promise<number>> {
+  const watch = await part.evaluateHandle((one) => {
+    const places: number[] = [];
+    const look = () => {
+      const painted = new IntersectionObserver(([entry]) => {
+        painted.disconnect();
+        places.push(entry?.boundingClientRect.top ?? Number.NaN);
+      });
+      painted.observe(one);
+      requestAnimationFrame(look);
+    };
+    look();
+    return places;
+  });
+  return async () => {
+    const places = await watch.jsonValue();
+    expect(places.length).toBeGreaterThan(5);
+    return Math.max(...places) - Math.min(...places);
+  };
+}
+
+/** So much is what nobody sees. */
+const UNSEEN_PX = 5;
+
+const calls = (count: number, wordsPerSecond: number) =>
+  Array.from({ length: count }, (_, n) => {
+    const tool = {
+      name: "read",
+      input: { path: `${n}.ts` },
+      result: "line\n".repeat(60),
+      seconds: 0,
+    };
+    return [{ tool }, { say: `${"some more words ".repeat(5)}`, wordsPerSecond }];
+  }).flat();
+
+test("who reads above a reply of 100 blocks keeps the line, however fast it comes", async () => {
+  const app = await openChat();
+  const paces = [...calls(28, 1200), ...calls(10, 300), ...calls(3, 20)];
+  const steps = [...calls(10, 5000), { waitMs: 1000 }, ...paces];
+  playTrial(app.home.data, { speed: 1, scenarios: { go: steps } });
+  await send(app, "go");
+  const call = (n: number) => conversation(app).getByRole("button", { name: `Read ${n}.ts` });
+  await call(9).waitFor();
+  await conversation(app).hover();
+  await app.page.mouse.wheel(0, -150);
+  await expect.poll(() => toEnd(app)).toBeGreaterThan(100);
+  const moves = await watchMoves(call(5).first());
+  await endOfReply(app);
+  expect(await moves()).toBeLessThan(UNSEEN_PX);
+});
+
+test("what is opened at the end opens downwards, also while words come", async () => {
+  const app = await openChat();
+  const { page } = app;
+  const chat = conversation(app);
+  const think = { think: "Hm.\n\n".repeat(50) };
+  const start = [{ say: sentences(20), wordsPerSecond: 9000 }, think, ...calls(1, 9000)];
+  const ask = { question: "Ready?", options: ["Go on"] };
+  const more = { say: sentences(30), wordsPerSecond: 2 };
+  const scenarios = { rest: start, go: [...start, { ask }, more] };
+  playTrial(app.home.data, { speed: 20, scenarios });
+  const hands = {
+    pointer: async (button: Locator) => {
+      await button.hover();
+      await page.mouse.down();
+      const moves = await watchMoves(button);
+      // As long as a finger takes.
+      await page.waitForTimeout(80);
+      await page.mouse.up();
+      return moves;
+    },
+    key: async (button: Locator) => {
+      const moves = await watchMoves(button);
+      await button.press("Enter");
+      return moves;
+    },
+    script: async (button: Locator) => {
+      const moves = await watchMoves(button);
+      await button.evaluate((one: HTMLElement) => one.click());
+      return moves;
+    },
+  };
+  const openFromEnd = async (name: RegExp, hand: keyof typeof hands) => {
+    const button = chat.getByRole("button", { name }).last();
+    await button.waitFor();
+    await chat.press("End");
+    await page.waitForTimeout(NOTICED_MS);
+    const moves = await hands[hand](button);
+    await page.waitForTimeout(400);
+    expect(await button.getAttribute("aria-expanded")).toBe("true");
+    expect(await moves(), `${name} by ${hand}`).toBeLessThan(UNSEEN_PX);
+    await button.press("Enter");
+  };
+  await send(app, "rest");
+  await endOfReply(app);
+  for (const hand of ["pointer", "key", "script"] as const) await openFromEnd(/^Read/, hand);
+  await openFromEnd(/thinking$/, "pointer");
+  await send(app, "go");
+  await chat.getByRole("button", { name: "Go on" }).waitFor();
+  await openFromEnd(/^Read/, "pointer");
+  // Closed again, it leaves its reader at the end.
+  await chat.getByRole("button", { name: "Go on" }).click();
+  await chat.getByText("Line 2:").nth(2).waitFor();
+  await expect.poll(() => toEnd(app)).toBe(0);
+  await openFromEnd(/^Read/, "pointer");
+});
+
 /** A chat in which a reply has filled the window and goes on at a talking pace. */
 async function watchReply(app: RunningApp, text = sentences(60)): Promise<void> {
   const scenarios = {
@@ -436,6 +545,29 @@ test.each([
 
   await page.mouse.wheel(0, 10_000);
   await page.waitForTimeout(2000);
+  expect(await toEnd(app)).toBe(0);
+});
+
+test("the keys lead through a reply that grows fast, and its lines stay where they are brought", async () => {
+  const app = await openChat();
+  const { page } = app;
+  const chat = conversation(app);
+  const more = { say: sentences(90), wordsPerSecond: 300 };
+  const scenarios = { go: [{ say: sentences(60), wordsPerSecond: 9000 }, more] };
+  playTrial(app.home.data, { speed: 1, scenarios });
+  await send(app, "go");
+  await chat.getByText("Line 59:").waitFor();
+  await chat.focus();
+  const place = () => chat.evaluate((box) => box.scrollTop);
+  for (const key of ["ArrowUp", "PageUp", "PageDown", "Home"]) {
+    await page.keyboard.press(key);
+    await page.waitForTimeout(300);
+    const [before, left] = [await place(), await toEnd(app)];
+    await expect.poll(() => toEnd(app)).toBeGreaterThan(left + 50);
+    expect(await place(), key).toBe(before);
+  }
+  await page.keyboard.press("End");
+  await page.waitForTimeout(300);
   expect(await toEnd(app)).toBe(0);
 });
 

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button, card, focusReaches, mainButton } from "./support/controls.ts";
@@ -70,9 +71,15 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   await wakeUps.waitFor({ state: "detached" });
 });
 
-test("a single run shows in its row and in a chat of its own, also after a restart of the HQ", async () => {
+test("a single run and a daily one begin late after a restart of the HQ, each in a chat of its own", async () => {
   const app = await openChat();
-  const { page, home } = app;
+  const { page, api, home } = app;
+  const [robin] = await api.agentsList();
+  await api.routineCreate(robin?.id ?? "", {
+    ...{ title: "Brief", instructions: "Sum up the day", notify: "always" },
+    schedule: { kind: "interval", everyMinutes: 180 },
+    destination: "main_chat",
+  });
   await openWorkTab(app);
   const routines = page.getByRole("region", { name: /^Routines/ });
   const row = (title: string) => routines.getByRole("listitem").filter({ hasText: title });
@@ -97,11 +104,17 @@ test("a single run shows in its row and in a chat of its own, also after a resta
   playTrial(home.data, { speed: 20, clockAheadMs: 4 * HOUR_MS });
   await row("Second").getByText("taken care of it: “Second errand”.").waitFor({ timeout: 45_000 });
 
-  for (const title of ["First", "Second"]) {
+  await row("Brief").getByText("taken care of it: “Sum up the day”.").waitFor();
+
+  for (const [title, text] of [
+    ["First", "First errand"],
+    ["Second", "Second errand"],
+    ["Brief", "Sum up the day"],
+  ]) {
     await sidebar(app)
       .getByRole("button", { name: new RegExp(`^${title}`) })
       .click();
-    await conversation(app).getByText(`taken care of it: “${title} errand”.`).waitFor();
+    await conversation(app).getByText(`taken care of it: “${text}”.`).waitFor();
   }
 });
 
@@ -145,15 +158,104 @@ test("what its agent held up for a day is missed, and done when the user says so
     .toEqual(["paused", "paused"]);
   await refresh();
   await mainButton(page, "Enable").click();
-  await wakeUps.getByText("· Missed").waitFor();
+  await wakeUps.getByText("· agent was off").waitFor();
   await button(wakeUps, "Run now").click();
   await wakeUps.waitFor({ state: "detached" });
-  await routines.getByRole("switch", { name: "Greet" }).click();
-  await routines.getByText("Its time has passed. Choose another one, or run it now.").waitFor();
-  await button(routines, "More for Greet").click();
-  await page.getByRole("menuitem", { name: "Run now" }).click();
+
+  await page.getByRole("button", { name: "Needs you, 1 item" }).click();
+  const missed = page.getByRole("listitem", { name: "“Greet” was missed" });
+  await button(missed, "Open routine").click();
+  await routines.getByText("· agent was off").waitFor();
+  await page.goBack();
+  await button(missed, "Run now").click();
+  await page.getByText("Nothing needs you now.").waitFor();
+  await page.goForward();
   await routines.getByText("taken care of it: “Wish a happy new year”.").waitFor();
 });
+
+test("an errand that is put off while it waits is done once, however slow the HQ is", async () => {
+  const app = await openChat();
+  const { page, api, home } = app;
+  const [robin] = await api.agentsList();
+  const routines = page.getByRole("region", { name: /^Routines/ });
+  for (const [day, delayMs] of [0, 600, 4000].entries()) {
+    const [title, instructions] = [`Rent ${day}`, `Pay the rent of flat ${day}`];
+    const clock = (hours: number) =>
+      playTrial(home.data, {
+        speed: 20,
+        clockAheadMs: (day * 100 + hours) * HOUR_MS,
+        http: [{ route: "* /routines/*", delayMs }],
+      });
+    const at = (hours: number) => new Date(Date.now() + (day * 100 + hours) * HOUR_MS);
+    clock(0);
+    await api.agentsDisable(robin?.id ?? "");
+    await api.routineCreate(robin?.id ?? "", {
+      ...{ title, instructions, destination: "main_chat", notify: "always" },
+      schedule: { kind: "once", at: at(1).toISOString() },
+    });
+    clock(2);
+    await page.reload();
+    await openWorkTab(app);
+    const row = routines.getByRole("listitem").filter({ hasText: title });
+    await row.getByText("Waiting until the agent is enabled").waitFor();
+    await button(row, `More for ${title}`).click();
+    await page.getByRole("menuitem", { name: "Edit" }).click();
+    await routines
+      .getByLabel("Date", { exact: true })
+      .fill(at(50).toLocaleString("sv").slice(0, 10));
+    await button(routines, "Save routine").click();
+    await row.waitFor();
+    await mainButton(page, "Enable").click();
+    await row.getByText(/^Next /).waitFor();
+    // Long enough for the HQ to look at what is due.
+    await sleep(1500);
+    const runs = async () => {
+      const list = (await api.routinesList(robin?.id ?? ""))?.items;
+      const chat = list?.find((one) => one.title === title)?.conversationId;
+      return chat ? (await api.chatGetInitialState({ id: chat, origin: "gateway" })).messages : [];
+    };
+    expect(await runs()).toEqual([]);
+
+    await button(row, `More for ${title}`).click();
+    await page.getByRole("menuitem", { name: "Run now" }).click();
+    await row.getByText(`taken care of it: “${instructions}”.`).waitFor();
+    clock(80);
+    await sleep(1500);
+    expect(await runs()).toHaveLength(2);
+  }
+});
+
+test("a routine that has stopped leads to where it failed, and speaks of no message", async () => {
+  const app = await openChat();
+  const { page, api, home } = app;
+  const [robin] = await api.agentsList();
+  const scenarios = { "Sum up": [{ fail: { error: "No news.", retryable: false } }] };
+  playTrial(home.data, { speed: 20, scenarios });
+  await api.routineCreate(robin?.id ?? "", {
+    ...{ title: "Brief", instructions: "Sum up", destination: "main_chat", notify: "always" },
+    schedule: { kind: "interval", everyMinutes: 1440 },
+  });
+  for (const day of [1, 2, 3]) {
+    playTrial(home.data, { speed: 20, scenarios, clockAheadMs: day * 24 * HOUR_MS });
+    const failures = async () => (await api.routinesList(robin?.id ?? ""))?.items[0]?.lastRun;
+    await expect
+      .poll(failures)
+      .toMatchObject({ status: "failed", startedAt: expect.stringContaining(dayIn(day)) });
+  }
+  await page.getByRole("button", { name: "Needs you, 1 item" }).click();
+  const stopped = page.getByRole("listitem", { name: "“Brief” stopped after 3 failed runs" });
+  await button(stopped, "Open chat").click();
+  await expect.poll(() => conversation(app).getByText("This reply failed.").count()).toBe(3);
+  const failures = await conversation(app).getByText("This reply failed.").allTextContents();
+  expect(new Set(failures)).toEqual(new Set(["This reply failed."]));
+  const runs = await conversation(app)
+    .getByText(/^Routine · Brief · /)
+    .allTextContents();
+  expect(new Set(runs).size).toBe(3);
+});
+
+const dayIn = (days: number): string =>
+  new Date(Date.now() + days * 24 * HOUR_MS).toISOString().slice(0, 10);
 
 test("a goal waits at the daily limit until the band's way has raised it", async () => {
   const app = await openChat();

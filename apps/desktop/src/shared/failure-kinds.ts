@@ -17,8 +17,8 @@ const KINDS = [
   "hqAnswerLost",
   /** The chat was closed, or reached anew, before its HQ had acknowledged a command. */
   "superseded",
-  /** What was asked for is sound, but doesn't fit what the HQ holds: a name may be taken. */
-  "conflict",
+  /** The HQ holds something of that name. */
+  "nameTaken",
   "fromPlugin",
   "urlNotAllowed",
   "hqUnidentified",

@@ -7,7 +7,7 @@ import { Notice } from "../ui/notice.tsx";
 /** Stands where somebody would wait in vain for an agent that is off. */
 export function DisabledAgentNotice({ agentId }: { agentId: string }) {
   const agent = useDisabledAgent(agentId);
-  const { busy, failure, run } = useWrite("The agent could not be enabled");
+  const { busy, failure, run } = useWrite(["The agent", "enabled"]);
   if (!agent) return null;
   const enable = () => run(() => useAgentsStore.getState().enableAgent(agentId));
   return (

@@ -19,7 +19,7 @@ export function RemoveAgentDialog({ agent, onRemove, onClose }: RemoveAgentDialo
 
   return (
     <ConfirmDialog
-      what={`${name} could not be removed`}
+      wish={[name, "removed"]}
       title={`Remove ${name}?`}
       description="This removes the agent from the HQ."
       confirmLabel="Remove"

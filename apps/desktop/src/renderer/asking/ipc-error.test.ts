@@ -12,14 +12,14 @@ it("shows a thrown text, or the fallback", () => {
 const apiError = { code: "not_found", error: "Gone", retryable: false } as const;
 
 it("what the bridge tells of a failed request is an error again, also in a group", async () => {
-  const told = { message: "Gone", kind: "conflict", apiError };
+  const told = { message: "Gone", kind: "nameTaken", apiError };
   installFakeBridge({
     agentsList: () => Promise.reject(told),
     plugins: { list: () => Promise.reject(told) } as never,
   });
   for (const call of [api.agentsList, api.plugins.list]) {
     const failure: unknown = await call().catch((error: unknown) => error);
-    expect([ipcErrorMessage(failure), failureKind(failure)]).toEqual(["Gone", "conflict"]);
+    expect([ipcErrorMessage(failure), failureKind(failure)]).toEqual(["Gone", "nameTaken"]);
     expect(failure).toMatchObject({ apiError });
   }
 });

@@ -5,11 +5,17 @@ import { isAnswerLost, isHqAway } from "./ipc-error.ts";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
+/** What was to change, and what was to be done to it: "The routine", "saved". Or only the first. */
+export type Wish = string | readonly [thing: string, done: string];
+
 /**
  * Why a change failed, for the place where it was asked for. Users who have left that place meanwhile
- * would take the change for made, so a toast tells them `what` could not be done.
+ * would take the change for made, so a toast tells them of the `wish`.
  */
-export function useRefusal(what: string) {
+export function useRefusal(wish: Wish) {
+  const what = toldWith("could not be", wish);
+  /** While nobody knows what became of a change, a toast doesn't call it failed. */
+  const unsure = toldWith("may not have been", wish);
   const [refusal, setRefusal] = useState<string | null>(null);
   const [isOfAbsence, setOfAbsence] = useState(false);
   useHqReturn(isOfAbsence, () => say(null));
@@ -19,7 +25,7 @@ export function useRefusal(what: string) {
     setRefusal(text);
     setOfAbsence(isHqAway(error));
     if (text === null) takeBackToast(what);
-    sayIfLeft(reason && `${isAnswerLost(error) ? unsure(what) : what}: ${reason}`, what);
+    sayIfLeft(reason && `${isAnswerLost(error) ? unsure : what}: ${reason}`, what);
   };
   /** Says what becomes of a change, and answers whether it was made. */
   async function follow(
@@ -31,7 +37,7 @@ export function useRefusal(what: string) {
     try {
       await untilKnown(change, (reason) => {
         setRefusal(reason);
-        sayIfLeft(`${unsure(what)}: ${reason}`, what);
+        sayIfLeft(`${unsure}: ${reason}`, what);
       });
       say(null);
       return true;
@@ -62,8 +68,8 @@ export function useToastIfLeft(): (text: string | null, what?: string) => void {
   };
 }
 
-/** While nobody knows what became of a change, a toast doesn't call it failed. */
-const unsure = (what: string): string => what.replace("could not be", "may not have been");
+const toldWith = (verb: string, wish: Wish): string =>
+  typeof wish === "string" ? wish : `${wish[0]} ${verb} ${wish[1]}`;
 
 /** The last that was told here: others have toasts of their own. */
 let told: { readonly id: number | undefined; readonly what: string | undefined } | undefined;

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
 import { tellLateChange } from "./late-changes.ts";
 import { useIsShown } from "./use-is-shown.ts";
-import { useRefusal } from "./use-refusal.ts";
+import { useRefusal, type Wish } from "./use-refusal.ts";
 
 export const SAVE_FAILED = "Could not save. Try again.";
 
@@ -25,15 +25,15 @@ interface Write {
 }
 
 /**
- * One change at a time, with what its controls need to say about it. `what` tells users who have left
- * the page meanwhile: "The routine could not be saved".
+ * One change at a time, with what its controls need to say about it. Users who have left the page
+ * meanwhile are told that their wish was not done: "The routine could not be saved".
  */
 export function useWrite(
-  what: string,
+  wish: Wish,
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, say, follow] = useRefusal(what);
+  const [failure, say, follow] = useRefusal(wish);
   const isRunning = useRef(false);
   const isShown = useIsShown();
 

@@ -10,6 +10,7 @@ import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners/banners.tsx";
 import { ConnectorBanner } from "./banners/connector-banner.tsx";
+import { ChatTitle } from "./chat-title.tsx";
 import { MESSAGE_IMAGES } from "./composer/composer.tsx";
 import { MessageBox } from "./composer/message-box.tsx";
 import { EmptyChatState } from "./conversation/empty-chat.tsx";
@@ -73,9 +74,7 @@ export function Chat() {
 
   return (
     <div ref={returnHome} className="contents">
-      <h1 tabIndex={-1} className="sr-only">
-        {chat?.row?.title ?? "Chat"}
-      </h1>
+      <ChatTitle chat={chat} comingKey={comingKey} />
       <PartBoundary>
         <TabBar
           onBrowse={() => setDialog("chats")}

@@ -1,6 +1,7 @@
 import { onceSeenFor } from "../asking/while-seen.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createHqStore } from "../lib/hq-store.ts";
+import { say } from "../lib/say.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { cx } from "../ui/cx.ts";
 import { toastClass } from "../ui/toast.ts";
@@ -20,6 +21,7 @@ const useToasts = createHqStore<Partial<Record<Slot, Toast | null>>>(() => ({}))
 /** Says something for a moment, while the window can be seen; it takes the place of what its slot says already. */
 export function showToast(slot: Slot, toast: Toast): void {
   useToasts.setState({ [slot]: toast });
+  say(toast.text);
   onceSeenFor(TOAST_MS, () => {
     if (useToasts.getState()[slot] === toast) useToasts.setState({ [slot]: null });
   });
@@ -34,16 +36,12 @@ export function showFailure(text: string): void {
 export function Toasts() {
   const { compaction, change } = useToasts();
   return (
-    <div
-      aria-live="polite"
-      className="wrap-anywhere pointer-events-none absolute inset-x-3 top-12 z-20 flex flex-col items-end gap-2"
-    >
+    <div className="wrap-anywhere pointer-events-none absolute inset-x-3 top-12 z-20 flex flex-col items-end gap-2">
       {[compaction, change].map(
         (toast) =>
           toast && (
             <p
               key={toast.text}
-              role={toast.isFailure ? "alert" : "status"}
               className={cx(toastClass, toast.isFailure ? "text-bad" : "text-accent")}
             >
               {toast.text}

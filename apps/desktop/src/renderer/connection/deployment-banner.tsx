@@ -14,7 +14,7 @@ import {
 /** Once an HQ is installed on a server, a user who has gone on working says when to change to it. */
 export function DeploymentBanner({ onUsed }: { onUsed: () => Promise<void> }) {
   const deployment = useDeployment((store) => store.deployment);
-  const { busy, failure, run } = useWrite("The new HQ could not be used");
+  const { busy, failure, run } = useWrite(["The new HQ", "used"]);
   useEffect(() => {
     followDeployment().catch(() => {});
   }, []);

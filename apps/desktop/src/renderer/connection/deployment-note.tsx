@@ -8,7 +8,7 @@ import { chooseDeployedHq, useDeployment } from "./deployment.ts";
 /** How far the HQ on the user's server is, where another HQ can be chosen. */
 export function DeploymentNote(props: { onConnected: (status: GatewayConnectionStatus) => void }) {
   const deployment = useDeployment((store) => store.deployment);
-  const { busy, failure, run } = useWrite("The new HQ could not be used");
+  const { busy, failure, run } = useWrite(["The new HQ", "used"]);
   if (!deployment || deployment.state === "interrupted") return null;
   const { name, state } = deployment;
   if (state === "running") {

@@ -22,7 +22,7 @@ function useRunningHqs() {
 }
 
 function useStop({ id, name }: OtherHq) {
-  const { busy, failure, run } = useWrite(`${name} could not be stopped`);
+  const { busy, failure, run } = useWrite([name, "stopped"]);
   const stop = () => run(() => api.hqStopOther(id), tellLateChange);
   return { busy, failure, stop };
 }

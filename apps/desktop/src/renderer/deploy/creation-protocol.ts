@@ -179,7 +179,7 @@ class DraftFault extends Error {
 }
 
 function refusalOf(failure: unknown): Pick<CreationState, "error" | "wrongField"> {
-  if (failureKind(failure) === "conflict") {
+  if (failureKind(failure) === "nameTaken") {
     return { error: "This agent name is in use. Enter another name.", wrongField: "name" };
   }
   const wrongField = failure instanceof DraftFault ? failure.field : null;

@@ -1,9 +1,10 @@
 import { Outlet } from "@tanstack/react-router";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { Update } from "../lib/use-update.ts";
 import { PartBoundary } from "../ui/part-boundary.tsx";
 import { ChatTokenNotice } from "./banners/chat-token-notice.tsx";
 import { UpdateBanner } from "./banners/update-banner.tsx";
+import { sayWhatWaits } from "./say-what-waits.ts";
 import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
 import { useShortcuts } from "./shortcuts/use-shortcuts.ts";
 import { Sidebar } from "./sidebar/sidebar.tsx";
@@ -12,6 +13,7 @@ import { Sidebar } from "./sidebar/sidebar.tsx";
 export function Shell({ update }: { update: Update | null }) {
   const [shortcutsOpen, setShortcutsOpen] = useState(false);
   useShortcuts(setShortcutsOpen);
+  useEffect(sayWhatWaits, []);
 
   return (
     <div className="flex h-full flex-col">

@@ -20,6 +20,7 @@ const CHOOSES = /^(Arrow|Page|Home|End)/;
  * there by itself just now.
  */
 export function ignoreStrayPresses(page: Window): void {
+  noteBounces(page);
   ignoreStrayKeys(page);
   const hasJustCome = watchWhatComes(page);
   let last: PointerEvent | null = null;
@@ -39,13 +40,24 @@ export function ignoreStrayPresses(page: Window): void {
   page.addEventListener("click", (event) => isStray && event.detail > 0 && swallow(event), true);
 }
 
+/** What has moved lately. */
+let slides: Pick<Shift, "startTime" | "hadRecentInput" | "sources">[] = [];
+const note = (shifts: typeof slides) => {
+  slides = [...slides, ...shifts].slice(-50);
+};
+
+/** The browser counts no movement by scrolling, which a text that follows its end does by itself. */
+export function noteScrolled(text: Element, way: number): void {
+  const currentRect = text.getBoundingClientRect();
+  const { x, y, width, height } = currentRect;
+  const previousRect = new DOMRect(x, y + way, width, height);
+  const sources = [{ node: text, previousRect, currentRect }];
+  note([{ startTime: performance.now(), hadRecentInput: false, sources }]);
+}
+
 /** Answers whether something else was to be seen there half a second ago, without the user's doing. */
 function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => boolean {
-  let slides: Shift[] = [];
-  const note = (shifts: PerformanceEntryList) => {
-    slides = [...slides, ...(shifts as Shift[])].slice(-50);
-  };
-  const browser = new PerformanceObserver((list) => note(list.getEntries()));
+  const browser = new PerformanceObserver((list) => note(list.getEntries() as Shift[]));
   browser.observe({ type: "layout-shift" });
 
   /** Where the pointer was last, unless the page was scrolled since: what the user brings there is meant. */
@@ -66,7 +78,7 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
   page.addEventListener("scroll", () => (place = null), true);
 
   return (control, { timeStamp }) => {
-    note(browser.takeRecords());
+    note(browser.takeRecords() as Shift[]);
     // What stands in no row comes and goes with the user's own work.
     if (!control.closest(ROWS)) return false;
     let way = 0;
@@ -111,6 +123,28 @@ function movesWith(node: Node, control: Element): boolean {
   const whole = node.parentElement?.matches(LISTS) ? node.parentElement : node;
   const isAbove = node.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_PRECEDING;
   return whole.contains(control) && !isAbove;
+}
+
+/** Presses of a key that has only just been pressed. */
+const bounces = new WeakSet<KeyboardEvent>();
+
+/**
+ * Whether a finger holds the key down or trembles. What acts on that which then takes the place of what it
+ * was aimed at, as an archived chat does, or would undo itself, counts once.
+ */
+export const isPressedAgain = (press: KeyboardEvent): boolean => press.repeat || bounces.has(press);
+
+function noteBounces(page: Window): void {
+  let last = { chord: "", timeStamp: 0 };
+  const onKey = (event: KeyboardEvent) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, timeStamp } = event;
+    // They are pressed anew with it.
+    if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
+    const chord = [code, ctrlKey, metaKey, altKey, shiftKey].join();
+    if (chord === last.chord && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
+    else last = { chord, timeStamp };
+  };
+  page.addEventListener("keydown", onKey, true);
 }
 
 /** The same for Enter and Space, which a finger may also hold down. */

@@ -40,6 +40,8 @@ const CONNECT = {
   redirect: "loopback",
 } as const;
 
+const yes = { type: "confirm_action", actionId: "a", digest: "d" } as const;
+
 beforeEach(() => {
   vi.useFakeTimers();
   resetHqStores();
@@ -149,8 +151,7 @@ test.each([
     connectedAccountsCommand: async () => refusal(reason),
     connectedAccountsGet: read,
   });
-  const yes = { type: "confirm_action", actionId: "a", digest: "d" } as const;
-  expect(await store().answer(yes)).toEqual(outcome);
+  expect(await store().answer(yes, () => {})).toEqual(outcome);
   expect(read).toHaveBeenCalledTimes(reads);
 });
 
@@ -172,16 +173,36 @@ test("a sign-in that did not start is forgotten once its account is connected, i
   expect(store().signIn?.phase).toBe("unsent");
 });
 
-test("a yes whose answer is lost goes out once, and the HQ shows what became of it", async () => {
-  const connectedAccountsCommand = vi.fn(() => Promise.reject(answerLost()));
-  const held = snapshot(3);
-  installFakeBridge({ connectedAccountsCommand, connectedAccountsGet: async () => held });
-  const answer = store().answer({ type: "confirm_action", actionId: "a", digest: "d" });
-  expect(await answer).toEqual({ failed: expect.stringContaining("may still have done this") });
-  await vi.advanceTimersByTimeAsync(10 * MINUTE);
-  expect(connectedAccountsCommand).toHaveBeenCalledOnce();
-  expect(store().snapshot).toBe(held);
-});
+const action = {
+  id: "a",
+  accountId: "x",
+  conversationId: "c",
+  toolCallId: "t",
+  title: "Send an email",
+  agentName: "Ada",
+  effect: "send",
+  expiresAt: "",
+  createdAt: "",
+} as const;
+test.each([
+  ["sent", "done"],
+  ["pending", { failed: "HQ did not answer. Try again." }],
+])(
+  "a yes whose answer is lost goes out once, and counts as the HQ shows it: %s",
+  async (status, outcome) => {
+    const { calls } = installFakeBridge({
+      connectedAccountsCommand: () => Promise.reject(answerLost()),
+      connectedAccountsGet: vi
+        .fn()
+        .mockRejectedValueOnce(answerLost())
+        .mockResolvedValue(snapshot(3, { actions: [{ ...action, status }] })),
+    });
+    const answer = store().answer(yes, () => {});
+    await vi.advanceTimersByTimeAsync(MINUTE);
+    expect(await answer).toEqual(outcome);
+    expect(calls.filter(([method]) => method === "connectedAccountsCommand")).toHaveLength(1);
+  },
+);
 
 test("one account command runs at a time, and its refusal stands at its row", async () => {
   const { calls } = installFakeBridge({

@@ -7,6 +7,7 @@ import type {
 } from "../../shared/connected-accounts.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
@@ -23,6 +24,7 @@ import {
 } from "./account-sign-in.ts";
 import { settle } from "./settle.ts";
 
+type AccountChange = Exclude<AccountOperation, SignInOperation>;
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
 interface ConnectedAccountsStore {
@@ -39,13 +41,17 @@ interface ConnectedAccountsStore {
   /** The answers on their way, by action. They outlive the card, which can't answer twice. */
   readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
   load(): Promise<void>;
-  command(accountId: string, operation: AccountOperation): Promise<void>;
+  command(accountId: string, operation: AccountChange): Promise<void>;
   /** The text of the HQ's refusal, if it gave a reason. */
   startSignIn(place: string, operation: SignInOperation): Promise<string | null>;
   retrySignIn(): Promise<void>;
   clearSignIn(): void;
   actionDetail(actionId: string): Promise<HeldActionDetail | null>;
-  answer(operation: ActionAnswer): Promise<"done" | "text_changed" | { failed: string }>;
+  /** `say` is told why it takes longer. */
+  answer(
+    operation: ActionAnswer,
+    say: (reason: string) => void,
+  ): Promise<"done" | "text_changed" | { failed: string }>;
 }
 
 const POLL_MS = 2000;
@@ -76,30 +82,41 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     if (isOpen) poll = setTimeout(() => get().load(), POLL_MS);
   }
 
+  const ask = (operation: AccountOperation, requestId: string = crypto.randomUUID()) =>
+    api.connectedAccountsCommand({ requestId, operation });
+
   /** A call that fails counts as a refusal without a reason. */
-  async function send(
-    operation: AccountOperation,
-    signInId?: string,
-  ): Promise<AccountCommandAnswer> {
-    const requestId = signInId ?? crypto.randomUUID();
-    const command = () => api.connectedAccountsCommand({ requestId, operation });
+  async function answerTo(asked: Promise<AccountCommandAnswer>): Promise<AccountCommandAnswer> {
     try {
-      // A sign-in has begun only once its page opens here.
-      const answer = await (signInId ? command() : settle(command));
+      const answer = await asked;
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
     } catch (failure) {
-      // What the HQ shows by then counts, not whether its answer arrived.
-      if (!signInId) await get().load();
       return { ok: false, status: 0, error: null, message: ipcErrorMessage(failure) };
     }
+  }
+
+  /** `say` is told why it takes longer. */
+  function change(operation: AccountChange, say: (reason: string) => void) {
+    const look = async () => {
+      const snapshot = await api.connectedAccountsGet();
+      take(snapshot);
+      return snapshot && isDone(operation, snapshot) && { ok: true as const, result: { snapshot } };
+    };
+    return answerTo(
+      untilKnown(
+        settle(() => ask(operation), look),
+        say,
+      ),
+    );
   }
 
   async function sendSignIn(request: SignInRequest): Promise<string | null> {
     const { operation, requestId } = request;
     set({ signIn: inPhase(request, { phase: "sending" }), rowError: null });
     const isFollowed = () => get().signIn?.requestId === requestId;
-    const answer = await send(operation, requestId);
+    // It has begun only once its page opens here, so a lost answer is no matter of what the HQ shows.
+    const answer = await answerTo(ask(operation, requestId));
     if (!isFollowed()) return null;
     if (!answer.ok && answer.error) {
       const message = refusalText(answer);
@@ -150,10 +167,8 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
         set({ rowError: message === null ? null : { accountId, message } });
       set({ busy: accountId });
       say(null);
-      const answer = await send(operation);
-      const isGone =
-        (!answer.ok && answer.error?.details.reason === "account_not_found") ||
-        get().snapshot?.accounts.every(({ id }) => id !== accountId);
+      const answer = await change(operation, say);
+      const isGone = !answer.ok && answer.error?.details.reason === "account_not_found";
       say(answer.ok || isGone ? null : refusalText(answer));
       set({ busy: null });
       settlePoll();
@@ -192,22 +207,38 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       return null;
     },
 
-    async answer(operation) {
+    async answer(operation, say) {
       const { actionId, type } = operation;
       set(({ answering }) => ({ answering: { ...answering, [actionId]: type } }));
-      const answer = await send(operation);
+      const answer = await change(operation, say);
       if (!answer.ok) await catchUp(answer);
       set(({ answering }) => ({ answering: withoutKey(answering, actionId) }));
-      const isDecided = get().snapshot?.actions.some(
-        ({ id, status }) => id === actionId && status !== "pending",
-      );
-      if (answer.ok || isClosed(answer) || isDecided) return "done";
+      if (answer.ok || isClosed(answer)) return "done";
       const reason = answer.error?.details.reason;
       if (reason === "digest_mismatch") return "text_changed";
       return { failed: reason === "not_allowed" ? NO_TOKEN : answer.message };
     },
   };
 });
+
+/** Whether an account or an action stands there as the operation was to leave it. */
+function isDone(
+  operation: AccountChange,
+  { accounts, actions }: ConnectedAccountsSnapshot,
+): boolean {
+  switch (operation.type) {
+    case "cancel_sign_in":
+      return accounts.every(({ attemptId }) => attemptId !== operation.attemptId);
+    case "dismiss":
+    case "remove": {
+      const account = accounts.find(({ id }) => id === operation.accountId);
+      return !account?.allowed.includes(operation.type);
+    }
+    case "confirm_action":
+    case "deny_action":
+      return !actions.some(({ id, status }) => id === operation.actionId && status === "pending");
+  }
+}
 
 /** One sign-in at a time: no other can be started meanwhile, anywhere on the page. */
 export const useSignInBusy = (): boolean =>

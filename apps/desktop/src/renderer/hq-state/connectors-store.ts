@@ -103,15 +103,16 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
 
     addConnector(config) {
       const { name } = config;
-      const wasFree = get().loaded && get().connectors.every((one) => one.name !== name);
+      const { loaded, connectors } = get();
+      const isTaken = connectors.some((one) => one.name === name);
       return send(
         name,
         () => api.mcpAddConnector(config),
         (kind) => {
-          if (kind === "conflict") return nameTaken(name);
+          if (isTaken) return nameTaken(name);
           return kind === "urlNotAllowed" ? FAILED.addForeign : FAILED.add;
         },
-        (connector) => connector !== undefined && wasFree,
+        (connector) => connector !== undefined && loaded && !isTaken,
       );
     },
     reconnectConnector: (name) =>

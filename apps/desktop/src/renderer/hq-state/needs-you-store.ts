@@ -1,7 +1,7 @@
 import { compareText } from "../../shared/compare.ts";
 import { createLatest } from "../../shared/latest.ts";
 import type { NeedsYouItem } from "../../shared/work.ts";
-import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import { ipcErrorMessage, isAnswerLost } from "../asking/ipc-error.ts";
 import { api } from "../lib/api.ts";
 import { createHqStore } from "../lib/hq-store.ts";
 import { reuseList } from "../lib/reuse.ts";
@@ -53,7 +53,10 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
           error: null,
         });
       } catch (error) {
-        if (reading.isNews()) set({ loaded: true, error: ipcErrorMessage(error) });
+        if (!reading.isNews()) return;
+        // Where this stands is a button to try again, so it doesn't advise that.
+        const sentence = isAnswerLost(error) ? "HQ could not do this now." : ipcErrorMessage(error);
+        set({ loaded: true, error: sentence });
       }
     },
     async resolve(id) {

@@ -1,4 +1,5 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
+import { KnownFailure } from "../../shared/known-failure.ts";
 import type {
   AutonomyPatch,
   AutonomyStatus,
@@ -15,6 +16,7 @@ import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { useNeedsYouStore } from "./needs-you-store.ts";
 import { settle, settleRemoval } from "./settle.ts";
+import { SKIP_WORDS } from "./skip-words.ts";
 
 export interface AgentWork {
   /** Null on an HQ without work of this kind. */
@@ -156,12 +158,15 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
       const lastRun = (routine: RoutineRecord | undefined) =>
         `${routine?.lastRun?.scheduledFor} ${routine?.lastRun?.startedAt}`;
       const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
-      return run(agentId, routineId, "run", () =>
-        settle(
+      return run(agentId, routineId, "run", async () => {
+        const begun = await settle(
           () => api.routineRun(routineId),
           async () => lastRun(await routineOf(agentId, routineId)) !== before,
-        ),
-      );
+        );
+        if (begun === true || begun.status !== "skipped") return;
+        const reason = SKIP_WORDS.get(begun.skipReason) ?? "HQ skipped it";
+        throw new KnownFailure(`It did not run: ${reason}.`);
+      });
     },
     deleteRoutine: (agentId, routineId) =>
       run(agentId, routineId, "delete", () =>

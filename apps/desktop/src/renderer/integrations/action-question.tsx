@@ -43,11 +43,12 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   async function answer(operation: ActionAnswer) {
     setProblem(null);
-    const outcome = await useConnectedAccountsStore.getState().answer(operation);
-    if (outcome === "done") return onAnswered();
+    const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
     setHasChanged(outcome === "text_changed");
-    setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
-    if (outcome === "text_changed") reload();
+    if (typeof outcome === "object") return setProblem(outcome.failed);
+    setProblem(outcome === "done" ? null : CONFIRM_TEXT.textChanged);
+    if (outcome === "done") onAnswered();
+    else reload();
   }
 
   const confirm = () => digest !== null && answer({ type: "confirm_action", actionId, digest });

@@ -108,7 +108,8 @@ test.each([
   [{ status: "unknown" }, "May have been sent. Check the account before you try again."],
 ])("an action with %j asks nothing", (fields, text) => {
   render(<ConfirmCard action={held(fields)} place="chat" />);
-  expect([screen.getByRole("status").textContent, buttons()]).toEqual([text, []]);
+  screen.getByText(text);
+  expect(buttons()).toEqual([]);
 });
 
 const chat = { place: "chat 1", connect: false };

@@ -71,7 +71,8 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
           {card.asking && card.msLeft > 0 && <TimeLeft ms={card.msLeft} />}
           <p
             ref={status}
-            role="status"
+            // What became of one that was answered before only stands there.
+            role={hasAsked ? "status" : undefined}
             tabIndex={-1}
             className={card.asking ? "sr-only" : "flex items-center gap-1.5 outline-none"}
           >

@@ -21,7 +21,7 @@ interface ConnectFormProps {
 /** Asks what the new account is to be called, and starts its sign-in. */
 export function ConnectForm({ service, startSignIn, usedLabels, onDone }: ConnectFormProps) {
   const [text, setText] = useState("");
-  const [error, setError] = useRefusal(`The ${service.title} account could not be connected`);
+  const [error, setError] = useRefusal([`The ${service.title} account`, "connected"]);
   const [isSending, setSending] = useState(false);
   const isSignInBusy = useSignInBusy();
   const field = useRef<HTMLInputElement>(null);

@@ -1,8 +1,12 @@
+import { useSyncExternalStore } from "react";
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
 
 interface UIStore {
+  /** As the user chose it where there is room for it. */
   readonly sidebarCollapsed: boolean;
+  /** Where there is none it is folded, until the user opens it there. */
+  readonly sidebarOpenInNarrow: boolean;
   /** As the user chose it; a narrow window shows less and gives the rest back when it grows. */
   readonly sidebarWidth: number;
   readonly companionVisible: boolean;
@@ -27,25 +31,51 @@ export const sidebarMaxWidth = (windowWidth: number): number =>
 export const clampSidebarWidth = (width: number, maximum: number): number =>
   Math.min(Math.max(width, SIDEBAR_MIN_WIDTH), maximum);
 
+/** With large text the smallest window would leave the message box a letter a line beside it. */
+const isNarrow = (): boolean => matchMedia(NARROW).matches;
+const NARROW = "(max-width: 30rem)";
+
 /** What the user prefers, kept from one start of the page to the next. */
 export const useUIStore = create<UIStore>()(
   persist(
     (set) => ({
       sidebarCollapsed: false,
+      sidebarOpenInNarrow: false,
       sidebarWidth: SIDEBAR_DEFAULT_WIDTH,
       companionVisible: false,
       companionSelection: "office",
       composerReturnKeySends: true,
-      toggleSidebar: () => set((state) => ({ sidebarCollapsed: !state.sidebarCollapsed })),
-      expandSidebar: () => set({ sidebarCollapsed: false }),
+      toggleSidebar: () =>
+        set(({ sidebarCollapsed, sidebarOpenInNarrow }) =>
+          isNarrow()
+            ? { sidebarOpenInNarrow: !sidebarOpenInNarrow }
+            : { sidebarCollapsed: !sidebarCollapsed },
+        ),
+      expandSidebar: () =>
+        set(isNarrow() ? { sidebarOpenInNarrow: true } : { sidebarCollapsed: false }),
       setSidebarWidth: (sidebarWidth) => set({ sidebarWidth }),
       setCompanionVisible: (companionVisible) => set({ companionVisible }),
       setCompanionSelection: (companionSelection) => set({ companionSelection }),
       setComposerReturnKeySends: (composerReturnKeySends) => set({ composerReturnKeySends }),
     }),
-    { name: "orvanta.ui" },
+    { name: "orvanta.ui", partialize: ({ sidebarOpenInNarrow: _, ...kept }) => kept },
   ),
 );
+
+export function useSidebarCollapsed(): boolean {
+  const narrow = useSyncExternalStore(onNarrowChange, isNarrow);
+  return useUIStore((state) => (narrow ? !state.sidebarOpenInNarrow : state.sidebarCollapsed));
+}
+
+function onNarrowChange(changed: () => void): () => void {
+  const change = () => {
+    useUIStore.setState({ sidebarOpenInNarrow: false });
+    changed();
+  };
+  const narrow = matchMedia(NARROW);
+  narrow.addEventListener("change", change);
+  return () => narrow.removeEventListener("change", change);
+}
 
 const ROOM_FOR_BOTH = 640;
 

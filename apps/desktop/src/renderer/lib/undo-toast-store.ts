@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { say } from "./say.ts";
 
 interface UndoToast {
   readonly id: number;
@@ -19,6 +20,7 @@ export const useUndoToastStore = create<UndoToastStore>()((set, get) => ({
   toast: null,
   show(message, onUndo) {
     lastId += 1;
+    say(onUndo ? `${message} Undo` : message);
     set({ toast: { id: lastId, message, onUndo: onUndo ?? null } });
   },
   dismiss(id) {

@@ -78,6 +78,19 @@ test("a key of which nobody knows whether it is saved stays in its box, and is s
   expect([box.value, credentialsSet.mock.calls.length]).toEqual(["secret", 1]);
 });
 
+test("a new key that the HQ lists is saved, though its answer was lost", async () => {
+  open("google");
+  const credentialsList = vi
+    .fn()
+    .mockResolvedValueOnce([])
+    .mockResolvedValue(["google-api-key:default"]);
+  installFakeBridge({ credentialsList, credentialsSet: () => Promise.reject(answerLost()) });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect(onConnected).toHaveBeenCalledOnce();
+});
+
 test("of a key that is saved at the second try nobody is told that it was refused", async () => {
   const { unmount } = open("google");
   const credentialsSet = vi.fn(async () => {}).mockRejectedValueOnce(new Error("Not accepted"));

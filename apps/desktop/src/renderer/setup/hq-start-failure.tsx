@@ -29,9 +29,9 @@ export function HqStartFailure({
   onEditConnection,
   showQuit = true,
 }: HqStartFailureProps) {
-  const showingLog = useWrite("The log could not be shown");
+  const showingLog = useWrite(["The log", "shown"]);
   // One way at a time: each leads away from here.
-  const leaving = useWrite("Your HQ could not be set up");
+  const leaving = useWrite(["Your HQ", "set up"]);
   const { hint, wayOut } = adviceFor(kind);
   const waysOut = [wayOut, extraAction].filter((way) => !!way);
   const isStuck = waysOut.some(({ isOnlyWay }) => isOnlyWay);

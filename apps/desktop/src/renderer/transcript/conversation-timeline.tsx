@@ -1,11 +1,13 @@
 import { memo, type RefObject, useMemo, useState } from "react";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { newestReply } from "../chat-state/projection/replies.ts";
 import { Boundary } from "../ui/part-boundary.tsx";
 import {
   type RecoveryControls,
   type TranscriptControls,
   TranscriptControlsContext,
 } from "./controls.ts";
+import type { ReadOut } from "./markdown/read-out.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { failedRow } from "./not-shown.tsx";
@@ -35,6 +37,10 @@ export function ConversationTimeline({
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
+  // Of several replies that come at once, as after a night, only the last is read out.
+  const newest = newestReply(projection)?.id;
+  const [first] = useState(newest);
+  const newsKey = newest !== first && `reply:${newest}`;
   const controls = useMemo(
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
     [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
@@ -48,7 +54,7 @@ export function ConversationTimeline({
         <div className="space-y-5">
           <div ref={edge} className="m-0" />
           {rows.map((row) => (
-            <Row key={row.key} row={row} />
+            <Row key={row.key} row={row} news={row.key === newsKey ? "all" : newsOf(row)} />
           ))}
         </div>
       </CardPlaceContext>
@@ -56,15 +62,25 @@ export function ConversationTimeline({
   );
 }
 
-const Row = memo(function Row({ row }: { row: TimelineRow }) {
+/** Whoever comes back to a running reply hears how it goes on. */
+const newsOf = (row: TimelineRow): ReadOut | undefined =>
+  row.kind === "reply" && row.status === "streaming" ? "rest" : undefined;
+
+interface RowProps {
+  row: TimelineRow;
+  /** Settled as the row appears. */
+  news: ReadOut | undefined;
+}
+
+const Row = memo(function Row({ row, news }: RowProps) {
   return (
     <Boundary shows={row} instead={failedRow}>
-      <RowContent row={row} />
+      <RowContent row={row} news={news} />
     </Boundary>
   );
 });
 
-function RowContent({ row }: { row: TimelineRow }) {
+function RowContent({ row, news }: RowProps) {
   switch (row.kind) {
     case "input":
       return <InputBubble input={row.input} step={row.step} />;
@@ -73,6 +89,6 @@ function RowContent({ row }: { row: TimelineRow }) {
     case "thread":
       return <ThreadStateAfter threadId={row.threadId} />;
     case "reply":
-      return <Reply events={row.events} status={row.status} runId={row.runId} />;
+      return <Reply events={row.events} status={row.status} runId={row.runId} news={news} />;
   }
 }

@@ -1,4 +1,11 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import {
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import { letter } from "../../shared/shortcuts.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
@@ -43,12 +50,8 @@ export function useReach(
     if ((key !== "Home" && key !== "End") || hasOwnEnd(target, container)) return;
     // The browser would glide to where it takes the end to be, but the rows' sizes turn out on the way.
     event.preventDefault();
-    if (key === "End") {
-      container.scrollTop = 0;
-    } else {
-      addAll();
-      goToStart(container);
-    }
+    if (key === "Home") addAll();
+    container.scrollTop = key === "Home" ? 0 : container.scrollHeight;
   });
   useEffect(() => {
     const container = scrollContainer.current;
@@ -57,13 +60,25 @@ export function useReach(
   }, [scrollContainer]);
 
   const makeRoom = useEffectEvent((length: number) => {
-    const isAtEnd = scrollContainer.current?.scrollTop === 0;
+    const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = scrollContainer.current ?? {};
+    const isAtEnd = scrollHeight - clientHeight - scrollTop < 2;
     const isSelecting = getSelection()?.type === "Range";
     if (length - start <= MOST_IN_PLACE || !isAtEnd || isSelecting) return;
     setOldest(idAt(length - MOST_IN_PLACE / 2));
   });
   // Only as an entry comes, or those that the reader has just asked for would go at once.
   useEffect(() => makeRoom(timeline.length), [timeline.length]);
+
+  // The browser keeps the rows in their place while older ones come in above, but not at the very beginning.
+  const top = useRef<Element>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
+  useLayoutEffect(() => {
+    const [container, before] = [scrollContainer.current, top.current];
+    top.current = edge.current?.nextElementSibling ?? null;
+    if (!container || !top.current || !before?.isConnected || container.scrollTop > 0) return;
+    container.scrollTop =
+      before.getBoundingClientRect().top - top.current.getBoundingClientRect().top;
+  }, [oldest, timeline[0]]);
 
   const hasOlder = start > 0;
   useEffect(() => {
@@ -88,15 +103,4 @@ function hasOwnEnd(target: EventTarget | null, container: HTMLElement): boolean 
   const isLong = target.scrollHeight > target.clientHeight;
   const scrolls = isLong && /auto|scroll/.test(getComputedStyle(target).overflowY);
   return scrolls || hasOwnEnd(target.parentElement, container);
-}
-
-/** A long text grows upwards while it is drawn: its start is where it has come to rest. */
-function goToStart(container: HTMLElement): void {
-  container.scrollTop = -container.scrollHeight;
-  const { scrollTop, scrollHeight } = container;
-  const goOn = () => {
-    const isStill = container.scrollTop === scrollTop;
-    if (isStill && container.scrollHeight > scrollHeight) goToStart(container);
-  };
-  requestAnimationFrame(() => requestAnimationFrame(goOn));
 }

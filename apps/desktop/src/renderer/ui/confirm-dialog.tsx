@@ -1,13 +1,14 @@
 import type { ReactNode } from "react";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
+import type { Wish } from "../asking/use-refusal.ts";
 import { useWrite } from "../asking/use-write.ts";
 import { Dialog } from "./dialog.tsx";
 import { FailureNotice } from "./failure-notice.tsx";
 import { Answers } from "./question.tsx";
 
 interface ConfirmDialogProps {
-  /** Says in a toast that it failed, once the dialog has closed: "Juno could not be removed". */
-  what: string;
+  /** For a toast, should it fail once the dialog has closed: "Juno could not be removed". */
+  wish: Wish;
   title: ReactNode;
   description?: ReactNode;
   closeButton?: boolean;
@@ -26,7 +27,7 @@ interface ConfirmDialogProps {
 
 /** Asks before what can't be taken back. Open while mounted. */
 export function ConfirmDialog({
-  what,
+  wish,
   title,
   description,
   closeButton = false,
@@ -39,7 +40,7 @@ export function ConfirmDialog({
   failureText = ipcErrorMessage,
   onClose,
 }: ConfirmDialogProps) {
-  const { busy, failure, run } = useWrite(what, failureText);
+  const { busy, failure, run } = useWrite(wish, failureText);
   const confirm = () =>
     run(async () => {
       await onConfirm();

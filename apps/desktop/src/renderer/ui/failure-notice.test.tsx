@@ -11,7 +11,7 @@ import { FailureLine } from "./failure-line.tsx";
 afterEach(cleanup);
 
 function Saver({ save }: { save: () => Promise<void> }) {
-  const { failure, run } = useWrite("The rule could not be saved");
+  const { failure, run } = useWrite(["The rule", "saved"]);
   return (
     <>
       <button type="button" onClick={() => run(save)}>

@@ -61,7 +61,7 @@ test("a dialog that comes up under the resting pointer isn't answered by a click
   fireEvent.mouseMove(document.body, place);
   render(
     <ConfirmDialog
-      what="It could not be removed"
+      wish="It could not be removed"
       title="Remove it?"
       confirmLabel="Remove"
       onConfirm={remove}

@@ -38,6 +38,10 @@ export function Tooltip({ text, side = "bottom", isNeeded, children }: TooltipPr
       </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
+          // For the eyes: the name tells the same, and a screen reader would say it twice more. Without an
+          // id it is no description.
+          id=""
+          aria-hidden
           side={side}
           sideOffset={6}
           collisionPadding={8}

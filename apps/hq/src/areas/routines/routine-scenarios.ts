@@ -36,16 +36,27 @@ export function routineScenarios(
     expiresAt: inSeconds(30 * 24 * HOUR),
   });
 
-  const stopped = (agentId: string): RoutineWish => ({
-    agentId,
-    title: "Check the backups",
-    instructions: "See whether last night's backups can be read.",
-    schedule: { kind: "interval", everyMinutes: 360 },
-    state: "paused",
-    lastRun: { status: "failed", scheduledFor: inSeconds(-60), startedAt: inSeconds(-60) },
-    failures: MOST_FAILURES,
-    stoppedAt: inSeconds(0),
-  });
+  function stopped(agentId: string): RoutineWish {
+    const [title, text] = ["Check the backups", "See whether last night's backups can be read."];
+    const scheduledFor = inSeconds(-60);
+    const conversationId = openTitledChat(core, agentId, title);
+    const originDetail = { kind: "routine", title, scheduledFor } as const;
+    const error = "The disk with the backups doesn't answer.";
+    core.startRun(conversationId, { text, origin: "routine", originDetail }, [
+      { fail: { error, retryable: false } },
+    ]);
+    return {
+      agentId,
+      conversationId,
+      title,
+      instructions: text,
+      schedule: { kind: "interval", everyMinutes: 360 },
+      state: "paused",
+      lastRun: { status: "failed", scheduledFor, startedAt: scheduledFor },
+      failures: MOST_FAILURES,
+      stoppedAt: inSeconds(0),
+    };
+  }
 
   const setting = (wishOf: (place: Place) => RoutineWish, say: string): Step[] => [
     {

@@ -38,22 +38,17 @@ export const nextRunOf = ({ schedule }: Pick<RoutineRequest, "schedule">, now: D
 
 export const isLive = ({ state }: Routine): boolean => state === "active" || state === "paused";
 
-/** A run that waits begins as soon as it can, whatever has become of its routine. */
-export const unlessWaiting = (run: RoutineRun | null): RoutineRun | null =>
-  run?.waitingReason ? { status: "skipped", scheduledFor: run.scheduledFor } : run;
-
-/** A single run that was missed or failed: it waits for the user, or for another time. */
-export const isUndone = ({ state, stoppedAt, nextRunAt }: Routine): boolean =>
-  state === "paused" && stoppedAt !== null && nextRunAt === null;
+/** A single run that failed or was missed: it waits for the user, or for another time. */
+export const isUndone = ({ state, nextRunAt }: Routine): boolean =>
+  state === "paused" && nextRunAt === null;
 
 /** With a run that is over: the routine ends with its last one, and stops when that or too many failed. */
 export function settled(routine: Routine, lastRun: RoutineRun, now: Date): Routine {
-  const { state, nextRunAt } = routine;
   const isDone = lastRun.status === "ran" || lastRun.status === "quiet";
-  const failures = lastRun.status === "failed" ? routine.failures + 1 : 0;
+  const failures = isDone ? 0 : routine.failures + (lastRun.status === "failed" ? 1 : 0);
   const after = { ...routine, lastRun, failures };
-  const isLast = isLive(routine) && nextRunAt === null;
+  const isLast = isLive(routine) && routine.nextRunAt === null;
   if (isLast && isDone) return { ...after, state: "ended" };
-  if (!isLast && (state !== "active" || failures < MOST_FAILURES)) return after;
-  return { ...after, state: "paused", stoppedAt: now.toISOString() };
+  const hasFailed = routine.state === "active" && failures >= MOST_FAILURES;
+  return isLast || hasFailed ? { ...after, state: "paused", stoppedAt: now.toISOString() } : after;
 }

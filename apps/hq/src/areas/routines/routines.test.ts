@@ -5,7 +5,7 @@ import type {
 } from "@orvanta/desktop/shared/work.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
-import { nextRunAfter } from "./schedule.ts";
+import { dueRun, nextRunAfter } from "./schedule.ts";
 
 const HOUR_MS = 3_600_000;
 
@@ -30,6 +30,41 @@ test.each<[string, RoutineSchedule, string, string]>([
   ],
 ])("the next run %s", (_name, schedule, after, next) => {
   expect(nextRunAfter(schedule, new Date(after))).toEqual(new Date(next));
+});
+
+test.each<[string, RoutineSchedule, string, string]>([
+  ["daily", berlin("08:00"), "2026-01-05T07:00Z", "2026-01-05T19:00Z"],
+  ["before a day of 23 hours", berlin("08:00"), "2026-03-28T07:00Z", "2026-03-28T18:30Z"],
+  [
+    "before a weekend",
+    { ...berlin("08:00"), kind: "weekdays" },
+    "2026-01-09T07:00Z",
+    "2026-01-10T19:00Z",
+  ],
+  [
+    "weekly",
+    { ...berlin("08:00"), kind: "weekly", days: [1] },
+    "2026-01-05T07:00Z",
+    "2026-01-08T19:00Z",
+  ],
+  [
+    "every 15 minutes",
+    { kind: "interval", everyMinutes: 15 },
+    "2026-01-05T07:00Z",
+    "2026-01-05T07:07:30Z",
+  ],
+  ["single", { kind: "once", at: "2026-01-05T07:00Z" }, "2026-01-05T07:00Z", "2026-01-06T07:00Z"],
+])("a late run still begins until half the way to the next: %s", (_name, schedule, at, end) => {
+  const due = new Date(at);
+  const isOver = (now: number) => dueRun(schedule, due, new Date(now)).isOver;
+  expect([Date.parse(end) - 1, Date.parse(end)].map(isOver)).toEqual([false, true]);
+});
+
+test("of forty runs that a night was too long for, the newest begins", () => {
+  const [first, now] = [new Date("2026-01-05T22:00Z"), new Date("2026-01-06T08:05Z")];
+  const due = new Date("2026-01-06T08:00Z");
+  const schedule = { kind: "interval", everyMinutes: 15 } as const;
+  expect(dueRun(schedule, first, now)).toMatchObject({ due, passed: 40, isOver: false });
 });
 
 let hq: TestHq | undefined;
@@ -98,6 +133,17 @@ test("a routine fires on time, counts what it missed, and keeps its time through
   await expect
     .poll(routine)
     .toMatchObject({ missedCount: 3, lastRun: { status: "skipped", skipReason: "hq_off" } });
+
+  // What is late by less than half an hour begins, after a sleep and after a start.
+  const isDone = async (hours: number, missedCount: number) => {
+    const scheduledFor = new Date(Date.parse(made.nextRunAt ?? "") + hours * HOUR_MS).toISOString();
+    const startedAt = expect.any(String);
+    await expect.poll(routine).toMatchObject({ missedCount, lastRun: { scheduledFor, startedAt } });
+  };
+  running().setTrial({ clockAheadMs: 6.4 * HOUR_MS });
+  await isDone(5, 0);
+  await restart(9.4 * HOUR_MS);
+  await isDone(8, 2);
 });
 
 test("a routine stays in the chat of its first run, whatever the user archives", async () => {
@@ -148,33 +194,51 @@ const OBSTACLES: Record<string, (started: Started) => Promise<() => unknown>> = 
   chat_busy: (started) => started.keepChatBusy(),
 };
 
-test.each(Object.entries(OBSTACLES))("%s holds a single run up, for a day", async (...row) => {
-  const [waitingReason, putInTheWay] = row;
-  const once = (hours: number) =>
-    ({ kind: "once", at: new Date(Date.now() + hours * HOUR_MS).toISOString() }) as const;
-  const schedule = once(1);
-  const started = await startWith({});
-  const { routine, patch, runNow, running } = started;
-  const clear = await putInTheWay(started);
-  await patch({ schedule });
-  running().setTrial({ clockAheadMs: 24 * HOUR_MS });
-  await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
-  running().setTrial({ clockAheadMs: 26 * HOUR_MS });
-  const missed = { status: "skipped", skipReason: "missed", scheduledFor: schedule.at };
-  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: missed });
-  expect(await patch({ state: "active" })).toMatchObject({
-    status: 409,
-    body: { error: "Its time has passed. Choose another one, or run it now." },
-  });
+const SKIP_REASONS: Readonly<Record<string, string>> = {
+  agent_disabled: "agent_disabled",
+  daily_limit: "budget",
+  chat_busy: "chat_busy_timeout",
+};
 
-  // Another time sets it going again, and what is in the way still holds it up.
-  await patch({ schedule: once(27) });
-  running().setTrial({ clockAheadMs: 28 * HOUR_MS });
-  await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
-  await clear();
-  await expect.poll(routine).toMatchObject({ state: "ended", lastRun: { status: "ran" } });
-  expect(await runNow()).toMatchObject({ error: "This routine has ended." });
-});
+test.each(Object.entries(OBSTACLES))(
+  "%s holds a run up for as long as it may be late",
+  async (...row) => {
+    const [waitingReason, putInTheWay] = row;
+    const skipReason = SKIP_REASONS[waitingReason];
+    const once = (hours: number) =>
+      ({ kind: "once", at: new Date(Date.now() + hours * HOUR_MS).toISOString() }) as const;
+    const schedule = once(1);
+    const started = await startWith({});
+    const { routine, patch, runNow, running } = started;
+    const clear = await putInTheWay(started);
+    running().setTrial({ clockAheadMs: 1.4 * HOUR_MS });
+    await expect.poll(routine).toMatchObject({ lastRun: { waitingReason } });
+    running().setTrial({ clockAheadMs: 1.6 * HOUR_MS });
+    await expect.poll(routine).toMatchObject({ missedCount: 0, lastRun: { skipReason } });
+    // By hand it begins at once or not at all.
+    expect(await runNow()).toMatchObject({ status: "skipped", skipReason });
+
+    running().setTrial({});
+    await patch({ schedule });
+    running().setTrial({ clockAheadMs: 24 * HOUR_MS });
+    await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
+    running().setTrial({ clockAheadMs: 26 * HOUR_MS });
+    const missed = { status: "skipped", skipReason, scheduledFor: schedule.at };
+    await expect.poll(routine).toMatchObject({ state: "paused", lastRun: missed });
+    expect(await patch({ state: "active" })).toMatchObject({
+      status: 409,
+      body: { error: "Its time has passed. Choose another one, or run it now." },
+    });
+
+    // Another time sets it going again, and what is in the way still holds it up.
+    await patch({ schedule: once(27) });
+    running().setTrial({ clockAheadMs: 28 * HOUR_MS });
+    await expect.poll(routine).toMatchObject({ state: "active", lastRun: { waitingReason } });
+    await clear();
+    await expect.poll(routine).toMatchObject({ state: "ended", lastRun: { status: "ran" } });
+    expect(await runNow()).toMatchObject({ error: "This routine has ended." });
+  },
+);
 
 test("what was missed is run by hand, and was never missed by a clock that is put right", async () => {
   const at = new Date(Date.now() + 24 * HOUR_MS).toISOString();
@@ -192,7 +256,7 @@ test("what was missed is run by hand, and was never missed by a clock that is pu
 test("months later and over the change to summer time a routine still runs at its hour", async () => {
   const { routine, restart, running } = await startWith({ schedule: berlin("08:00") });
   const until = (time: string) => Date.parse(time) - Date.now();
-  await restart(until("2027-03-27T12:00Z"));
+  await restart(until("2027-03-27T20:00Z"));
   const due = "2027-03-28T06:00:00.000Z";
   await expect.poll(routine).toMatchObject({ nextRunAt: due });
   running().setTrial({ clockAheadMs: until("2027-03-28T06:01Z") });
@@ -222,7 +286,8 @@ test("what comes due during a long run is neither missed nor in the way of what 
 test("a run that waits for its chat never begins once the routine is switched off", async () => {
   const { routine, runNow, patch, keepChatBusy, running } = await startWith({});
   const free = await keepChatBusy();
-  expect(await runNow()).toMatchObject({ waitingReason: "chat_busy" });
+  running().setTrial({ clockAheadMs: HOUR_MS });
+  await expect.poll(routine).toMatchObject({ lastRun: { waitingReason: "chat_busy" } });
   await patch({ state: "paused" });
   free();
   const chat = (await routine())?.conversationId ?? "";
@@ -231,7 +296,7 @@ test("a run that waits for its chat never begins once the routine is switched of
 
   // One that is asked for all the same is the only one.
   expect(await runNow()).toMatchObject({ startedAt: expect.any(String) });
-  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: { status: "ran" } });
+  await expect.poll(routine).toMatchObject({ state: "paused", lastRun: { status: "quiet" } });
   const { items } = await running().client.getConversationMessages(chat);
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "routine"]);
 });
@@ -266,6 +331,7 @@ test.each([
   await restart(0);
   const next = Date.parse((await routine())?.nextRunAt ?? "") - Date.parse(made.nextRunAt ?? "");
   expect([0, 24 * HOUR_MS]).toContain(next);
+  expect(await routine()).toMatchObject({ missedCount: 0 });
   expect(await status()).toMatchObject({ resetsAt, limitReached: true });
   running().setTrial({ clockAheadMs: 24 * HOUR_MS });
   expect(await status()).toMatchObject({ limitReached: false });
@@ -291,19 +357,22 @@ test.each([
         isPast: Date.parse(updatedAt) <= rightNow + 60_000,
       }));
 
-    vi.useFakeTimers({ toFake: ["Date"] });
+    vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+    // The HQ looks after its clock every few seconds.
+    const look = () => vi.advanceTimersByTime(6000);
     setClock(-wrongMs);
     await restart(0);
     const behind = await running().newConversation();
     expect((await chats())[0]?.id).toBe(behind.id);
     setClock(wrongMs);
     const ahead = await running().newConversation();
-    await new Promise((resolve) => setTimeout(resolve, 6000));
+    look();
     setClock(0);
-    await expect
-      .poll(chats)
-      .toEqual([ahead, behind, conversation].map(({ id }) => ({ id, isPast: true })));
-    await expect.poll(routine).toMatchObject({ missedCount: 0, nextRunAt: made.nextRunAt });
+    look();
+    expect(await chats()).toEqual(
+      [ahead, behind, conversation].map(({ id }) => ({ id, isPast: true })),
+    );
+    expect(await routine()).toMatchObject({ missedCount: 0, nextRunAt: made.nextRunAt });
   },
 );
 

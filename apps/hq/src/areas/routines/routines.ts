@@ -14,7 +14,6 @@ import {
   nextRunOf,
   type Routine,
   type RoutineWish,
-  unlessWaiting,
 } from "./routine.ts";
 import { routineScenarios } from "./routine-scenarios.ts";
 import { readSchedule } from "./schedule.ts";
@@ -47,15 +46,15 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     const before = live(id);
     const given = { ...before, ...body };
     const isReplanned = "schedule" in body;
+    if (before.schedule.kind === "once" && (isReplanned || "state" in body)) assertIdle(before);
     // Another time sets going again what was left undone.
     const state =
       isReplanned && isUndone(before) ? "active" : oneOf(given, "state", ["active", "paused"]);
-    const schedule = "schedule" in body ? readSchedule(body.schedule, now()) : before.schedule;
+    const schedule = isReplanned ? readSchedule(body.schedule, now()) : before.schedule;
     const isResumed = before.state === "paused" && state === "active";
     if (isResumed && schedule.kind === "once" && new Date(schedule.at) <= now()) {
       throw conflict("Its time has passed. Choose another one, or run it now.");
     }
-    const isSwitchedOff = before.state === "active" && state === "paused";
     return routines.put(id, {
       ...before,
       ...wordsOf(given),
@@ -63,7 +62,6 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
       schedule,
       ...((isResumed || isReplanned) && { nextRunAt: nextRunOf({ schedule }, now()) }),
       ...(isResumed && { failures: 0, stoppedAt: null }),
-      ...((isSwitchedOff || isReplanned) && { lastRun: unlessWaiting(before.lastRun) }),
     });
   }
 
@@ -90,7 +88,8 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     routes: {
       "GET /agents/:id/routines": ({ params: [id] }) => {
         agents.get(id);
-        return { items: routines.all().filter(({ agentId }) => agentId === id) };
+        const own = routines.all().filter(({ agentId }) => agentId === id);
+        return { items: own.map(scheduler.seen) };
       },
       "POST /agents/:id/routines": ({ params: [id], body }) =>
         add({
@@ -105,8 +104,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
       },
       "POST /routines/:id/run": ({ params: [id] }) => {
         const routine = live(id);
-        if (routine.lastRun?.status === "running")
-          throw conflict("This routine is already running.");
+        assertIdle(routine);
         return scheduler.runNow(routine);
       },
     },
@@ -121,6 +119,10 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     forgetAgent: (id) => forget((agentId) => agentId === id),
     close: scheduler.close,
   };
+}
+
+function assertIdle({ lastRun }: Routine): void {
+  if (lastRun?.status === "running") throw conflict("This routine is already running.");
 }
 
 const wakesIn = (conversationId: string, routine: Routine): boolean =>

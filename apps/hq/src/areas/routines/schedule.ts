@@ -15,12 +15,25 @@ export function nextRunAfter(schedule: RoutineSchedule, after: Date): Date | nul
   return new Cron(patternOf(schedule), { timezone: schedule.timezone }).nextRun(after);
 }
 
-/** From a run that is due up to now: the last one due, how many lie before it, and the next. */
-export function catchUp(schedule: RoutineSchedule, first: Date, now: Date) {
+/** What comes only once may be late by a day. */
+const ONCE_LATE_MS = 24 * 60 * MINUTE_MS;
+
+/** Half the way from a run to the next one: it belongs to the time that it is nearer to. */
+function halfwayMs(schedule: RoutineSchedule, due: Date): number {
+  const next = nextRunAfter(schedule, due);
+  return next ? (next.getTime() - due.getTime()) / 2 : ONCE_LATE_MS;
+}
+
+/**
+ * The newest run that is due, when the first was planned for then: how many others lie before it, and
+ * the next. It still begins, however late, while it is nearer to its own time than to the next one.
+ */
+export function dueRun(schedule: RoutineSchedule, first: Date, now: Date) {
   let [due, passed, next] = [first, 0, nextRunAfter(schedule, first)];
   while (next && next <= now)
     [due, passed, next] = [next, passed + 1, nextRunAfter(schedule, next)];
-  return { due, passed, next };
+  const isOver = now.getTime() - due.getTime() >= halfwayMs(schedule, due);
+  return { due, passed, next, isOver };
 }
 
 /**
@@ -31,15 +44,28 @@ export function plannedAnew(
   schedule: RoutineSchedule,
   planned: Date,
   now: Date,
-  graceMs: number,
+  /** The time for which the last run began. */
+  begun: string | undefined,
 ): Date {
   if (schedule.kind === "once") return planned;
-  if (planned > now) return earlier(planned, nextRunAfter(schedule, now));
-  const { due, next } = catchUp(schedule, planned, now);
-  return now.getTime() - due.getTime() <= graceMs ? due : (next ?? due);
+  // If the clock was ahead by more than that, it was the run before.
+  const hasBegun = (due: Date) =>
+    due.toISOString() === begun && due.getTime() - now.getTime() < halfwayMs(schedule, due);
+  if (planned > now) {
+    const next = nextRunInStep(schedule, planned, now);
+    return next && !hasBegun(next) ? next : planned;
+  }
+  const { due, next, isOver } = dueRun(schedule, planned, now);
+  return (isOver || hasBegun(due)) && next ? next : due;
 }
 
-const earlier = (one: Date, other: Date | null): Date => (other && other < one ? other : one);
+/** The first run after an instant. An interval keeps the step of the run that was planned. */
+function nextRunInStep(schedule: RoutineSchedule, planned: Date, after: Date): Date | null {
+  if (schedule.kind !== "interval") return nextRunAfter(schedule, after);
+  const stepMs = schedule.everyMinutes * MINUTE_MS;
+  const steps = Math.ceil((planned.getTime() - after.getTime()) / stepMs) - 1;
+  return new Date(planned.getTime() - steps * stepMs);
+}
 
 function patternOf(schedule: Extract<RoutineSchedule, { timezone: string }>): string {
   if (schedule.kind === "cron") return schedule.cron;

@@ -8,36 +8,15 @@ import type { HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { isLive, isUndone, nextRunOf, type Routine, settled } from "./routine.ts";
-import { catchUp, plannedAnew } from "./schedule.ts";
+import { dueRun, plannedAnew } from "./schedule.ts";
 
 const TICK_MS = 500;
-const HALF_A_DAY_MS = 12 * 60 * 60_000;
 
-/** How late a run may begin by itself. What comes again has another time soon. */
-const LATEST_MS = { once: 2 * HALF_A_DAY_MS, again: 10 * 60_000 };
-
-const waits = (waitingReason: string) => ({ status: "running", waitingReason }) as const;
-const skipped = (skipReason: string) => ({ status: "skipped", skipReason }) as const;
-
-/**
- * What becomes of a run that is due, by what is in its way. What comes only once waits for that, and
- * is missed when it takes too long; then it stands there until the user runs it.
- */
-const INSTEAD = {
-  once: {
-    agent_disabled: waits("agent_disabled"),
-    daily_limit: waits("daily_limit"),
-    chat_busy: waits("chat_busy"),
-    waited_long: skipped("missed"),
-    hq_off: skipped("missed"),
-  },
-  again: {
-    agent_disabled: skipped("agent_disabled"),
-    daily_limit: skipped("budget"),
-    chat_busy: waits("chat_busy"),
-    waited_long: skipped("chat_busy_timeout"),
-    hq_off: skipped("hq_off"),
-  },
+/** What a run that is due waits for, and why it is skipped when that takes too long. */
+const OBSTACLES = {
+  agent_disabled: "agent_disabled",
+  daily_limit: "budget",
+  chat_busy: "chat_busy_timeout",
 } as const;
 
 /** Starts what is due. It looks at the clock again and again, so a computer's sleep can't fool it. */
@@ -49,73 +28,82 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
 
   const put = (routine: Routine) => routines.put(routine.id, routine);
   const settle = (routine: Routine, run: RoutineRun) => put(settled(routine, run, now()));
+  const isToCome = (time: string | null | undefined) => time && new Date(time) > now();
 
   function tick(): void {
     if (wasClockSet()) planAnew(() => true);
     for (const routine of routines.all()) {
-      const { state, lastRun, nextRunAt, expiresAt } = routine;
-      const isDue = state === "active" && nextRunAt !== null && new Date(nextRunAt) <= now();
-      if (lastRun?.status === "running") {
-        // What comes again is over with the run that it fell into.
-        if (isDue && paceOf(routine) === "again") put(dueNow(routine, nextRunAt).moved);
-        else if (lastRun.waitingReason) attempt(routine, lastRun.scheduledFor);
-      } else if (isLive(routine) && expiresAt && new Date(expiresAt) <= now()) {
+      const { expiresAt } = routine;
+      if (isLive(routine) && !isRunning(routine) && expiresAt && !isToCome(expiresAt)) {
         put({ ...routine, state: "expired", nextRunAt: null });
-      } else if (isDue) {
-        const { scheduledFor, passed, moved } = dueNow(routine, nextRunAt);
-        const missedCount = isLate(routine, scheduledFor)
-          ? routine.missedCount + passed + 1
-          : passed;
-        attempt({ ...moved, missedCount }, scheduledFor);
+      } else {
+        attend(routine);
       }
     }
   }
 
-  function dueNow(routine: Routine, first: string) {
-    const { due, passed, next } = catchUp(routine.schedule, new Date(first), now());
+  /** The run that is due, and its routine once that is off its list. */
+  function dueNow(routine: Routine) {
+    const { state, schedule, nextRunAt } = routine;
+    if (state !== "active" || !nextRunAt || isToCome(nextRunAt)) return null;
+    const { due, passed, next, isOver } = dueRun(schedule, new Date(nextRunAt), now());
     const moved: Routine = { ...routine, nextRunAt: next?.toISOString() ?? null };
-    return { scheduledFor: due.toISOString(), passed, moved };
+    return { scheduledFor: due.toISOString(), passed, isOver, moved };
   }
 
-  const isLate = (routine: Routine, scheduledFor: string): boolean =>
-    now().getTime() - Date.parse(scheduledFor) > LATEST_MS[paceOf(routine)];
-
-  /** Begins a run, or does what the table says instead. */
-  function attempt(routine: Routine, scheduledFor: string): Routine {
-    const { agentId, title, lastRun: before } = routine;
-    const instead = (obstacle: keyof typeof INSTEAD.once): Routine => {
-      const run = { scheduledFor, ...INSTEAD[paceOf(routine)][obstacle] };
-      if (run.status === "skipped") return settle(routine, run);
-      const isKnown = before?.waitingReason === run.waitingReason;
-      return isKnown ? routine : put({ ...routine, lastRun: run });
-    };
-    if (isLate(routine, scheduledFor)) {
-      return instead(before?.waitingReason ? "waited_long" : "hq_off");
+  /** Until a run has begun, or its time is over, it stays due. */
+  function attend(routine: Routine): void {
+    const run = dueNow(routine);
+    if (!run) return;
+    const { scheduledFor, passed, isOver, moved } = run;
+    if (isRunning(routine)) {
+      // It fell into a long one, whose outcome stays on show.
+      if (isOver) put(moved);
+      return;
     }
-    if (agents.get(agentId).status === "disabled") return instead("agent_disabled");
-    const own = ownChat(routine);
-    if (!limits.admit(agentId, own)) return instead("daily_limit");
-    const conversationId = own ?? openTitledChat(core, agentId, title);
-    const run = startRun(conversationId, turnOf(routine, scheduledFor));
-    if (!run) return instead("chat_busy");
+    const obstacle = obstacleTo(routine);
+    if (isOver) {
+      const missedCount = routine.missedCount + passed + (obstacle ? 0 : 1);
+      const skipReason = obstacle ? OBSTACLES[obstacle] : "hq_off";
+      settle({ ...moved, missedCount }, { status: "skipped", scheduledFor, skipReason });
+    } else if (!obstacle) {
+      begin({ ...moved, missedCount: passed }, scheduledFor);
+    } else if (passed > 0) {
+      // To find the newest of thousands takes its time, so only once.
+      put({ ...routine, nextRunAt: scheduledFor, missedCount: routine.missedCount + passed });
+    }
+  }
 
-    limits.countTurn(agentId, conversationId);
-    const times = { scheduledFor, startedAt: now().toISOString() };
-    const runId = store.summary(conversationId)?.activeTurnId;
-    void run.then((end) => {
-      const current = isClosed ? undefined : routines.get(routine.id);
-      if (current) settle(current, { ...times, ...outcomeOf(end, replyOf(conversationId, runId)) });
-    });
-    const lastRun: RoutineRun = { status: "running", ...times };
-    // Begun before its time, a single run is not due once more.
-    const nextRunAt = paceOf(routine) === "once" ? null : routine.nextRunAt;
-    return put({ ...routine, conversationId, nextRunAt, lastRun });
+  function obstacleTo(routine: Routine): keyof typeof OBSTACLES | null {
+    const { agentId } = routine;
+    const chat = ownChat(routine);
+    if (agents.get(agentId).status === "disabled") return "agent_disabled";
+    if (!limits.admit(agentId, chat?.id)) return "daily_limit";
+    return chat?.status === "running" ? "chat_busy" : null;
   }
 
   /** Where it ran before, unless that is gone or each run gets a new one. */
-  function ownChat({ destination, conversationId }: Routine): string | undefined {
-    const chat = destination === "main_chat" && conversationId && store.summary(conversationId);
-    return chat && chat.status !== "archived" ? chat.id : undefined;
+  function ownChat({ destination, conversationId }: Routine) {
+    const chat =
+      destination === "main_chat" && conversationId ? store.summary(conversationId) : undefined;
+    return chat?.status === "archived" ? undefined : chat;
+  }
+
+  function begin(routine: Routine, scheduledFor: string): RoutineRun {
+    const { agentId, title } = routine;
+    const conversationId = ownChat(routine)?.id ?? openTitledChat(core, agentId, title);
+    const times = { scheduledFor, startedAt: now().toISOString() };
+    const lastRun = { status: "running", ...times } as const;
+    // Kept before it begins: an HQ that is killed in between must not do it again.
+    put({ ...routine, conversationId, lastRun });
+    const run = startRun(conversationId, turnOf(routine, scheduledFor));
+    limits.countTurn(agentId, conversationId);
+    const runId = store.summary(conversationId)?.activeTurnId;
+    void Promise.resolve(run).then((end) => {
+      const current = isClosed ? undefined : routines.get(routine.id);
+      if (current) settle(current, { ...times, ...outcomeOf(end, replyOf(conversationId, runId)) });
+    });
+    return lastRun;
   }
 
   const replyOf = (chat: string, runId: string | null | undefined) =>
@@ -130,18 +118,20 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   function planAnew(fits: (planned: Date) => boolean): void {
     for (const routine of routines.all()) {
       const { schedule, state, nextRunAt, expiresAt, lastRun } = routine;
-      const end = isUndone(routine) ? lastRun?.scheduledFor : state === "expired" && expiresAt;
-      if (end && new Date(end) > now()) {
-        put({ ...routine, state: "active", nextRunAt: nextRunOf(routine, now()), lastRun: null });
+      const isFromAhead = isToCome(lastRun?.scheduledFor);
+      const wasMissed = isFromAhead && lastRun?.status === "skipped";
+      const hasExpired = state === "expired" && isToCome(expiresAt);
+      if (hasExpired || (wasMissed && isUndone(routine))) {
+        const nextRunAt = nextRunOf(routine, now());
+        put({ ...routine, state: "active", nextRunAt, lastRun: null, stoppedAt: null });
         continue;
       }
       if (state !== "active" || !nextRunAt || !fits(new Date(nextRunAt))) continue;
-      const planned = plannedAnew(schedule, new Date(nextRunAt), now(), LATEST_MS.again);
-      const next = planned.toISOString();
-      // A run with this date has begun. If the clock was ahead by a day, it was another one.
-      const hasBegun =
-        next === lastRun?.scheduledFor && planned.getTime() - now().getTime() < HALF_A_DAY_MS;
-      if (next !== nextRunAt && !hasBegun) put({ ...routine, nextRunAt: next });
+      const begun = lastRun?.startedAt && lastRun.scheduledFor;
+      const next = plannedAnew(schedule, new Date(nextRunAt), now(), begun).toISOString();
+      if (next === nextRunAt && !isFromAhead) continue;
+      const right = { lastRun: wasMissed ? null : lastRun, missedCount: 0 };
+      put({ ...routine, nextRunAt: next, ...(isFromAhead && right) });
     }
   }
   // What was due while the HQ was off has been missed, whatever the clock.
@@ -149,16 +139,31 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
 
   // What an earlier process was running broke off with it.
   for (const routine of routines.all()) {
-    const { lastRun } = routine;
-    if (lastRun?.status === "running" && !lastRun.waitingReason) {
-      settle(routine, { ...lastRun, status: "failed" });
+    if (routine.lastRun && isRunning(routine)) {
+      settle(routine, { ...routine.lastRun, status: "failed" });
     }
   }
   const timer = setInterval(tick, TICK_MS).unref();
 
   return {
-    /** A run beside the schedule, which stays as it is. */
-    runNow: (routine: Routine) => attempt(routine, now().toISOString()).lastRun,
+    /** Now or not at all: whoever asks for it is there to hear what is in the way. */
+    runNow(routine: Routine): RoutineRun {
+      const scheduledFor = now().toISOString();
+      const obstacle = obstacleTo(routine);
+      if (obstacle) return { status: "skipped", scheduledFor, skipReason: OBSTACLES[obstacle] };
+      // It takes the place of one that is due, and of the only one.
+      const isOnce = routine.schedule.kind === "once";
+      const left = dueNow(routine)?.moved ?? { ...routine, ...(isOnce && { nextRunAt: null }) };
+      return begin(left, scheduledFor);
+    },
+    /** As others see it: a run that is due waits for what is in its way. */
+    seen(routine: Routine): Routine {
+      const run = isRunning(routine) ? null : dueNow(routine);
+      const waitingReason = run && !run.isOver && obstacleTo(routine);
+      if (!waitingReason) return routine;
+      const { scheduledFor, moved } = run;
+      return { ...moved, lastRun: { status: "running", scheduledFor, waitingReason } };
+    },
     close() {
       isClosed = true;
       clearInterval(timer);
@@ -166,7 +171,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   };
 }
 
-const paceOf = ({ schedule }: Routine) => (schedule.kind === "once" ? "once" : "again");
+const isRunning = ({ lastRun }: Routine): boolean => lastRun?.status === "running";
 
 function turnOf(routine: Routine, scheduledFor: string) {
   const { id: routineId, title, instructions: text, notify, lastRun } = routine;
@@ -179,8 +184,8 @@ function turnOf(routine: Routine, scheduledFor: string) {
   return { text, origin: "routine", originDetail } as const;
 }
 
-function outcomeOf(end: RunEnd, reply: string): Pick<RoutineRun, "status" | "summary"> {
-  if (!("outcome" in end)) return { status: "failed" };
+function outcomeOf(end: RunEnd | null, reply: string): Pick<RoutineRun, "status" | "summary"> {
+  if (!end || !("outcome" in end)) return { status: "failed" };
   if (reply.trim() === "No update.") return { status: "quiet" };
   return { status: "ran", summary: oneLine(reply, 120) };
 }

@@ -1,8 +1,9 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { NeedsYouItem, ThreadDetail } from "@orvanta/desktop/shared/work.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { messageTo, startTestHq } from "../../testing/test-hq.ts";
 
-test("a thread is paused after six replies, goes on when resumed, and stays closed", async () => {
+test("a thread is paused after six replies, waits for who is off when resumed, and stays closed", async () => {
   const hq = await startTestHq({ speed: 200 });
   onTestFinished(hq.remove);
   const conversation = await hq.newConversation();
@@ -19,7 +20,16 @@ test("a thread is paused after six replies, goes on when resumed, and stays clos
   expect((await detail()).messages.at(-1)).toMatchObject({ reason: "thread_paused" });
   expect(await delivered()).toBe(7);
 
+  const turn = async (state: "disable" | "enable") => {
+    for (const { agentId } of (await detail()).thread.participants) {
+      await hq.request("POST", `/agents/${agentId}/${state}`);
+    }
+  };
+  await turn("disable");
   expect((await hq.request("POST", `${path}/resume`)).body).toMatchObject({ state: "open" });
+  await delay(100);
+  expect((await detail()).messages.at(-1)).toMatchObject({ status: "queued" });
+  await turn("enable");
   await expect.poll(delivered).toBe(10);
   expect(await needsYou()).toEqual([]);
   const { items } = await hq.client.getConversationMessages(conversation.id);

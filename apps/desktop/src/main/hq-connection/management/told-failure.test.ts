@@ -19,7 +19,7 @@ const ofSystem = (code: string) =>
 it.each([
   [answered(409, '{"error":" It rests. "}'), "It rests."],
   [answered(422, '{"error":{"message":"Too long."}}'), "Too long."],
-  [answered(409, "Agent already exists"), "conflict: Agent already exists"],
+  [answered(409, "Agent already exists"), "nameTaken: Agent already exists"],
   [answered(409, '{"error":"  "}'), "HQ refused the request (409)."],
   [answered(404, "<html>"), "HQ refused the request (404)."],
   [

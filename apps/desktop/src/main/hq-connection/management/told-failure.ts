@@ -37,7 +37,7 @@ function refusalKind(refusal: GatewayHttpError): FailureKind | undefined {
   if (refusal.status >= 500) return words === "" ? "hqAnswerLost" : undefined;
   // By its contract an HQ says only these in words.
   if (words.includes("comes from a plugin")) return "fromPlugin";
-  if (/already (exists|registered)/i.test(words)) return "conflict";
+  if (/already (exists|registered)/i.test(words)) return "nameTaken";
   const answer = parseJson(refusal.body);
   const { reason } = isRecord(answer) && isRecord(answer.details) ? answer.details : {};
   return reason === "url_not_allowed" ? "urlNotAllowed" : undefined;

@@ -29,8 +29,8 @@ export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
 
 function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => void }) {
   const [hasBegun, setBegun] = useState(false);
-  const installing = useWrite("The browser could not be installed");
-  const checking = useWrite("The browser could not be checked");
+  const installing = useWrite(["The browser", "installed"]);
+  const checking = useWrite(["The browser", "checked"]);
   const place = useHqComputer("this computer");
 
   const download = () => installing.run(useBrowserStore.getState().install, () => setBegun(true));

@@ -71,7 +71,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
       )}
       {pending !== null && (
         <ConfirmDialog
-          what={`Profile ${pending} could not be deleted`}
+          wish={[`Profile ${pending}`, "deleted"]}
           title={`Delete profile "${pending}"?`}
           description="The agent will be signed out of every site in it."
           confirmLabel="Delete"

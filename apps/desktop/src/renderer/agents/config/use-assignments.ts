@@ -33,7 +33,7 @@ export interface Assignments {
 export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assignments {
   const key = `${agent.id} ${field}`;
   const pending = usePending((changes) => changes[key] ?? NONE);
-  const [error, setError] = useRefusal(`${agent.name} could not be changed`);
+  const [error, setError] = useRefusal([agent.name, "changed"]);
 
   const apply = (config: AgentConfig, list: List, { entry, assigns }: Change): List => {
     // The first choice among all providers must not take away those of the agent's own models.

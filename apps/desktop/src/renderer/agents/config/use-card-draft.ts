@@ -35,7 +35,7 @@ export function useCardDraft<Draft>(
   const saved = read(agent.config);
   const typed = useDraft(`agent:${agent.id}`, field, saved);
   const [cancelled, setCancelled] = useState({ agent, draft: saved });
-  const write = useWrite(`${agent.name} could not be changed`, saveFailure);
+  const write = useWrite([agent.name, "changed"], saveFailure);
   const unsaved = summarisesDraft && cancelled.agent === agent ? cancelled.draft : saved;
   const draft = typed.isEdited ? typed.value : unsaved;
 

@@ -37,17 +37,14 @@ interface CardActionsProps {
 export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   const { id, kind, agentId, conversationId, ref } = item;
   const navigate = useNavigate();
-  const {
-    busy,
-    failure: error,
-    run: write,
-  } = useWrite(`“${cardTitle(item)}” could not be changed`);
+  const { busy, failure: error, run: write } = useWrite([`“${cardTitle(item)}”`, "changed"]);
   // The page may be left and opened again while a limit is being raised: it isn't raised twice.
   const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
   const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
+  const isSingle = useIsSingle(item);
   const isBusy = busy || isPending;
 
-  // Neither a resumed routine nor a higher limit would set a disabled agent to work.
+  // Nothing that these cards offer would set a disabled agent to work.
   const isHeldUp =
     useDisabledAgent(agentId) && ["question", "thread", "routine", "limit"].includes(kind);
   const ways = {
@@ -63,16 +60,10 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
     },
     snooze: (until: number) => useNeedsYouStore.getState().snooze(id, until),
     openConnectors: () => navigate({ to: "/settings/connectors" }),
+    openWork: () =>
+      navigate({ to: "/agents/$id", params: { id: agentId }, search: { tab: "work" } }),
   };
-  useEffect(() => {
-    if (kind === "routine") useWorkStore.getState().load(agentId);
-  }, [kind, agentId]);
-  const isErrand = useWorkStore(({ byAgent }) =>
-    byAgent[agentId]?.routines.some(
-      (one) => one.id === ref.routineId && one.schedule.kind === "once",
-    ),
-  );
-  const own = isHeldUp ? [] : ownActions(item, limit, isErrand, ways);
+  const own = isHeldUp || isSingle === undefined ? [] : ownActions(item, limit, isSingle, ways);
   const openChat: CardAction = {
     label: "Open chat",
     isPrimary: own.length === 0 && !asksItself,
@@ -101,18 +92,34 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   );
 }
 
+/**
+ * Whether its routine comes only once, so that there is nothing to resume: the agent's work tells,
+ * which the sidebar has mostly read before. Undefined until then.
+ */
+function useIsSingle({ kind, agentId, ref }: NeedsYouItem): boolean | undefined {
+  const isRoutine = kind === "routine";
+  useEffect(() => {
+    if (isRoutine) useWorkStore.getState().load(agentId);
+  }, [isRoutine, agentId]);
+  return useWorkStore(({ byAgent, errors }) => {
+    const routines = byAgent[agentId]?.routines;
+    if (isRoutine && !routines && !errors[agentId]) return undefined;
+    return routines?.find(({ id }) => id === ref.routineId)?.schedule.kind === "once";
+  });
+}
+
 function ownActions(
   { id, kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
   limit: AutonomyStatus | null,
-  /** Its routine comes only once, so there is nothing to resume. */
-  isErrand: boolean | undefined,
+  isSingle: boolean,
   ways: {
     send(command: () => Promise<unknown>): void;
     snooze(until: number): void;
     openConnectors(): void;
+    openWork(): void;
   },
 ): CardAction[] {
-  const { send, snooze, openConnectors } = ways;
+  const { send, snooze, openConnectors, openWork } = ways;
   const primary = (label: string, command: () => Promise<unknown>): CardAction => ({
     label,
     isPrimary: true,
@@ -131,13 +138,15 @@ function ownActions(
   }
   if (kind === "routine" && routineId) {
     const { runRoutine, updateRoutine } = useWorkStore.getState();
-    return [
-      isErrand
-        ? primary("Run now", () => runRoutine(agentId, routineId))
-        : primary("Resume routine", () =>
-            updateRoutine(agentId, routineId, { state: "active" }, "resume"),
-          ),
-    ];
+    if (isSingle) {
+      return [
+        primary("Run now", () => runRoutine(agentId, routineId)),
+        // It may be done by now, or have another time.
+        { label: "Open routine", run: openWork },
+      ];
+    }
+    const resume = () => updateRoutine(agentId, routineId, { state: "active" }, "resume");
+    return [primary("Resume routine", resume)];
   }
   if (kind === "account_needs_reauth") {
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];

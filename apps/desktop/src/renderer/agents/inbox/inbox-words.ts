@@ -9,10 +9,6 @@ export function cardTitle({ kind, title }: Pick<NeedsYouItem, "kind" | "title">)
     : text;
 }
 
-/** For a line that has a button for it. */
-export const withoutTryAgain = (sentence: string): string =>
-  sentence.replace(/(^|\s+)Try again\.?$/, "");
-
 function limitCause({ usage, dailyLimitUsd, dailyLimitTokens }: AutonomyStatus) {
   const tokens = usage.noCostTokens >= dailyLimitTokens;
   return { money: usage.usdEstimate >= dailyLimitUsd || !tokens, tokens };

@@ -5,7 +5,7 @@ import {
   createRouter,
   RouterProvider,
 } from "@tanstack/react-router";
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
@@ -55,7 +55,7 @@ async function openInbox(answers: Partial<BridgeApi>, address = "/") {
 }
 
 test("unread, unreadable and not offered are told apart, and a failed read keeps the items", async () => {
-  const down = () => Promise.reject(new Error("HQ could not do this now. Try again."));
+  const down = () => Promise.reject(answerLost());
   let answer: BridgeApi["needsYouList"] = down;
   await openInbox({ needsYouList: () => answer() });
   screen.getByRole("status", { name: "Loading items" });
@@ -117,6 +117,31 @@ test("a card of which the HQ tells late that it is settled goes all the same", a
   needsYouList.mockResolvedValue({ items: [] });
   await act(() => vi.advanceTimersByTimeAsync(20_000));
   expect(screen.queryByRole("listitem")).toBeNull();
+});
+
+test("a single routine is run and another resumed, also one that the HQ doesn't list", async () => {
+  const schedule = { kind: "once", at: "2026-01-05T08:00Z" };
+  const works = Promise.withResolvers<{ items: RoutineRecord[] }>();
+  const skipped = { status: "skipped", scheduledFor: "", skipReason: "budget" } as const;
+  await openInbox({
+    needsYouList: async () => ({ items: [item("Rent"), item("Brief")] }),
+    autonomyGet: async () => null,
+    goalsList: async () => null,
+    routinesList: () => works.promise,
+    routineRun: async () => skipped,
+  });
+  await load();
+  const offered = (name: string) =>
+    within(card(name))
+      .queryAllByRole("button")
+      .map(({ textContent }) => textContent);
+  // Nobody presses what is about to mean something else.
+  expect(offered("Rent")).toEqual([]);
+  await act(async () => works.resolve({ items: [{ id: "Rent", schedule } as RoutineRecord] }));
+  await expect.poll(() => offered("Rent")).toEqual(["Run now", "Open routine"]);
+  expect(offered("Brief")).toEqual(["Resume routine"]);
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Run now" })));
+  await within(card("Rent")).findByText("It did not run: limit reached.");
 });
 
 test("a card that is settled elsewhere leaves the focus to the one in its place", async () => {

@@ -6,7 +6,6 @@ import { Page } from "../../ui/page.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
 import { plural } from "../../words/plural.ts";
-import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
 import { useInboxFocus } from "./use-inbox-focus.ts";
 import { useInboxItems } from "./use-inbox-items.ts";
@@ -65,7 +64,7 @@ export function NeedsYouPage() {
 const NOTHING_WAITS = "Nothing needs you now. Your agents keep working on their own.";
 
 function RefreshFailure({ error }: { error: string }) {
-  const { busy: isTrying, run } = useWrite("“Needs you” could not be read");
+  const { busy: isTrying, run } = useWrite(["“Needs you”", "read"]);
   const retry = () => run(useNeedsYouStore.getState().load);
   return (
     <ReadFailure
@@ -73,7 +72,7 @@ function RefreshFailure({ error }: { error: string }) {
       isTrying={isTrying}
       onRetry={retry}
     >
-      Could not refresh this list. {withoutTryAgain(error)}
+      Could not refresh this list. {error}
     </ReadFailure>
   );
 }

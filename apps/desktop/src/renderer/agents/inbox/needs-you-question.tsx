@@ -39,7 +39,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
     busy: isSending,
     failure: error,
     run,
-  } = useWrite("Your answer could not be sent", questionCardSendErrorMessage);
+  } = useWrite(["Your answer", "sent"], questionCardSendErrorMessage);
   useFocusAfter(isSending, card);
 
   // An answer on its way needs the connection, wherever the user has scrolled.

@@ -27,7 +27,7 @@ export function EditForm({ agentId, entry, error, onSave, onSaved, onClose }: Ed
   const { name } = entry;
   const draft = useDraft(`agent:${agentId}`, memoryDraft(name), inputOf(entry));
   const change = (fields: Partial<MemoryInput>) => draft.write({ ...draft.value, ...fields });
-  const { busy: saving, run: attempt } = useWrite(`${name} could not be saved`);
+  const { busy: saving, run: attempt } = useWrite([name, "saved"]);
   const firstField = useRef<HTMLInputElement>(null);
   const save = async () => {
     if (!(await attempt(() => onSave(draft.over), onClose))) return;

@@ -90,8 +90,8 @@ interface MemoryRowProps extends RowsProps {
 const MemoryRow = memo(function MemoryRow(props: MemoryRowProps) {
   const { agentId, entry, isExpanded, onExpand, onEdit, onDelete } = props;
   const { name, description, source, updatedAt } = entry;
-  const { busy: isOpening, run: open } = useWrite(`${name} could not be opened`);
-  const { busy: isDeleting, run: remove } = useWrite(`${name} could not be deleted`);
+  const { busy: isOpening, run: open } = useWrite([name, "opened"]);
+  const { busy: isDeleting, run: remove } = useWrite([name, "deleted"]);
   const line = cx("block", isExpanded ? "wrap-anywhere" : "truncate");
   return (
     // Hundreds of them would hold up the opening of the tab.

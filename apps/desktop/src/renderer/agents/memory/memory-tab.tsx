@@ -76,7 +76,7 @@ interface MemoryConfigStripProps {
 
 /** It shows what the HQ holds: a change appears once the HQ has answered, and only then comes the next. */
 function MemoryConfigStrip({ config, onSave }: MemoryConfigStripProps) {
-  const { busy, run } = useWrite("The memory settings could not be saved");
+  const { busy, run } = useWrite(["The memory settings", "saved"]);
   const change = (patch: Partial<MemoryConfig>) => run(() => onSave(patch));
   return (
     <Card className="flex flex-wrap items-center justify-between gap-x-6 gap-y-3 py-3">

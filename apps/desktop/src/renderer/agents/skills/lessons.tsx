@@ -16,7 +16,7 @@ interface LessonsProps {
 
 export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
-  const { busy, failure: error, run } = useWrite(`A lesson of ${name} could not be retired`);
+  const { busy, failure: error, run } = useWrite([`A lesson of ${name}`, "retired"]);
   const retire = (id: string) =>
     run(async () => {
       const left = await settle(

@@ -33,7 +33,7 @@ interface SkillCardProps {
 export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const { name, description, source } = skill;
   const [isOpen, setOpen] = useState(false);
-  const { busy: isRemoving, run: attempt } = useWrite(`${name} could not be removed`);
+  const { busy: isRemoving, run: attempt } = useWrite([name, "removed"]);
   const draft = draftKey(`agent:${agentId}`, draftOf(skill));
 
   const editButton = useRef<HTMLButtonElement>(null);

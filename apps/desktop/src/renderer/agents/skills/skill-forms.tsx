@@ -107,7 +107,7 @@ interface SkillFormProps {
 
 export function SkillForm(props: SkillFormProps) {
   const { submitLabel, id, draft, note, isGone, onSubmit, onClose, children } = props;
-  const { busy, run: attempt } = useWrite("The skill could not be saved");
+  const { busy, run: attempt } = useWrite(["The skill", "saved"]);
   // One that is left and opened again while it waits for its answer can't be sent once more.
   const [isSent, send] = useUnderWay(id);
   const cancel = () => {

@@ -17,7 +17,7 @@ interface SkillsConfigStripProps {
 export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsConfigStripProps) {
   const [isOpen, setOpen] = useState(false);
   const draft = useDraft(`agent:${agentId}`, "skill directories", paths.join("\n"));
-  const { busy: saving, run: attempt } = useWrite("The skill directories could not be saved");
+  const { busy: saving, run: attempt } = useWrite(["The skill directories", "saved"]);
   const save = async () => {
     const pathsFrom = (held: readonly string[]) =>
       draft

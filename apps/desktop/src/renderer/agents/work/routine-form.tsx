@@ -62,7 +62,7 @@ export function RoutineForm(props: RoutineFormProps) {
   const [everyUnit] = useState(everyUnitOf(state));
   const units = { zone, localZone, everyUnit };
   const layOver = useLayOver();
-  const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  const { busy, failure, run } = useWrite([state.title || "The routine", "saved"]);
   const isSaving = useWorkStore(
     ({ pending }) => pending[routine?.id ?? `create:${agentId}`] !== undefined,
   );

@@ -5,6 +5,7 @@ import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
@@ -15,7 +16,13 @@ import { whenInWords } from "../../words/times.ts";
 import { NotSaved } from "../not-saved.tsx";
 import type { OpenForm } from "../use-open-forms.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
-import { deliveryInWords, lastRunInWords, routineNotes, scheduleInWords } from "./routine-words.ts";
+import {
+  deliveryInWords,
+  isUndone,
+  lastRunInWords,
+  routineNotes,
+  scheduleInWords,
+} from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 interface RoutineRowProps {
@@ -30,7 +37,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
   const [isDeleting, setDeleting] = useState(false);
-  const { failure, run } = useWrite(`${title} could not be changed`);
+  const { failure, run } = useWrite([title, "changed"]);
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
 
@@ -61,8 +68,9 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
     );
   }
 
+  const start = () => run(() => runRoutine(agentId, id));
   const whileLive: MenuEntry[] = [
-    { label: "Run now", icon: <Play />, onSelect: () => run(() => runRoutine(agentId, id)) },
+    { label: "Run now", icon: <Play />, onSelect: start },
     { label: "Edit", icon: <Pencil />, onSelect: () => form.setOpen(true) },
   ];
   const entries: MenuEntry[] = [
@@ -73,17 +81,23 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
     <>
       <div className="relative flex items-center gap-3">
         <RoutineSummary view={view} routine={routine} />
-        <div className="w-9 shrink-0">
-          {isLive && (
-            <Switch
-              ref={toggle}
-              label={title}
-              checked={state === "active"}
-              disabled={isBusy}
-              onChange={turn}
-            />
-          )}
-        </div>
+        {isUndone(routine) ? (
+          <Button size="small" disabled={isBusy} onClick={start}>
+            Run now
+          </Button>
+        ) : (
+          <div className="w-9 shrink-0">
+            {isLive && (
+              <Switch
+                ref={toggle}
+                label={title}
+                checked={state === "active"}
+                disabled={isBusy}
+                onChange={turn}
+              />
+            )}
+          </div>
+        )}
         <DropdownMenu label={`${title} actions`} entries={entries}>
           <IconButton ref={more} label={`More for ${title}`} tooltip={null} disabled={isBusy}>
             <Ellipsis />
@@ -135,7 +149,7 @@ function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
         {isOn && state === "active" && nextRunAt && (
           <p>Next {whenInWords(nextRunAt, now, timeZone)}</p>
         )}
-        {state === "paused" && <p>Paused</p>}
+        {state === "paused" && !isUndone(routine) && <p>Paused</p>}
         {lastRun && (
           <p title={lastRun} className="truncate">
             {lastRun}

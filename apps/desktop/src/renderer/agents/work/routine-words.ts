@@ -1,4 +1,5 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
+import { SKIP_WORDS } from "../../hq-state/skip-words.ts";
 import { dotted } from "../../words/dotted.ts";
 import { listInWords } from "../../words/list-in-words.ts";
 import { plural } from "../../words/plural.ts";
@@ -20,13 +21,6 @@ const WAITING_WORDS = new Map([
   ["daily_limit", "Waiting for the daily limit"],
   ["chat_busy", "Waiting for the chat"],
   ["agent_disabled", "Waiting until the agent is enabled"],
-]);
-
-const SKIP_WORDS = new Map([
-  ["budget", "limit reached"],
-  ["hq_off", "HQ was off"],
-  ["agent_disabled", "agent was off"],
-  ["chat_busy_timeout", "chat was busy"],
 ]);
 
 export function scheduleInWords(
@@ -82,9 +76,7 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
           .trim(),
       );
     case "skipped":
-      // A single run that was due too long ago to begin by itself.
-      if (run.skipReason === "missed") return `Missed ${when}`;
-      return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason ?? ""));
+      return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason));
     case "failed":
       return `Failed ${when}`;
     default:
@@ -92,19 +84,29 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
   }
 }
 
+/** A single run that failed or was skipped: nothing comes of it until the user says so. */
+export const isUndone = ({ schedule, state, nextRunAt, lastRun }: RoutineRecord): boolean =>
+  schedule.kind === "once" &&
+  state === "paused" &&
+  !nextRunAt &&
+  (lastRun?.status === "failed" || lastRun?.status === "skipped");
+
 export function routineNotes(
   routine: RoutineRecord,
   agentName: string,
   now: number,
   zone: string,
 ): string[] {
-  const { createdBy, state, expiresAt, missedCount } = routine;
+  const { createdBy, schedule, state, expiresAt, missedCount } = routine;
   return [
     createdBy === "agent" && `by ${agentName}`,
     state === "ended" || state === "expired"
       ? state
       : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
-    missedCount > 0 && `missed ${plural(missedCount, "run")} while HQ was off`,
+    // The only run says so itself.
+    schedule.kind !== "once" &&
+      missedCount > 0 &&
+      `missed ${plural(missedCount, "run")} while HQ was off`,
   ].flatMap((note) => note || []);
 }
 

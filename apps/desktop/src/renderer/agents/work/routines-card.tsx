@@ -12,6 +12,7 @@ import { useOpenForms } from "../use-open-forms.ts";
 import { everyUnitOf, initialState, routineEdit } from "./routine-draft.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
+import { isUndone } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 /**
@@ -42,7 +43,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   useEndOfMadeDraft(view, routines, isAdding);
 
   const count = (wanted: RoutineRecord["state"]) =>
-    routines.filter(({ state }) => state === wanted).length;
+    routines.filter((routine) => routine.state === wanted && !isUndone(routine)).length;
   const title = (
     <>
       Routines{" "}

@@ -75,7 +75,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const [byTokens] = useState(limitUnit(status) === "tokens");
   const [initial] = useState(limitDraft(status, byTokens));
   const [draft, setDraft] = useState(initial);
-  const { failure, run, clear } = useWrite("The daily limit could not be saved");
+  const { failure, run, clear } = useWrite(["The daily limit", "saved"]);
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);

@@ -28,12 +28,12 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
   const { agentId, agentName, isOn, now, timeZone } = view;
   const { id, title, conversationId, createdBy, state, nextRunAt, schedule, lastRun } = wakeUp;
   const pending = useWorkStore((store) => store.pending[id]);
-  const { failure, run } = useWrite("The wake-up could not be changed");
+  const { failure, run } = useWrite(["The wake-up", "changed"]);
   const { runRoutine, deleteRoutine } = useWorkStore.getState();
   const chatTitle = useChatTitle(conversationId) || "A chat";
   const time = nextRunAt ?? (schedule.kind === "once" ? schedule.at : null);
   const setBy = `set by ${createdBy === "agent" ? agentName : "you"}`;
-  // One that has come due waits, runs or was missed.
+  // One that has come due waits, runs, has failed or was skipped.
   const when =
     lastRunInWords(lastRun, now, timeZone) ?? (isOn && time && wakeInWords(time, now, timeZone));
   return (

@@ -49,7 +49,6 @@ test.each([
 test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
   [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
   [{ status: "running", waitingReason: "agent_disabled" }, "Waiting until the agent is enabled"],
-  [{ status: "skipped", skipReason: "missed" }, "Missed 08:00"],
   [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
   [{ status: "ran", summary: "**Two**\n mails " }, "Last: 08:00 · Two mails"],
   [{ status: "ran", summary: " " }, "Last: 08:00"],
@@ -60,7 +59,12 @@ test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
 });
 
 test("notes on a routine and on a wake-up", () => {
-  const routine = { createdBy: "agent", expiresAt: "2027-01-31T23:30Z", missedCount: 1 };
+  const routine = {
+    createdBy: "agent",
+    schedule: { kind: "interval" },
+    expiresAt: "2027-01-31T23:30Z",
+    missedCount: 1,
+  };
   const notes = (state: string) =>
     routineNotes({ ...routine, state } as RoutineRecord, "Mira", now, BERLIN);
   const others = ["by Mira", "missed 1 run while HQ was off"];

@@ -22,7 +22,7 @@ export function OfflineBanner({ isOffline, reason = OFFLINE }: OfflineBannerProp
 }
 
 function StartBanner({ reason }: { reason: string }) {
-  const { busy, failure, run } = useWrite("The HQ could not be started");
+  const { busy, failure, run } = useWrite(["The HQ", "started"]);
   const start = async () => {
     const { hqId } = await api.gatewayGetHqVersion();
     await api.gatewayRestart(hqId);

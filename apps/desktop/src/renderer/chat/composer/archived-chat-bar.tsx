@@ -12,7 +12,7 @@ interface ArchivedChatBarProps {
 
 /** Stands in place of the message box. */
 export function ArchivedChatBar({ conversation, canRestore }: ArchivedChatBarProps) {
-  const { busy: isPending, failure: refusal, run } = useWrite("The chat could not be restored");
+  const { busy: isPending, failure: refusal, run } = useWrite(["The chat", "restored"]);
   const restore = () =>
     run(async () => {
       const refusal = await useChatStore.getState().restoreConversation(conversation, "bar");

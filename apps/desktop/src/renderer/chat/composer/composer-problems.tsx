@@ -1,9 +1,10 @@
 import { useStore } from "zustand";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useSpoken } from "../../lib/say.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
-import { FailureNotice } from "../../ui/failure-notice.tsx";
+import { NoticeBox } from "../../ui/notice.tsx";
 import type { DraftStore } from "./draft.ts";
 import { validateImageGroup } from "./images.ts";
 
@@ -20,6 +21,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
     (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
   );
   const problem = refusal ?? failure;
+  useSpoken(problem);
   const dismiss = () => {
     if (refusal === undefined) draft.setState({ failure: null });
     else useChatStore.getState().clearCommandIssue(conversationKey);
@@ -28,7 +30,8 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
     <>
       <ImageProblem draft={draft} maxImages={maxImages} />
       {problem && (
-        <FailureNotice
+        <NoticeBox
+          tone="bad"
           action={
             <Button look="quiet" size="small" onClick={dismiss}>
               Dismiss
@@ -37,7 +40,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
         >
           {/* An HQ may tell a provider's whole answer, which must leave room for the message box. */}
           <span className="wrap-anywhere block max-h-40 overflow-y-auto">{problem}</span>
-        </FailureNotice>
+        </NoticeBox>
       )}
     </>
   );

@@ -19,12 +19,12 @@ import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
+import { CHAT_TITLE } from "../chat-title.tsx";
 import { useKeptCaret } from "../keyboard/kept-caret.ts";
 import { goHome, messageBox } from "../keyboard/keyboard-home.ts";
 import { useHeldMessages } from "../outbox/held-messages.ts";
 import { useOutgoing } from "../outbox/outbox.ts";
 import { UnsentMessages } from "../outbox/unsent-messages.tsx";
-import { tabId } from "../tabs/tab-steps.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor } from "./conversation-drafts.ts";
@@ -141,7 +141,7 @@ export function ChatComposer({
           ref={messageBox}
           aria-label="Message"
           // Whoever comes here by a key from another chat hears which one it is.
-          aria-describedby={tabId(conversationKey)}
+          aria-describedby={CHAT_TITLE}
           rows={1}
           value={draft.text}
           placeholder={placeholder}

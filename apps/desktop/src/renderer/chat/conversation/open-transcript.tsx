@@ -13,7 +13,7 @@ import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
 import { useHeldMessages } from "../outbox/held-messages.ts";
 import { MessagesOnTheirWay } from "../outbox/messages-on-their-way.tsx";
 import { isBack, outgoing, useOutgoing } from "../outbox/outbox.ts";
-import { FROM_END_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
+import { FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { NewChat } from "./new-chat.tsx";
 import { useQuestionCards } from "./use-question-cards.ts";
@@ -46,12 +46,12 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
   // when it leaves after a wait.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
   useEffect(() => {
-    if (lastSent > followed.current) follower.current?.follow();
+    if (lastSent > followed.current) follower.current?.follow(true);
     followed.current = Math.max(lastSent, followed.current);
   }, [lastSent, follower]);
   useEffect(() => {
     const isLeaving = outgoing(key).some(({ command }) => command?.inputId === ownTurn);
-    if (ownTurn && !isLeaving) follower.current?.follow();
+    if (ownTurn && !isLeaving) follower.current?.follow(true);
   }, [key, ownTurn, follower]);
 
   const answer = useCallback(
@@ -77,7 +77,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       // Opaque and a layer of its own, it is moved as it is when it scrolls. In a very low window, as at
       // a large zoom, it makes room for the message box. The rows ask for its own width (`@container`):
       // with such a box around the text that grows, the browser would lose a reader's line.
-      className={`${FROM_END_CLASS} @container isolate min-h-[min(4rem,100vh-17rem)] flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
+      className={`${FOLLOWED_CLASS} @container isolate min-h-[min(4rem,100vh-17rem)] flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
     >
       {/* It lies below the focus ring, which what glides would otherwise cover. */}
       <div className="relative -z-1 flex flex-col overflow-y-clip">
@@ -95,7 +95,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                 nextCursor={projection.nextCursor}
                 online={isOnline}
                 onLoadOlder={() => useChatStore.getState().loadOlderMessages(key)}
-                onLoadStart={() => follower.current?.stopFollowing()}
+                onLoadStart={() => follower.current?.follow(false)}
               >
                 <HeldActionsContext value={heldActions}>
                   <ConversationTimeline

@@ -1,9 +1,9 @@
-import { useState } from "react";
 import type { HeldAction } from "../../../shared/connected-accounts.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { newestReply, type Reply } from "../../chat-state/projection/replies.ts";
-import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
+import { ASK_USER_QUESTION_TOOL, parseQuestionCardInput } from "../../chat-state/question-card.ts";
 import { useHeldActions } from "../../integrations/held-actions.ts";
+import { useSpoken } from "../../lib/say.ts";
 
 interface SpokenNewsProps {
   projection: ConversationProjection;
@@ -11,22 +11,17 @@ interface SpokenNewsProps {
 }
 
 /**
- * Lets a screen reader tell that the agent has answered, stopped, or waits for the user. The reply itself
- * isn't read out as it grows: that would begin anew with every word.
+ * Lets a screen reader tell how the agent is at it. It stands below the transcript, whose words are read
+ * out first.
  */
-export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
+export function SpokenNews({ projection, agentName }: SpokenNewsProps): null {
   const reply = newestReply(projection);
-  const turn = reply?.turnId;
   const held = useHeldActions(projection.conversation.id);
   const asked = reply?.content.events.flatMap(({ id }) => held?.get(String(id)) ?? []);
-  const news = reply && (asked?.length ? askFor(asked) : newsOf(reply));
-  const [before] = useState({ turn, news });
-  const isNew = turn !== before.turn || news !== before.news;
-  return (
-    <p role="status" className="sr-only">
-      {isNew && news && `${agentName} ${news}`}
-    </p>
-  );
+  const news = reply ? (asked?.length ? askFor(asked) : newsOf(reply)) : null;
+  // The next reply may end in the same way, and its agent be called something else meanwhile.
+  useSpoken(news && `${agentName} ${news}`, { state: `${reply?.turnId} ${news}` });
+  return null;
 }
 
 /** What became of an answer speaks for itself. */
@@ -40,10 +35,14 @@ function newsOf({ status, content: { events } }: Reply): string | null {
   const last = events.at(-1);
   switch (status) {
     case "streaming":
-      return last?.type === "question" ? `asks: ${last.question}` : null;
+      if (!last) return "is thinking.";
+      return last.type === "question" ? `asks: ${last.question}` : null;
     case "completed": {
       const lastCall = events.findLast(({ type }) => type === "tool_use_start");
-      return lastCall?.name === ASK_USER_QUESTION_TOOL ? "has a question." : "has answered.";
+      const isAsking = lastCall?.name === ASK_USER_QUESTION_TOOL;
+      const questions = isAsking && parseQuestionCardInput(lastCall.input);
+      if (!questions) return "has answered.";
+      return `asks: ${questions.map(({ question }) => question).join(" ")}`;
     }
     case "cancelled":
       return "has stopped.";

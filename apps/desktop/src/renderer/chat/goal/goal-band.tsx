@@ -118,6 +118,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
         <IconButton
           label="Show goal details"
           tooltip={isMissing ? "Details need a newer HQ" : "Show goal details"}
+          aria-description={isMissing ? "Details need a newer HQ" : undefined}
           size="small"
           aria-expanded={showsDetails}
           aria-controls={showsDetails ? detailsId : undefined}

@@ -7,6 +7,7 @@ import { stopReply } from "../../chat-state/stop-reply.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isChord } from "../../hands/is-chord.ts";
 import { isComposing } from "../../hands/is-composing.ts";
+import { isPressedAgain } from "../../hands/stray-presses.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
@@ -71,16 +72,20 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
 }
 
 function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
-  const { key, metaKey, ctrlKey, altKey, repeat } = event;
+  const { key, metaKey, ctrlKey, altKey } = event;
   if (!metaKey && !ctrlKey) return undefined;
   const { openTabKeys: tabs, selectedKey: selected } = useChatStore.getState();
   if (altKey) {
     const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
     return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
   }
-  // Held down, the keys would archive one chat after the other.
-  if (canArchive && isChord(event, ARCHIVE)) return () => void (repeat || archiveSelected());
-  return isChord(event, CLOSE_TAB) ? closeShown : undefined;
+  const action = isChord(event, CLOSE_TAB)
+    ? closeShown
+    : canArchive && isChord(event, ARCHIVE)
+      ? archiveSelected
+      : undefined;
+  // The next chat takes the place of the one that was meant.
+  return action && (() => void (isPressedAgain(event) || action()));
 }
 
 /** A chat that the HQ is still making has no tab yet: the last one is on show again. */

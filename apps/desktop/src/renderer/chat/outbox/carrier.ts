@@ -12,12 +12,18 @@ import {
 import { concerns } from "../../chat-state/chat-store/reopening.ts";
 import { queuePauseNotice } from "../../chat-state/chat-store/summaries.ts";
 import { isComing } from "../../chat-state/coming-chat.ts";
-import { type ConversationKey, refOf } from "../../chat-state/conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationOfDrafts,
+  draftOwner,
+  refOf,
+} from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
+import { draftKey, keepDraft, ownersOf, readDraft } from "../../drafts/drafts.ts";
 import { api } from "../../lib/api.ts";
-import { onHqSwitch } from "../../lib/hq-store.ts";
+import { holdHq, onHqSwitch } from "../../lib/hq-store.ts";
 import { readDeliveryChoice } from "../composer/delivery-choice.ts";
 import {
   addOutgoing,
@@ -82,6 +88,9 @@ useOutbox.subscribe(look);
 /** After a start, a reload or a change of HQ. */
 export function resumeOutbox(): void {
   bringBackOutgoing();
+  for (const key of ownersOf(STEERS).map(conversationOfDrafts)) {
+    for (const steer of steersIn(key)) void followSteer(key, steer);
+  }
   look();
 }
 
@@ -185,17 +194,32 @@ async function send(
   }
 }
 
+/** The steers that the HQ has taken and the agent has yet to hear. They outlive the page. */
+const STEERS = "steers";
+const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
+const steersIn = (key: ConversationKey) => readDraft<readonly string[]>(steersKey(key), []);
+
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
-async function followSteer(key: ConversationKey, inputId: string): Promise<void> {
+async function followSteer(key: ConversationKey, id: string): Promise<void> {
   const { openConversation, closeConversation } = useChatStore.getState();
-  const steer = () => useChatStore.getState().projections[key]?.inputs.get(inputId);
-  const isWaiting = (input = steer()) => input !== undefined && isPendingSteer(input);
+  const isSameHq = holdHq();
+  const others = () => steersIn(key).filter((other) => other !== id);
+  const chat = () => useChatStore.getState().projections[key];
+  const isWaiting = (input = chat()?.inputs.get(id)) => !chat() || (input && isPendingSteer(input));
+  keepDraft(steersKey(key), [...others(), id]);
   // Also where the user has left the chat.
-  openConversation(key, `steer:${inputId}`).catch(() => {});
-  await when(() => !isWaiting(), useChatStore);
-  const { state, text = "", images = [] } = steer() ?? {};
-  if (state === "failed") addOutgoing(key, { text, images, returned: TOO_LATE });
-  closeConversation(key, `steer:${inputId}`).catch(() => {});
+  await openConversation(key, `steer:${id}`).catch(() => {});
+  await when(() => !isSameHq() || !isWaiting(), useChatStore);
+  if (!isSameHq()) return;
+  keepDraft(steersKey(key), others().length > 0 ? others() : undefined);
+  const input = chat()?.inputs.get(id);
+  // A chat that was read anew meanwhile holds it as a message only.
+  const message = chat()?.messages.get(id);
+  const content = message?.content.type === "user" ? message.content : undefined;
+  const { text = "", images = [] } = input ?? content ?? {};
+  const isLost = input?.state === "failed" || message?.deliveryStatus === "not_delivered";
+  if (isLost) addOutgoing(key, { text, images, returned: TOO_LATE });
+  closeConversation(key, `steer:${id}`).catch(() => {});
 }
 
 function newCommand(
@@ -234,8 +258,11 @@ function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean
   const chat = useChatStore.getState().projections[key];
   if (!command || !chat) return false;
   const { inputId: id } = command;
-  const { inputs, conversation, firstMessageIds } = chat;
-  return conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id);
+  const { inputs, messages, conversation, firstMessageIds } = chat;
+  return (
+    [inputs, messages, firstMessageIds].some((ids) => ids.has(id)) ||
+    conversation.activeTurnId === id
+  );
 }
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {

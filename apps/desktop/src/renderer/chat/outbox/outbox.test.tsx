@@ -99,7 +99,7 @@ test("a refused message comes back with those behind it, apart from what is bein
   write("three");
   answer.reject(refusal("unavailable"));
   await after(20);
-  expect(within(unsent() as HTMLElement).getAllByRole("alert")[0]?.textContent).toBe("Refused");
+  within(unsent() as HTMLElement).getByText("Refused");
   expect(messageBox().value).toBe("three");
   expect(chatSend).toHaveBeenCalledOnce();
 
@@ -197,7 +197,7 @@ test("what was sent while the HQ was away goes out when it is back, unless that 
   turnOnline(true);
   await after(20);
   expect(chat.sent()).toEqual(["Hello"]);
-  expect(within(unsent() as HTMLElement).getByRole("alert").textContent).toContain("in time");
+  within(unsent() as HTMLElement).getByText(/in time/);
 });
 
 const reload = () =>
@@ -494,7 +494,7 @@ test("who leaves a question of the HQ unanswered gets no message back", async ()
   await say("maybe later", "and this");
   chatEnqueueInput.mockImplementation(() => new Promise(() => {}));
   await after(MESSAGE_PATIENCE_MS * 1.2);
-  expect(screen.queryByRole("alert")).toBeNull();
+  expect(screen.queryByRole("button", { name: "Send again" })).toBeNull();
   expect(chatEnqueueInput.mock.calls.map(([, input]) => input.behavior)).toEqual([
     "auto",
     "followUp",
@@ -508,7 +508,7 @@ test("a message that waits for paused follow-ups doesn't come back", async () =>
   await say("Hello");
   await after(MESSAGE_PATIENCE_MS * 1.2);
   expect(unsent()?.textContent).toContain("Follow Ups paused");
-  expect(screen.queryByRole("alert")).toBeNull();
+  expect(screen.queryByRole("button", { name: "Send again" })).toBeNull();
 });
 
 test("a steer that may have arrived goes out again only when the user says so", async () => {
@@ -542,29 +542,46 @@ test("a chat whose link is lost is opened when the HQ wants that, also for a mes
   expect(chatSend).toHaveBeenCalledTimes(2);
 });
 
-test("a steer that the reply ended before comes back like any other message", async () => {
-  let id = "";
-  const frame = (
-    type: "input_accepted" | "input_failed",
-    seq: number,
-    state: "queued" | "failed",
-  ) => ({
-    ...inputFrame(type, seq, pendingInput(id, { kind: "steer", text: "In metres, please", state })),
-    conversationId: dates.id,
-  });
-  const chatEnqueueInput: Enqueue = async (_, { inputId }) => {
-    id = inputId;
-    return frame("input_accepted", 4, "queued");
-  };
-  await openBusyChat("user", { chatEnqueueInput });
-  await say("In metres, please");
-  expect(unsent()).toBeNull();
-  await show(plans);
-  await act(() => useChatStore.getState().applyFrame(frame("input_failed", 5, "failed")));
-  expect([...useChatStore.getState().unreadConversations]).toEqual(["c2"]);
-  await show(dates);
-  expect(unsent()?.textContent).toContain("In metres, please");
-});
+test.each(["tells", "shows when its chat is read anew"])(
+  "a steer that the reply ended before comes back, as the HQ %s",
+  async (how) => {
+    let id = "";
+    const text = "In metres, please";
+    const frame = (
+      type: "input_accepted" | "input_failed",
+      seq: number,
+      state: "queued" | "failed",
+    ) => ({
+      ...inputFrame(type, seq, pendingInput(id, { kind: "steer", text, state })),
+      conversationId: dates.id,
+    });
+    const chatEnqueueInput: Enqueue = async (_, { inputId }) => {
+      id = inputId;
+      return frame("input_accepted", 4, "queued");
+    };
+    const chat = await openBusyChat("user", { chatEnqueueInput });
+    await say(text);
+    expect(unsent()).toBeNull();
+    await show(plans);
+    const [steer] = storedRun("steer", 3, text);
+    chat.hq.c2 = bootstrap(
+      {
+        messages: [{ ...steer, id, deliveryKind: "steer", deliveryStatus: "not_delivered" }],
+        throughSeq: 5,
+      },
+      dates,
+    );
+    const { applyFrame, invalidateConversation } = useChatStore.getState();
+    await act(() =>
+      how === "tells"
+        ? applyFrame(frame("input_failed", 5, "failed"))
+        : invalidateConversation({ type: "changed", conversation: refOf(dates.id) }),
+    );
+    expect([...useChatStore.getState().unreadConversations]).toEqual(["c2"]);
+    await show(dates);
+    expect(unsent()?.textContent).toContain(text);
+  },
+);
 
 test.each([
   ["auto", "followUp"],

@@ -49,7 +49,8 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
         const text = <MessageText message={message} />;
         const reason = (
           <p
-            role={isRefused ? "alert" : "status"}
+            // It was said when the message came back.
+            role={isRefused ? undefined : "status"}
             className={`text-small ${isRefused ? "text-bad" : "text-ink-muted"}`}
           >
             {message.reason}

@@ -42,7 +42,7 @@ interface QueueProps {
 
 function Queue({ items, isPaused, chat: { key } }: QueueProps) {
   const [isResuming, run] = useUnderWay(`resumption ${key}`);
-  const [failure, say] = useRefusal("The Follow Ups could not be changed");
+  const [failure, say] = useRefusal(["The Follow Ups", "changed"]);
 
   const report = (error: unknown) => {
     if (error === null) return say(null);

@@ -39,7 +39,7 @@ async function openFailed({ failure, message, later = [] }: Scene, answers?: Par
   return window;
 }
 
-const card = () => within(screen.getByRole("region", { name: "Conversation" })).getByRole("status");
+const card = () => screen.getAllByRole("article", { name: "Agent's reply" })[0] as HTMLElement;
 const offered = () => [...card().querySelectorAll("button:not([aria-expanded])")];
 const click = async (name: string) => {
   fireEvent.click(screen.getByRole("button", { name }));
@@ -59,16 +59,32 @@ test.each<[string, Scene, string, string[]]>([
   ["a limit", {}, "OpenAI is temporarily limiting", ["Try again"]],
   ["no record", { failure: null }, "The provider is temporarily limiting", []],
   ["tools that ran", { failure: { toolEffects: "unknown" } }, "may already have completed", []],
-  ["a routine's run", { message: { origin: "routine" } }, "limiting", []],
+  [
+    "a routine's run",
+    { message: { origin: "routine" }, failure: { category: "new" } },
+    "This reply failed.",
+    [],
+  ],
   ["a later run", { later: storedRun("r2", 2) }, "limiting", []],
-  ["a new category", { failure: { category: "new" } }, "This reply failed.", ["Try again"]],
+  [
+    "a new category",
+    { failure: { category: "new" } },
+    "failed. Your message is saved.",
+    ["Try again"],
+  ],
   ["no access", { failure: { category: "permission" } }, "to openai/gpt-5.", ["Review access"]],
-  ["a renewal", expired("renewed"), "Connection updated.", ["Retry message"]],
-  ["a failed renewal", expired("failed_temporary"), "We couldn't renew", ["Try again"]],
+  ["a renewal", expired("renewed"), "updated. Your message is saved.", ["Retry message"]],
+  [
+    "a failed renewal",
+    expired("failed_temporary"),
+    "sign-in. Your message is saved.",
+    ["Try again"],
+  ],
   ["a revocation", expired("revoked"), "needs attention", ["Sign in again"]],
 ])("the card after %s", async (_, scene, words, buttons) => {
   await openFailed(scene);
   expect(card().textContent).toContain(words);
+  expect(card().textContent?.includes("saved")).toBe(words.includes("saved"));
   expect(offered().map(({ textContent }) => textContent)).toEqual(buttons);
 });
 

@@ -29,3 +29,9 @@ export function latestRetryableUser(projection: ConversationProjection): Retryab
   const last = timeline.findLast((entry) => begunBy(entry) !== undefined);
   return (last && begunBy(last)) ?? null;
 }
+
+/** Whether a run was begun by anybody but the user. */
+export function isUnasked(projection: ConversationProjection | undefined, runId: string): boolean {
+  const first = projection?.messages.get(projection.firstMessageIds.get(runId) ?? "");
+  return (first?.origin ?? "user") !== "user";
+}

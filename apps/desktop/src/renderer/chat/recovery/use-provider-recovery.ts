@@ -13,7 +13,7 @@ import { refreshModels } from "../../providers/use-available-models.ts";
 import type { RecoveryControls } from "../../transcript/controls.ts";
 import type { OpenProviders } from "../../transcript/recovery/recovery.ts";
 import type { SelectedChat } from "../selected-chat.ts";
-import { latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
+import { isUnasked, latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
 
 interface ProviderRecovery {
   /** They stay the same while a reply streams. */
@@ -60,6 +60,7 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
     return {
       failedTurnRecovery: (runId) => ({
         repaired: checks.has(runId),
+        isUnasked: key !== undefined && isUnasked(useChatStore.getState().projections[key], runId),
         keyCheck: checks.get(runId),
         retryRefused: retries[runId] === "refused",
         retryFailed: retries[runId] === "failed",

@@ -29,6 +29,11 @@ export function createGlide(content: HTMLElement) {
       // Left to itself it would begin a frame later, and the motion would halt at every new line.
       running.startTime = document.timeline.currentTime;
     },
+    /** What is held stands still where it is seen, and slides on afterwards. */
+    hold(isHeld: boolean): void {
+      if (isHeld && running?.playState === "running") running.pause();
+      if (!isHeld && running?.playState === "paused") running.play();
+    },
     /** Answers how many pixels were left. */
     stop(): number {
       if (!running) return 0;

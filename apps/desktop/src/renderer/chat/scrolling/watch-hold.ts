@@ -1,38 +1,31 @@
-interface HoldCalls {
-  readonly onHold: () => void;
-  readonly onLetGo: () => void;
-}
-
 /**
- * Tells while a text is in the user's hands: something in it is pressed or selected. What moves then
+ * Tells whether a text is in the user's hands: something in it is pressed or selected. What moves then
  * would be selected by its own movement, or slip away from under the pointer.
  */
 export function watchHold(
   text: HTMLElement,
-  { onHold, onLetGo }: HoldCalls,
+  onChange: () => void,
   signal: AbortSignal,
 ): () => boolean {
   let isPressed = false;
   let isSelected = false;
 
-  const isHeld = () => isPressed || isSelected;
-  const note = (isPressedNow: boolean, isSelectedNow: boolean) => {
-    const wasHeld = isHeld();
+  const press = (isPressedNow: boolean) => {
     isPressed = isPressedNow;
-    isSelected = isSelectedNow;
-    if (isHeld() !== wasHeld) (wasHeld ? onLetGo : onHold)();
+    onChange();
   };
-  const press = () => note(true, isSelected);
-  const release = () => note(false, isSelected);
-  const select = () => note(isPressed, hasSelected(text));
-
-  text.addEventListener("pointerdown", press, { signal });
+  const select = () => {
+    if (hasSelected(text) === isSelected) return;
+    isSelected = !isSelected;
+    onChange();
+  };
+  text.addEventListener("pointerdown", () => press(true), { signal });
   for (const end of ["pointerup", "pointercancel"]) {
     // What the press does comes first: it may select something, or unfold it.
-    addEventListener(end, () => isPressed && requestAnimationFrame(release), { signal });
+    addEventListener(end, () => isPressed && requestAnimationFrame(() => press(false)), { signal });
   }
   document.addEventListener("selectionchange", select, { signal });
-  return isHeld;
+  return () => isPressed || isSelected;
 }
 
 function hasSelected(text: HTMLElement): boolean {

@@ -15,7 +15,7 @@ interface RemoteFolderDialogProps {
 /** Asks for the path of an agent's folder where the HQ runs on another computer. */
 export function RemoteFolderDialog({ agentId, folder, onClose }: RemoteFolderDialogProps) {
   const [typed, setTyped] = useState(folder);
-  const { busy, failure, run } = useWrite("The folder could not be changed");
+  const { busy, failure, run } = useWrite(["The folder", "changed"]);
   // An HQ that is away may answer late: once that is said, the dialog can be closed.
   const mustStay = busy && failure === null;
   const formId = useId();

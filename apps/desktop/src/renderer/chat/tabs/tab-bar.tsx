@@ -12,7 +12,6 @@ import { UnreadDot } from "../../ui/unread-dot.tsx";
 import { isBack, NOT_SENT, useOutbox } from "../outbox/outbox.ts";
 import { wheelSideways } from "../wheel-sideways.ts";
 import { Tab } from "./tab.tsx";
-import { tabId } from "./tab-steps.ts";
 
 interface TabBarProps {
   onBrowse: () => void;
@@ -36,11 +35,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
   return (
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2">
       {/* The tabs belong to the list, the buttons that close them don't. */}
-      <div
-        role="tablist"
-        aria-label="Open chats"
-        aria-owns={chats.map(({ id }) => tabId(id)).join(" ")}
-      />
+      <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
       <div
         onWheel={wheelSideways}
         onPointerLeave={({ currentTarget }) => currentTarget.style.removeProperty("padding-right")}
@@ -50,7 +45,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
           const key = chat.id;
           const isSelected = key === shownKey;
           const tabsBefore = isSelected ? index : 0;
-          return <Tab key={key} id={tabId(key)} {...{ chat, isSelected, tabsBefore }} />;
+          return <Tab key={key} id={tabId(chat)} {...{ chat, isSelected, tabsBefore }} />;
         })}
         {unmade.map((key) => key !== comingKey && <UnmadeTab key={key} chatKey={key} />)}
       </div>
@@ -96,3 +91,5 @@ function UnmadeTab({ chatKey }: { chatKey: ConversationKey }) {
     </button>
   );
 }
+
+const tabId = ({ id }: { readonly id: string }): string => `chat-tab-${id}`;

@@ -15,6 +15,3 @@ export function tabBeside(
 /** The tab for the keys 1 to 8; the key 9 stands for the last one. */
 export const tabForDigit = (tabs: Tabs, digit: number): ConversationKey | undefined =>
   digit === 9 ? tabs.at(-1) : tabs[digit - 1];
-
-/** The element's id, by which the message box is described. */
-export const tabId = (chat: ConversationKey): string => `chat-tab-${chat}`;

@@ -11,13 +11,14 @@ import {
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useChatsAtHand } from "../../chat-state/use-chats-at-hand.ts";
+import { useDisabledAgent } from "../../hq-state/agents-store.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localClock } from "../../words/times.ts";
-import { FROM_END_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
+import { FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 type AgentNames = ReadonlyMap<string, string>;
@@ -98,7 +99,7 @@ function Messages({
       ref={scroller}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
       tabIndex={0}
-      className={`${FROM_END_CLASS} min-h-0 flex-1 -outline-offset-2`}
+      className={`${FOLLOWED_CLASS} min-h-0 flex-1 -outline-offset-2`}
     >
       <div className="overflow-y-clip">
         <ol ref={list} className="space-y-4 p-4">
@@ -120,6 +121,7 @@ function ThreadMessage({
 }) {
   const { body, status, reason, createdAt, toAgentName } = message;
   const chatTitle = useChatStore(({ conversations }) => chatTitleFor(message, conversations));
+  const isOff = useDisabledAgent(message.toAgentId) !== undefined;
   const from = shownAgentName(message.fromAgentId, message.fromAgentName, agentNames);
   const to = shownAgentName(message.toAgentId, toAgentName, agentNames);
   const why = reason && refusalReason(reason, to);
@@ -138,7 +140,8 @@ function ThreadMessage({
       )}
       {status === "queued" && (
         <p className="text-ink-faint text-small">
-          Queued until {agentNames.get(message.toAgentId) ?? toAgentName} finishes
+          Queued until {agentNames.get(message.toAgentId) ?? toAgentName}{" "}
+          {isOff ? "is enabled" : "finishes"}
         </p>
       )}
     </li>

@@ -2,6 +2,7 @@ import { useNavigate, useRouter } from "@tanstack/react-router";
 import { type Dispatch, type SetStateAction, useEffect, useEffectEvent } from "react";
 import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
 import { isMac } from "../../hands/is-mac.ts";
+import { isPressedAgain } from "../../hands/stray-presses.ts";
 import { api } from "../../lib/api.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -39,7 +40,7 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
       if (!command) return;
       event.preventDefault();
       // Held down, the keys step through the tabs. Any other command would soon undo itself.
-      if (!event.repeat || command.endsWith("-tab")) run(command);
+      if (!isPressedAgain(event) || command.endsWith("-tab")) run(command);
     };
     window.addEventListener("keydown", onKeyDown);
     const stopMenu = api.onShortcutCommand(run);

@@ -53,38 +53,31 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
     return () => window.removeEventListener("keydown", onKeyDown);
   }, []);
 
+  if (!isShown) return null;
   const name = `Needs you, ${count > 0 ? plural(count, "item") : "could not be read"}`;
   return (
-    <>
-      {/* It may be another agent than the one on show. */}
-      <p role="status" className="sr-only">
-        {count > 0 && name}
-      </p>
-      {isShown && (
-        <Tooltip text={collapsed ? name : "Needs you (⌘J)"} side="right">
-          <button
-            type="button"
-            aria-label={name}
-            aria-current={current ? "page" : undefined}
-            onClick={open}
-            className={navRowClass(collapsed)}
-          >
-            <Bell />
-            {!collapsed && <span className="flex-1 truncate text-left">Needs you</span>}
-            <span
-              // As decoration: the button's name says it in words.
-              data-count={count > 0 ? count : "?"}
-              className={cx(
-                "min-w-4 rounded-full bg-brand px-1 text-center font-semibold text-micro text-on-brand tabular-nums before:content-[attr(data-count)]",
-                collapsed && "absolute top-0.5 ring-2 ring-panel",
-                // Three digits would reach beyond the narrow sidebar, which then scrolls sideways.
-                collapsed && (count > 99 ? "-right-2" : "left-5"),
-              )}
-            />
-          </button>
-        </Tooltip>
-      )}
-    </>
+    <Tooltip text={collapsed ? name : "Needs you (⌘J)"} side="right">
+      <button
+        type="button"
+        aria-label={name}
+        aria-current={current ? "page" : undefined}
+        onClick={open}
+        className={navRowClass(collapsed)}
+      >
+        <Bell />
+        {!collapsed && <span className="flex-1 truncate text-left">Needs you</span>}
+        <span
+          // As decoration: the button's name says it in words.
+          data-count={count > 0 ? count : "?"}
+          className={cx(
+            "min-w-4 rounded-full bg-brand px-1 text-center font-semibold text-micro text-on-brand tabular-nums before:content-[attr(data-count)]",
+            collapsed && "absolute top-0.5 ring-2 ring-panel",
+            // Three digits would reach beyond the narrow sidebar, which then scrolls sideways.
+            collapsed && (count > 99 ? "-right-2" : "left-5"),
+          )}
+        />
+      </button>
+    </Tooltip>
   );
 }
 

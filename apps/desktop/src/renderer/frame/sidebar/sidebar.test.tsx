@@ -434,7 +434,9 @@ test("a start asks at once only for agents that had work of their own or a chat 
 
 test("a limit is noticed, and that it was lifted, also of an agent far down the list", async () => {
   let limitReached = true;
-  let needs = [{ id: "n", kind: "limit", agentId: "a2", createdAt: "" }] as NeedsYouItem[];
+  let needs = [
+    { id: "n", kind: "limit", agentId: "a2", title: "", createdAt: "" },
+  ] as NeedsYouItem[];
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
     const isRow = this.tagName === "LI";
     return { top: isRow ? 500 : 0, bottom: isRow ? 536 : 400 } as DOMRect;

@@ -3,7 +3,7 @@ import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react
 import { type CSSProperties, useEffect, useRef, useSyncExternalStore } from "react";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
-import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
+import { sidebarMaxWidth, useSidebarCollapsed, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HealthDot } from "../../ui/health-dot.tsx";
@@ -19,7 +19,7 @@ const RAIL_WIDTH = 56;
 const HEALTH = { starting: "connecting", healthy: "connected", unhealthy: "disconnected" } as const;
 
 export function Sidebar() {
-  const collapsed = useUIStore((state) => state.sidebarCollapsed);
+  const collapsed = useSidebarCollapsed();
   const chosenWidth = useUIStore((state) => state.sidebarWidth);
   const maxWidth = sidebarMaxWidth(useSyncExternalStore(onResize, () => innerWidth));
   const width = Math.min(chosenWidth, maxWidth);
@@ -82,7 +82,7 @@ export function Sidebar() {
 }
 
 function CollapseButton() {
-  const collapsed = useUIStore((state) => state.sidebarCollapsed);
+  const collapsed = useSidebarCollapsed();
   const toggle = useUIStore((state) => state.toggleSidebar);
   const label = collapsed ? "Expand sidebar" : "Collapse sidebar";
   return (

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { onceSeenFor } from "../../asking/while-seen.ts";
 import { screenTitle } from "../../hands/what-goes.ts";
-import { useUIStore } from "../../lib/ui-store.ts";
+import { useSidebarCollapsed } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -14,7 +14,7 @@ const UNDO_TOAST_MS = 8_000;
  * it could cover, screens have their buttons below, and nothing to press in the corner above.
  */
 export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
-  const collapsed = useUIStore((state) => state.sidebarCollapsed);
+  const collapsed = useSidebarCollapsed();
   const toast = useUndoToastStore((state) => state.toast);
   const dismiss = useUndoToastStore((state) => state.dismiss);
 
@@ -30,7 +30,6 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
 
   return (
     <div
-      aria-live="polite"
       className={cx(
         "absolute z-30 max-w-54",
         hasSidebar ? "bottom-14" : "top-3",

@@ -32,7 +32,7 @@ export function BrowserSettingsPage() {
 }
 
 function StatusCard({ status, onCheck }: { status: BrowserStatus; onCheck: () => Promise<void> }) {
-  const { busy, run } = useWrite("The browser could not be checked");
+  const { busy, run } = useWrite(["The browser", "checked"]);
   return (
     <TitledCard
       level={3}

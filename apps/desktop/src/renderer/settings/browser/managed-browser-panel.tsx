@@ -12,7 +12,7 @@ import { Card } from "../../ui/card.tsx";
 /** The browser that the HQ can download and keep up to date. */
 export function ManagedBrowserPanel({ status }: { status: BrowserStatus }) {
   // The store keeps a failure, and the page shows it.
-  const { busy, run } = useWrite("The browser could not be installed");
+  const { busy, run } = useWrite(["The browser", "installed"]);
   const install = () => run(useBrowserStore.getState().install);
   const offer = offerFor(status);
 

@@ -39,7 +39,7 @@ const setMode = (mode: "auto" | "ask") =>
 export function ChatSettings() {
   const { value: view, failure, reload, refresh, put } = useRead(api.messageRoutingGetConfig);
   useKeptFresh(refresh);
-  const saving = useWrite("“Chat” could not be saved");
+  const saving = useWrite(["“Chat”", "saved"]);
 
   return (
     <Page level={2} title="Chat" description="How your HQ handles messages in every chat app.">

@@ -12,12 +12,12 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { plural } from "../../words/plural.ts";
 import { entryKeys } from "../entry-keys.ts";
 
-const WHAT = "The URL Allowlist could not be saved";
+const WISH = ["The URL Allowlist", "saved"] as const;
 
 /** The addresses that connectors may have. Failures stand in the page's alert, which `onWrite` empties. */
 export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
   const { allowlist, loadAllowlist, refreshAllowlist, changeAllowlist } = useConnectorsStore();
-  const { busy, run } = useWrite(WHAT);
+  const { busy, run } = useWrite(WISH);
   const draft = useDraft("hq", "URL pattern", "");
   const field = useRef<HTMLInputElement>(null);
   const pattern = draft.value.trim();
@@ -86,7 +86,7 @@ export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
 /** Has a removal of its own, so that several patterns can be removed one right after the other. */
 function Pattern({ pattern, onWrite }: { pattern: string; onWrite: () => void }) {
   const changeAllowlist = useConnectorsStore((store) => store.changeAllowlist);
-  const { busy, run } = useWrite(WHAT);
+  const { busy, run } = useWrite(WISH);
   const shown = visibleText(pattern);
   const remove = () => {
     onWrite();

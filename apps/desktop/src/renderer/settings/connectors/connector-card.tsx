@@ -99,7 +99,7 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
   const { name, status, authUrl, plugin } = connector;
   const isWaiting = status === "awaiting_authorization";
   const signIn = useRef<HTMLButtonElement>(null);
-  const { busy: isRemoving, run } = useWrite(`${name} could not be removed`);
+  const { busy: isRemoving, run } = useWrite([name, "removed"]);
   const disabled = flows.busyAction !== null || flows.dialog !== null || isRemoving;
 
   function remove() {

@@ -29,7 +29,7 @@ export function WebSearchSettings() {
   const { value: masked, failure, reload, refresh, put } = useRead(readMaskedKey);
   useKeptFresh(refresh);
   const [typed, setTyped] = useState("");
-  const writing = useWrite("The key for web search could not be changed");
+  const writing = useWrite(["The key for web search", "changed"]);
   const key = typed.trim();
 
   const write = (change: () => Promise<unknown>, shown: string | null) =>
@@ -40,7 +40,7 @@ export function WebSearchSettings() {
     });
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (key) write(() => saveCredential(CREDENTIAL, key), mask(key));
+    if (key) write(() => saveCredential(CREDENTIAL, key, true), mask(key));
   };
   const remove = () => write(() => removeCredential(CREDENTIAL), null);
 

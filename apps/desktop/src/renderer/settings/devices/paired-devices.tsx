@@ -25,7 +25,7 @@ export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesPr
   useKeptFresh(refresh);
   // A list that is there outlives a missed read: the next one comes by itself.
   const hasFailed = failure !== null && !listed;
-  const revoking = useWrite("The device could not be revoked");
+  const revoking = useWrite(["The device", "revoked"]);
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);
 

@@ -14,10 +14,7 @@ export function AccountCard() {
   const auth = useAccountAuth();
   const email = useAccountEmail();
   const signOut = useSignOut();
-  const signingOut = useWrite(
-    "You could not be signed out",
-    "We could not sign you out. Try again.",
-  );
+  const signingOut = useWrite(["You", "signed out"], "We could not sign you out. Try again.");
   const isAway = useIsAccountAway();
 
   // A sign-in that was left before its end has no organisation yet, and the way to it ends it. While

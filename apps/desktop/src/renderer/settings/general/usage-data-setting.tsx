@@ -16,7 +16,7 @@ async function readPreference(): Promise<AnalyticsPreference | null> {
 
 export function UsageDataSetting() {
   const { value: preference, failure, reload, put } = useRead(readPreference);
-  const saving = useWrite("“Usage data” could not be saved", SAVE_FAILED);
+  const saving = useWrite(["“Usage data”", "saved"], SAVE_FAILED);
   const [chosen, setChosen] = useState(false);
   const isShown = useRef(false);
   // Once shown it stays while it is read again.

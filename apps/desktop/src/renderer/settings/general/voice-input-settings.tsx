@@ -18,7 +18,7 @@ export function VoiceInputSettings() {
   useKeptFresh(refresh);
   const [chosen, setChosen] = useState<string | null>(null);
   const saving = useWrite(
-    "The voice language could not be saved",
+    ["The voice language", "saved"],
     "The language was not saved. Try again.",
   );
   const language = saving.busy ? chosen : stored;

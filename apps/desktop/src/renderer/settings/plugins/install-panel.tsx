@@ -18,7 +18,7 @@ import { Notice } from "../../ui/notice.tsx";
 export function InstallPanel() {
   const draft = useDraft("hq", "plugin to install", { source: "", name: "" });
   const { source, name } = draft.value;
-  const { failure, run } = useWrite("The plugin could not be installed");
+  const { failure, run } = useWrite(["The plugin", "installed"]);
   const [isInstalling, underWay] = useUnderWay("a plugin's install");
   // About a plugin that was installed all the same.
   const [warning, setWarning] = useRefusal("The new plugin");

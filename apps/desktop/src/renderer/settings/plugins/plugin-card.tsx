@@ -25,7 +25,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
   /** Its button shows that it runs. */
   const [asked, setAsked] = useState<object>({});
-  const { busy, failure, run } = useWrite(`${pluginTitle(plugin)} could not be changed`);
+  const { busy, failure, run } = useWrite([pluginTitle(plugin), "changed"]);
   const titleId = useId();
   const machine = useHqComputer("your machine");
   const controls = pluginControls(plugin);
@@ -99,7 +99,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
       {dialog === "trust" && <PluginTrustModal plugin={plugin} onClose={closeDialog} />}
       {dialog === "remove" && (
         <ConfirmDialog
-          what={`${pluginTitle(plugin)} could not be removed`}
+          wish={[pluginTitle(plugin), "removed"]}
           title="Remove plugin?"
           description={pluginTitle(plugin)}
           confirmLabel="Remove"

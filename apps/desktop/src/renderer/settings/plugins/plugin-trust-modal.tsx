@@ -21,7 +21,7 @@ export function PluginTrustModal({
   const warning = scanWarning(name);
   return (
     <ConfirmDialog
-      what={`${pluginTitle(plugin)} could not be trusted`}
+      wish={[pluginTitle(plugin), "trusted"]}
       title="Trust plugin"
       closeButton
       description={`${displayName || visibleText(name)}${version ? ` v${version}` : ""}`}

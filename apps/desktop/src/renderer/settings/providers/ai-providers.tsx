@@ -22,7 +22,7 @@ export function AiProviders() {
   const keys = useProviderKeys(providers);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
   const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
-  const removal = useWrite("The key could not be removed");
+  const removal = useWrite(["The key", "removed"]);
 
   const handleDisconnect = async (provider: string, name: string) => {
     if (!(await removal.run(() => keys.remove(provider, name)))) return;

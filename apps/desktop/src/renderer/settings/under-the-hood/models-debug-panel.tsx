@@ -18,7 +18,7 @@ interface ModelsDebugPanelProps {
 }
 
 export function ModelsDebugPanel({ value: snapshot, failure, reload }: ModelsDebugPanelProps) {
-  const refreshing = useWrite("The models could not be refreshed");
+  const refreshing = useWrite(["The models", "refreshed"]);
   const refresh = () => refreshing.run(() => api.modelsRefresh().then(reload));
 
   if (failure !== null) return <ReadFailure onRetry={reload}>{failure}</ReadFailure>;

@@ -30,7 +30,7 @@ export function UnderTheHood() {
   const logs = { gateway: useRead(readHqLog), km: useRead(readDesktopLog) };
   const paths = useRead(api.logsPaths).value;
   const snapshot = useRead(api.modelsDebug);
-  const opening = useWrite("The log could not be opened");
+  const opening = useWrite(["The log", "opened"]);
 
   const reloadShown = activeTab === "models" ? null : logs[activeTab].reload;
   useEffect(() => {

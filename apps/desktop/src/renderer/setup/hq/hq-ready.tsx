@@ -17,7 +17,7 @@ interface HqReadyProps {
 
 export function HqReady({ initialName, onEnd }: HqReadyProps) {
   const [name, setName] = useState(initialName);
-  const { busy: isSaving, failure: error, run } = useWrite("The name of the HQ could not be saved");
+  const { busy: isSaving, failure: error, run } = useWrite(["The name of the HQ", "saved"]);
   const field = useProposal(initialName);
   useFocusAfter(isSaving, field);
 

@@ -57,7 +57,7 @@ export function ExplainPhase(props: ExplainPhaseProps) {
 }
 
 export function OtherAccountPhase(props: SignInAgain & { readonly message: string }) {
-  const newHq = useWrite("A new HQ could not be set up");
+  const newHq = useWrite(["A new HQ", "set up"]);
   return (
     <Frame title="This account cannot unlock orvanta on this Mac">
       <Paragraphs>
@@ -79,7 +79,7 @@ export function OtherAccountPhase(props: SignInAgain & { readonly message: strin
 }
 
 export function Failure({ message, onRetry }: { message: string; onRetry: () => void }) {
-  const showLog = useWrite("The log could not be shown");
+  const showLog = useWrite(["The log", "shown"]);
   return (
     <>
       <Alert>{message}</Alert>

@@ -4,6 +4,7 @@ import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { KeptSelection } from "../kept-selection.ts";
 import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
 import { Definitions, elementsOf, MarkdownPlace } from "./elements.tsx";
+import { type ReadOut, useReadOut } from "./read-out.ts";
 
 interface MarkdownProps {
   ref?: Ref<HTMLDivElement>;
@@ -11,6 +12,7 @@ interface MarkdownProps {
   /** Its last words are still being written. */
   isGrowing?: boolean;
   place?: "reply" | "file";
+  readOut?: ReadOut | undefined;
   className?: string;
 }
 
@@ -20,10 +22,13 @@ export const Markdown = memo(function Markdown({
   children: text,
   isGrowing = false,
   place,
+  readOut,
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
-  const { blocks, definitions } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  const document = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  const { blocks, definitions } = document;
+  useReadOut(document, isGrowing, readOut);
   const [Box] = useState(() => {
     if (place !== "reply") return Blocks;
     return isGrowing ? NewBlocksInSight : BlocksInSight;

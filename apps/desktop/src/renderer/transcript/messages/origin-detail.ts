@@ -1,6 +1,6 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { textOf } from "../../../shared/records.ts";
-import { localDateAndClock } from "../../words/times.ts";
+import { localClock, localDay } from "../../words/times.ts";
 import { truncateText } from "../../words/truncate-text.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
@@ -16,7 +16,9 @@ export function originRow(origin: string, detail: OriginDetail | undefined): Ori
   switch (origin) {
     case "routine": {
       const title = labelPart(fields?.title);
-      const time = localDateAndClock(fields?.scheduledFor);
+      const clock = localClock(fields?.scheduledFor);
+      // Its own chat holds the runs of many days, all at the same hour.
+      const time = clock && `${localDay(fields?.scheduledFor)} ${clock}`;
       const label = title ? ["Routine", title, time].filter(Boolean).join(" · ") : "Scheduled run";
       return { kind: "routine", label, textOnDemand: true };
     }

@@ -3,13 +3,13 @@ import type { OriginDetail } from "../../../shared/conversations.ts";
 import { agentOriginDetail, originRow } from "./origin-detail.ts";
 import { agentMessageBody, handoffBody, notificationRowLabel } from "./origin-text.ts";
 
-const at = new Date(2026, 0, 5, 14, 5).toISOString();
+const at = new Date(new Date().getFullYear(), 0, 5, 14, 5).toISOString();
 
 test.each<[string, OriginDetail | undefined, string]>([
   [
     "routine",
     { kind: "routine", title: " Mail ", scheduledFor: at },
-    "Routine · Mail · 5 Jan 2026 14:05",
+    "Routine · Mail · 5 Jan 14:05",
   ],
   ["routine", { kind: "routine", title: "Mail", scheduledFor: "soon" }, "Routine · Mail"],
   ["routine", { kind: "routine", scheduledFor: at }, "Scheduled run"],

@@ -145,6 +145,8 @@ export function QuestionCard({
 
         {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name */}
         <div
+          // A screen reader wouldn't notice that an option is a check box now.
+          key={current}
           role={multiSelect ? "group" : "radiogroup"}
           aria-labelledby={questionId}
           className="-mx-2 mt-1.5 flex flex-col gap-0.5"

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 
 interface FrameProps {
@@ -56,7 +57,7 @@ export function NextStep({ takesFocus, onClick, children }: NextStepProps) {
 }
 
 export const RetryFailed = () => (
-  <p className="text-bad text-small">The message was not sent again. Try again.</p>
+  <FailureLine>The message was not sent again. Try again.</FailureLine>
 );
 
 export const ViewLogs = ({ onClick }: { onClick: () => void }) => (

@@ -1,5 +1,6 @@
 import { createContext, useContext } from "react";
 import type { ProviderFailure } from "../../../shared/chat-frames.ts";
+import { useSpoken } from "../../lib/say.ts";
 import { useKnownModels, useProviderLabel } from "../../providers/use-available-models.ts";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
@@ -11,6 +12,7 @@ import {
   keyCheckLine,
   outdatedService,
   recoveryFor,
+  withMessage,
 } from "./recovery.ts";
 import { UpdateCheck } from "./update-check.tsx";
 
@@ -24,14 +26,15 @@ interface RecoveryCardProps {
   errorText: string;
   failure: ProviderFailure | undefined;
   timestamp: string | undefined;
+  /** It comes before the user's eyes, rather than with its chat. */
+  isNews: boolean;
 }
 
 /** Stands in place of a provider's raw error: what happened, and the way to put it right. */
 export function ProviderRecoveryCard(props: RecoveryCardProps) {
   const card = useCard(props);
-  return (
-    <div role="status">{card.isResolved ? <Resolved {...card} /> : <Failing {...card} />}</div>
-  );
+  useSpoken(sentenceOf(card), { isNews: props.isNews });
+  return card.isResolved ? <Resolved {...card} /> : <Failing {...card} />;
 }
 
 type Card = ReturnType<typeof useCard>;
@@ -44,9 +47,10 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
   const providerLabel = failure?.provider ? labelOf(failure.provider) : undefined;
   const turn = runId === undefined ? undefined : failedTurnRecovery?.(runId);
   const { repaired = false, retryRefused = false, retryFailed = false, keyCheck } = turn ?? {};
+  const isUnasked = turn?.isUnasked ?? false;
 
   const category = cardCategory(failure?.category, errorText);
-  const recovery = recoveryFor({ ...failure, category, providerLabel, modelLabel });
+  const recovery = recoveryFor({ ...failure, category, providerLabel, modelLabel, isUnasked });
   const toolsRan = retryRefused || (failure !== undefined && failure.toolEffects !== "none");
   const isKeyRefused = repaired && keyCheck !== "checking" && keyCheck?.result === "not_accepted";
   const toRepair = failure && { ...failure, category, ...(runId && { runId }) };
@@ -57,6 +61,7 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
     detail: category === "run_refused" ? null : providerErrorDetail(errorText),
     isResolved: !isKeyRefused && (repaired || failure?.refresh?.state === "renewed"),
     isKeyRefused,
+    isUnasked,
     repaired,
     keyCheck,
     toolsRan,
@@ -68,9 +73,10 @@ function useCard({ errorText, failure, timestamp }: RecoveryCardProps) {
   };
 }
 
-function Resolved({ provider, repaired, keyCheck, toolsRan, retryFailed, onRetry }: Card) {
+function Resolved(card: Card) {
+  const { provider, repaired, keyCheck, toolsRan, retryFailed, onRetry } = card;
   return (
-    <Frame isResolved sentence="Connection updated. Your message is saved.">
+    <Frame isResolved sentence={sentenceOf(card)}>
       {repaired && keyCheck && <p aria-live="polite">{keyCheckLine(keyCheck, provider)}</p>}
       {toolsRan && <p>{TOOLS_RAN_NOTE}</p>}
       {onRetry && (
@@ -116,7 +122,9 @@ function Failing(card: Card) {
   );
 }
 
-function sentenceOf({ isKeyRefused, provider, action, toolsRan, sentence }: Card): string {
+function sentenceOf(card: Card): string {
+  const { isResolved, isUnasked, isKeyRefused, provider, action, toolsRan, sentence } = card;
+  if (isResolved) return withMessage("Connection updated.", isUnasked);
   if (isKeyRefused) return `${provider} did not accept the new key.`;
   return action === null && toolsRan ? TOOLS_RAN_NOTE : sentence;
 }

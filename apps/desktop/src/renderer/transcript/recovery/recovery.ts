@@ -25,6 +25,8 @@ export interface ProviderRecovery {
 export interface FailedTurnRecovery {
   /** The user has saved a key or signed in since. */
   readonly repaired: boolean;
+  /** No message of the user's began the run, but a routine, a goal or another agent. */
+  readonly isUnasked: boolean;
   /** The HQ found it unsafe to send again. */
   readonly retryRefused: boolean;
   readonly retryFailed: boolean;
@@ -39,22 +41,24 @@ interface NamedFailure extends Partial<ProviderFailure> {
   readonly category: string;
   readonly providerLabel?: string | undefined;
   readonly modelLabel?: string | undefined;
+  readonly isUnasked?: boolean;
 }
 
 export function recoveryFor(failure: NamedFailure): ProviderRecovery {
   const name = failure.providerLabel || providerName(failure.provider);
   const model = failure.modelLabel || failure.model?.trim() || "this model";
+  const { isUnasked = false } = failure;
   switch (afterRenewal(failure)) {
     case "missing_credential":
       return {
-        sentence: `Connect ${name ?? "a provider"} to send this message.`,
+        sentence: `Connect ${name ?? "a provider"} ${isUnasked ? "so that this can run" : "to send this message"}.`,
         action: "connect",
       };
     case "oauth_expired":
       return { sentence: `Your ${name ?? "provider"} sign-in expired.`, action: "sign_in" };
     case "oauth_renewal_failed":
       return {
-        sentence: `We couldn't renew your ${name ?? "provider"} sign-in. Your message is saved.`,
+        sentence: withMessage(`We couldn't renew your ${name ?? "provider"} sign-in.`, isUnasked),
         body: "This is often a short network problem. Your sign-in is kept.",
         action: "try_again",
       };
@@ -91,15 +95,21 @@ export function recoveryFor(failure: NamedFailure): ProviderRecovery {
       };
     case "network":
       return {
-        sentence: `We couldn't reach ${name ?? "the provider"}. Your message is saved.`,
+        sentence: withMessage(`We couldn't reach ${name ?? "the provider"}.`, isUnasked),
         action: "try_again",
       };
     case "run_refused":
-      return { sentence: "This reply did not start. Send your message again.", action: null };
+      return {
+        sentence: `This reply did not start.${isUnasked ? "" : " Send your message again."}`,
+        action: null,
+      };
     default:
-      return { sentence: "This reply failed. Your message is saved.", action: null };
+      return { sentence: withMessage("This reply failed.", isUnasked), action: null };
   }
 }
+
+export const withMessage = (sentence: string, isUnasked: boolean): string =>
+  isUnasked ? sentence : `${sentence} Your message is saved.`;
 
 export const actionLabel = (action: RecoveryAction): string => ACTION_LABELS[action];
 

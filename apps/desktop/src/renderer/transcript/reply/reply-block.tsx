@@ -24,6 +24,7 @@ import { ToolBlock } from "../tools/tool-block.tsx";
 import { CompactionDivider } from "./compaction-divider.tsx";
 import type { ReplyBlock } from "./reply-blocks.ts";
 import type { ReplyPart } from "./reply-part.ts";
+import { useNewsOf } from "./seen-blocks.ts";
 
 type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
@@ -37,10 +38,11 @@ export const ReplyBlockView = memo(function ReplyBlockView({ item }: BunchedProp
 });
 
 function BlockContent({ block }: { block: ReplyBlock }) {
+  const news = useNewsOf(block);
   switch (block.kind) {
     case "text":
       return (
-        <Markdown isGrowing={block.isGrowing ?? false} place="reply">
+        <Markdown isGrowing={block.isGrowing ?? false} place="reply" readOut={news}>
           {block.text}
         </Markdown>
       );
@@ -66,6 +68,7 @@ function BlockContent({ block }: { block: ReplyBlock }) {
           errorText={block.text}
           failure={block.failure}
           timestamp={block.timestamp}
+          isNews={news === "all"}
         />
       );
     case "retry":

@@ -1,30 +1,33 @@
 import { CircleSlash } from "lucide-react";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { cx } from "../../ui/cx.ts";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { type BoxProps, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
+import type { ReadOut } from "../markdown/read-out.ts";
 import { FailedRunContext } from "../recovery/recovery-card.tsx";
 import { ReplyBlockView } from "./reply-block.tsx";
 import { createBlockReader, type ReplyBlock } from "./reply-blocks.ts";
 import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
+import { SeenBlocks, useSeenBlocks } from "./seen-blocks.ts";
 
 interface ReplyProps {
   events: readonly MobileAgentEvent[];
   status: string;
   /** Without it, a failed reply can't be tried again. */
   runId?: string;
+  /** What of it is read out. Sub-agents would all talk at once. */
+  news?: ReadOut | undefined;
 }
 
 /** What an agent did and wrote in one go, while it does and afterwards. */
-export function Reply({ events, status, runId }: ReplyProps) {
+export function Reply({ events, status, runId, news }: ReplyProps) {
   const isLive = status === "streaming";
   const [read] = useState(createBlockReader);
   const blocks = useMemo(() => read(events, isLive), [read, events, isLive]);
-  // Those of sub-agents would all talk at once.
-  useReadingOut(runId ? blocks : NONE, isLive);
+  const seen = useSeenBlocks(blocks, news);
   if (isLive && events.length === 0) return <ThinkingIndicator />;
   const stopped = STOPPED.get(status);
   const failsSilently = status === "failed" && !endsInError(blocks);
@@ -36,9 +39,11 @@ export function Reply({ events, status, runId }: ReplyProps) {
       className="group [&:nth-last-child(-n+12)]:[--last-bunch:visible] [&>*+*]:mt-3"
     >
       <FailedRunContext value={status === "failed" ? runId : undefined}>
-        <Bunches items={blocks} keyOf={keyOf} View={ReplyBlockView} Box={BunchOfBlocks} />
+        <SeenBlocks value={seen}>
+          <Bunches items={blocks} keyOf={keyOf} View={ReplyBlockView} Box={BunchOfBlocks} />
+        </SeenBlocks>
       </FailedRunContext>
-      <FailureNotice>
+      <FailureNotice role={seen ? "alert" : undefined}>
         {failsSilently &&
           "This reply failed. No error details are available. Review any completed work before you continue."}
       </FailureNotice>
@@ -58,35 +63,6 @@ const STOPPED: ReadonlyMap<string, string> = new Map([
   ["cancelled", "Response cancelled"],
   ["interrupted", "Response interrupted"],
 ]);
-
-const NONE: readonly ReplyBlock[] = [];
-
-declare global {
-  interface Document {
-    /** Has a screen reader say it once it is silent; TypeScript doesn't know it yet. */
-    ariaNotify?(text: string): void;
-  }
-}
-
-/** Reads a reply out while it comes, one finished paragraph after the other. */
-function useReadingOut(blocks: readonly ReplyBlock[], isLive: boolean): void {
-  const text = blocks
-    .map((block) => (block.kind !== "text" ? "" : `${block.text}${block.isGrowing ? "" : "\n\n"}`))
-    .join("");
-  const said = useRef(isLive ? text.length : Number.POSITIVE_INFINITY);
-  useEffect(() => {
-    const end = isLive ? text.lastIndexOf("\n\n") : text.length;
-    if (end <= said.current) return;
-    // Without the signs that only shape it.
-    document.ariaNotify?.(
-      text
-        .slice(said.current, end)
-        .replace(/[*#`]+/g, "")
-        .trim(),
-    );
-    said.current = end;
-  }, [text, isLive]);
-}
 
 const keyOf = ({ key }: ReplyBlock) => key;
 
@@ -126,7 +102,7 @@ const heightOf = (block: ReplyBlock): number =>
   block.kind === "text" ? GAP + 24 * Math.ceil(block.text.length / 85) : 40;
 
 const ThinkingIndicator = () => (
-  <p role="status" className="flex h-6 items-center gap-2 text-ink-muted">
+  <p className="flex h-6 items-center gap-2 text-ink-muted">
     <Spinner />
     Thinking…
   </p>

@@ -93,7 +93,7 @@ function HqRows({ hqs, onRemove }: HqRowsProps) {
 }
 
 function OtherHq({ hq, onRemove }: { hq: AccountHqSummary; onRemove: () => Promise<void> }) {
-  const { busy, failure, run } = useWrite("The HQ could not be removed from your account");
+  const { busy, failure, run } = useWrite(["The HQ", "removed from your account"]);
   const idleLabel = failure === null ? "Remove from account" : "Try again";
   return (
     <li className="flex flex-col gap-1">

@@ -83,7 +83,7 @@ function CopyId({ hqId }: { hqId: string }) {
 }
 
 function ShowFolder({ path }: { path: string }) {
-  const { failure, run } = useWrite("The folder could not be shown");
+  const { failure, run } = useWrite(["The folder", "shown"]);
   return (
     <>
       <LinkButton onClick={() => run(() => api.openPath(path))}>Show in Finder</LinkButton>

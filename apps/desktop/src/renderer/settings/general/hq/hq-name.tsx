@@ -20,7 +20,7 @@ interface HqNameProps {
 export function HqName({ saved, canRename, onRenamed, fieldRef }: HqNameProps) {
   const draft = useDraft("hq", "name", saved);
   const [wasSaved, setWasSaved] = useState(false);
-  const { busy, failure, run } = useWrite("The name of the HQ could not be saved");
+  const { busy, failure, run } = useWrite(["The name of the HQ", "saved"]);
   // With the name saved, its button stays off.
   useFocusAfter(busy, fieldRef);
   const name = draft.value.trim();

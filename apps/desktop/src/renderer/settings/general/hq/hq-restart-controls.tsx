@@ -26,7 +26,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   const relation = useVersionRelation(context);
   // A restart takes a while, and the next visit must not offer a second one.
   const [isRestarting, underWay] = useUnderWay("restart of the HQ");
-  const { failure, run } = useWrite("The HQ could not be restarted");
+  const { failure, run } = useWrite(["The HQ", "restarted"]);
   const [hasRestarted, setRestarted] = useState(false);
   const [confirmation, setConfirmation] = useState<HqVersionContext | null>(null);
   const button = useRef<HTMLButtonElement>(null);
@@ -89,7 +89,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
       )}
       {confirmation && (
         <ConfirmDialog
-          what="The HQ could not be restarted"
+          wish={["The HQ", "restarted"]}
           title={`Restart ${confirmation.displayName || "HQ"}?`}
           description={`This will interrupt work on ${confirmation.displayName || "this HQ"} and load the HQ version included with this Desktop app. It may not be an upgrade.`}
           confirmLabel="Restart HQ"

@@ -7,7 +7,7 @@ import { FailureLine } from "../../../ui/failure-line.tsx";
 
 /** The button after what it does. The main process asks first, and then starts the application anew. */
 export function ResetHq({ children }: { children: ReactNode }) {
-  const reset = useWrite("The HQ could not be reset");
+  const reset = useWrite(["The HQ", "reset"]);
   return (
     <>
       <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-3">

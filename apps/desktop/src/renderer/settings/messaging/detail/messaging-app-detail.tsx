@@ -113,7 +113,7 @@ function ChannelPage({ name }: { name: string }) {
       <Rules channel={channel} />
       {doomed && (
         <ConfirmDialog
-          what={`${name} could not be deleted`}
+          wish={[name, "deleted"]}
           title={`Delete ${visibleText(name)}?`}
           description={`This will permanently delete this ${app} connection.`}
           confirmLabel="Delete"

@@ -20,7 +20,7 @@ const telegram = createWizardForm(() => ({
 const edit = telegram.useForm.setState;
 
 export function NewTelegramWizard() {
-  const wizard = useWizard(telegram, "Telegram could not be connected");
+  const wizard = useWizard(telegram, ["Telegram", "connected"]);
   const { index, path, token, bot, allowedIds, agentId } = wizard;
   const connection = useConnectionName(wizard.name, `${bot?.firstName}'s Bot`);
 

@@ -32,7 +32,7 @@ async function removeKeys({ pairingId }: { pairingId: string }): Promise<void> {
 }
 
 export function NewWhatsAppWizard() {
-  const wizard = useWizard(whatsApp, "WhatsApp could not be connected");
+  const wizard = useWizard(whatsApp, ["WhatsApp", "connected"]);
   const { index, pairingId, isLinked, agentId, openedId } = wizard;
   const connection = useConnectionName(wizard.name, "My WhatsApp");
   const busy = wizard.phase === "connecting";

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import type { ChannelConfig } from "../../../../shared/integrations.ts";
+import type { Wish } from "../../../asking/use-refusal.ts";
 import { useWrite } from "../../../asking/use-write.ts";
 import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
@@ -33,13 +34,13 @@ export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answ
   return { useForm, forget };
 }
 
-/** `what` begins the toast for a user who has left the wizard: "Telegram could not be connected". */
-export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, what: string) {
+/** The wish begins the toast for a user who has left the wizard: "Telegram could not be connected". */
+export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, wish: Wish) {
   const form = useForm();
   const { agents, loadAgents } = useAgentsStore();
   const isListKnown = useAgentsStore(areAgentsKnown);
   const createChannel = useChannelsStore((store) => store.createChannel);
-  const { failure, run } = useWrite(what);
+  const { failure, run } = useWrite(wish);
   /** Every edit makes a new form, which the failure is not about. */
   const [sent, setSent] = useState(form);
   useEffect(() => void loadAgents(), [loadAgents]);
