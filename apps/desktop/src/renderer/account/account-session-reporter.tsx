@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { api } from "../lib/api.ts";
-import { clearSkipped } from "./skipped-setup.ts";
 import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
+import { forgetUser } from "./user-memory.ts";
 import { userSignOut } from "./user-sign-out.ts";
 
 /**
@@ -19,7 +19,7 @@ export function AccountSessionReporter() {
     if (!isSignedIn) {
       if (!reportedUser.current) return;
       reportedUser.current = null;
-      clearSkipped();
+      forgetUser();
       if (!userSignOut.isPending) api.accountSignedOut().catch(() => {});
       userSignOut.isPending = false;
       return;

@@ -1,6 +1,6 @@
 import { createStore } from "zustand/vanilla";
 import type { SetupFacts } from "../../shared/setup.ts";
-import { clearSkipped } from "../account/skipped-setup.ts";
+import { forgetUser } from "../account/user-memory.ts";
 import { withoutMember } from "../lib/without.ts";
 import {
   deriveInitialStep,
@@ -147,7 +147,7 @@ export function createWizard() {
 
     signedOut() {
       invalidate();
-      clearSkipped();
+      forgetUser();
       const { step, signInEnded, generation } = get();
       set({
         skipped: new Set(),

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
-import { HQ_OWNER_KEY } from "../../account/skipped-setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { HQ_OWNER_KEY } from "../../account/user-memory.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { api } from "../../lib/api.ts";
 import { readStored, writeStored } from "../../lib/page-storage.ts";
