@@ -7,6 +7,8 @@ export const UNNOTICED_MS = 500;
 /** As the browser counts double clicks. */
 const RESTING_PIXELS = 4;
 
+/** A text whose end stays in sight as it grows. */
+const SCROLLS_ITSELF = "[data-keeps-end]";
 const PRESSED = "button, a, label, select, input, [role=menuitem], [role=option]";
 const LINES = "textarea, canvas";
 /** A hand presses there again and again: to select words, or to close one tab after the other. */
@@ -64,7 +66,10 @@ function watchWhatComes(page: Window): (control: Element, press: MouseEvent) => 
   };
   page.addEventListener("mouseover", onMove, true);
   page.addEventListener("mousemove", onMove, true);
-  page.addEventListener("scroll", () => (place = null), true);
+  const onScroll = ({ target }: Event) => {
+    if (!(target as Element).matches?.(SCROLLS_ITSELF)) place = null;
+  };
+  page.addEventListener("scroll", onScroll, true);
 
   return (control, { timeStamp }) => {
     note(browser.takeRecords());
@@ -124,15 +129,14 @@ const bounces = new WeakSet<KeyboardEvent>();
 export const isPressedAgain = (press: KeyboardEvent): boolean => press.repeat || bounces.has(press);
 
 function noteBounces(page: Window): void {
-  let last: KeyboardEvent | null = null;
+  let last = { chord: "", timeStamp: 0 };
   const onKey = (event: KeyboardEvent) => {
-    const { key, code, ctrlKey, metaKey, timeStamp } = event;
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, timeStamp } = event;
     // They are pressed anew with it.
     if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
-    // After a word that ends in "a", Ctrl+Shift+A is another press.
-    const isSame = code === last?.code && ctrlKey === last.ctrlKey && metaKey === last.metaKey;
-    if (last && isSame && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
-    else last = event;
+    const chord = [code, ctrlKey, metaKey, altKey, shiftKey].join();
+    if (chord === last.chord && timeStamp - last.timeStamp < BOUNCE_MS) bounces.add(event);
+    else last = { chord, timeStamp };
   };
   page.addEventListener("keydown", onKey, true);
 }

@@ -118,14 +118,20 @@ export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
   let height = 0;
   const measuring = new ResizeObserver(() => {
-    const now = card.offsetHeight;
-    if (untidy && now < height) {
-      card.style.minHeight = `${height}px`;
-      untidy.push(() => card.style.removeProperty("min-height"));
-    } else height = now;
+    height = card.offsetHeight;
+  });
+  // Before it is laid out anew: the chat around it would lose its place even by a moment's smaller card.
+  const changes = new MutationObserver(() => {
+    if (!untidy || card.style.minHeight) return;
+    card.style.minHeight = `${height}px`;
+    untidy.push(() => card.style.removeProperty("min-height"));
   });
   measuring.observe(card);
-  return () => measuring.disconnect();
+  changes.observe(card, { childList: true, subtree: true });
+  return () => {
+    measuring.disconnect();
+    changes.disconnect();
+  };
 }
 
 /** Whether the focus was left there, and the user hasn't gone there. */

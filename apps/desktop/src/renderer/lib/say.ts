@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 
 declare global {
   interface Document {
-    /** TypeScript doesn't know it yet, and unit tests lack it, or a document. */
+    /** TypeScript doesn't know it yet. Unit tests have no such document, or none at all. */
     ariaNotify?(text: string): void;
   }
 }
