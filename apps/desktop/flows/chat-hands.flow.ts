@@ -184,6 +184,13 @@ test("the keyboard keeps a place when the control that had it goes", async () =>
   await focusOn(sidebar.getByRole("listitem")).toBe(1);
 });
 
+test("the button that pauses a goal gets the focus back to go on", async () => {
+  const app = await openChat(0.1);
+  await send(app, "/goal Ship it");
+  await button(app.page, "Pause").press("Enter");
+  await focusReaches(button(app.page, "Resume"));
+});
+
 test("one area knows what another has done, and the keyboard reaches what stands for a moment", async () => {
   const app = await openChat();
   const { page, api } = app;
