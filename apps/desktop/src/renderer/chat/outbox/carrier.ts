@@ -124,7 +124,10 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   const { makeConversation, openConversation, closeConversation } = useChatStore.getState();
   try {
     // All that waits for the chat moves on to it.
-    if (isComing(key)) return void (await makeConversation(key));
+    if (isComing(key)) {
+      await makeConversation(key);
+      return;
+    }
     // Nobody else would ask what became of it where the user has left the chat.
     await openConversation(key, "message-box");
     await send(key, message, isOver);
@@ -179,7 +182,8 @@ async function send(
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      return void followSteer(key, inputId);
+      void followSteer(key, inputId);
+      return;
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
