@@ -2,7 +2,7 @@ import { Brain, RotateCw, Unplug } from "lucide-react";
 import { memo, useContext } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
-import { FailureLine } from "../../ui/failure-line.tsx";
+import { useSpoken } from "../../lib/say.ts";
 import { Boundary } from "../../ui/part-boundary.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { BunchedProps } from "../bunches.tsx";
@@ -100,6 +100,11 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
       ({ questionAnswers }) => questionAnswers?.toolCallId === toolCallId,
     ),
   );
+  const failure =
+    state.kind === "pending" && haveLeft
+      ? "HQ did not confirm your answers. Submit them again."
+      : null;
+  useSpoken(failure);
   return (
     <>
       <QuestionCard
@@ -111,11 +116,7 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
         onSubmit={(answers) => questionCards?.submit(toolCallId, answers)}
         onSkip={() => questionCards?.skip()}
       />
-      <FailureLine>
-        {state.kind === "pending" &&
-          haveLeft &&
-          "HQ did not confirm your answers. Submit them again."}
-      </FailureLine>
+      {failure && <p className="text-bad text-small">{failure}</p>}
     </>
   );
 }
