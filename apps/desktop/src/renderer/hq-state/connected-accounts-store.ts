@@ -15,7 +15,6 @@ import { withoutKey } from "../lib/without.ts";
 import {
   accepted,
   type FollowedSignIn,
-  inPhase,
   isConnected,
   refusalText,
   type SignInOperation,
@@ -113,7 +112,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
 
   async function sendSignIn(request: SignInRequest): Promise<string | null> {
     const { operation, requestId } = request;
-    set({ signIn: inPhase(request, { phase: "sending" }), rowError: null });
+    set({ signIn: { ...request, phase: "sending" }, rowError: null });
     const isFollowed = () => get().signIn?.requestId === requestId;
     // It has begun only once its page opens here, so a lost answer is no matter of what the HQ shows.
     const answer = await answerTo(ask(operation, requestId));
@@ -128,7 +127,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     set({
       signIn: answer.ok
         ? accepted(request, answer.result, Date.now())
-        : inPhase(request, { phase: "unsent", message: answer.message }),
+        : { ...request, phase: "unsent", message: answer.message },
     });
     settlePoll();
     return null;
@@ -189,7 +188,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       const message = await sendSignIn(signIn);
       // The form that would show the refusal of a first try is closed by now.
       if (message && signIn.operation.type === "connect") {
-        set({ signIn: inPhase(signIn, { phase: "unsent", message }) });
+        set({ signIn: { ...signIn, phase: "unsent", message } });
       }
     },
 

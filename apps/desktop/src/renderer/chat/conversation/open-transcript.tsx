@@ -3,7 +3,6 @@ import { hasPendingRunStop } from "../../chat-state/delivery.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { withoutOptimisticMessage } from "../../chat-state/projection/optimistic.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { CANCEL_STEP_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { HeldActionsContext, useHeldActions } from "../../integrations/held-actions.ts";
 import { ChatHistory } from "../../transcript/chat-history.tsx";
@@ -120,7 +119,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
 
 /** Not once the whole reply is on its way to being stopped. */
 function useCanStopStep({ key }: SelectedChat): boolean {
-  const isSupported = useHqCapability(CANCEL_STEP_CAPABILITY);
+  const isSupported = useHqCapability("cancel-step-v1");
   const isStopping = useChatStore((state) =>
     hasPendingRunStop(state.pendingLegacyCommandsByConversation[key]),
   );
