@@ -1,7 +1,7 @@
 import type { BrowserProfile } from "../../shared/hq.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
-import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
+import { holdShownAgent, NOBODY } from "./shown-agent.ts";
 
 interface Held {
   /** As the HQ lists them: also those that are being deleted. */
@@ -10,19 +10,16 @@ interface Held {
   readonly leaving: readonly string[];
 }
 
-interface AgentProfilesStore extends ShownAgent, Held {
-  remove(agentId: string, name: string): Promise<void>;
-}
+const NOTHING: Held = { profiles: [], leaving: [] };
 
 /** The saved browser profiles of one agent. */
-export const useAgentProfilesStore = createHqStore<AgentProfilesStore>((set, get) => {
-  const { start, isShown, remove } = holdShownAgent<Held>(set, get, {
-    nothing: { profiles: [], leaving: [] },
-    read: async (agentId) => ({ profiles: await api.browserProfilesList(agentId) }),
-  });
+export const useAgentProfilesStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, (set, get) => {
+  const { common, isShown, remove } = holdShownAgent(set, get, NOTHING, async (agentId) => ({
+    profiles: await api.browserProfilesList(agentId),
+  }));
   return {
-    ...start,
-    async remove(agentId, name) {
+    ...common,
+    async remove(agentId: string, name: string): Promise<void> {
       set({ leaving: [...get().leaving, name] });
       const others = () => get().profiles.filter((profile) => profile.name !== name);
       await remove(

@@ -10,7 +10,7 @@ import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 import {
   accepted,
@@ -26,7 +26,7 @@ import { settle } from "./settle.ts";
 type AccountChange = Exclude<AccountOperation, SignInOperation>;
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
-interface ConnectedAccountsStore {
+interface ConnectedAccounts {
   readonly snapshot: ConnectedAccountsSnapshot | null;
   /** What to add to this computer's clock to get the HQ's. */
   readonly serverOffset: number;
@@ -39,26 +39,25 @@ interface ConnectedAccountsStore {
   readonly busy: string | null;
   /** The answers on their way, by action. They outlive the card, which can't answer twice. */
   readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
-  load(): Promise<void>;
-  command(accountId: string, operation: AccountChange): Promise<void>;
-  /** The text of the HQ's refusal, if it gave a reason. */
-  startSignIn(place: string, operation: SignInOperation): Promise<string | null>;
-  retrySignIn(): Promise<void>;
-  clearSignIn(): void;
-  actionDetail(actionId: string): Promise<HeldActionDetail | null>;
-  /** `say` is told why it takes longer. */
-  answer(
-    operation: ActionAnswer,
-    say: (reason: string) => void,
-  ): Promise<"done" | "text_changed" | { failed: string }>;
 }
+
+const UNREAD: ConnectedAccounts = {
+  snapshot: null,
+  serverOffset: 0,
+  missing: false,
+  readError: null,
+  rowError: null,
+  signIn: null,
+  busy: null,
+  answering: {},
+};
 
 const POLL_MS = 2000;
 
 /** Only its own request opens the page of a sign-in again, so that is kept until the sign-in ends. */
 const openSignInKey = () => draftKey("hq", "account sign-in");
 
-export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
+export const useConnectedAccountsStore = createHqStoreWith(UNREAD, (set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
   const latest = createLatest();
 
@@ -78,7 +77,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     if (signIn?.phase === "sending") return;
     const isOpen = signIn?.phase === "open";
     keepDraft(openSignInKey(), isOpen ? signIn : undefined);
-    if (isOpen) poll = setTimeout(() => get().load(), POLL_MS);
+    if (isOpen) poll = setTimeout(load, POLL_MS);
   }
 
   const ask = (operation: AccountOperation, requestId: string = crypto.randomUUID()) =>
@@ -110,6 +109,19 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     );
   }
 
+  async function load(): Promise<void> {
+    const reading = latest.begin();
+    try {
+      const snapshot = await api.connectedAccountsGet();
+      take(snapshot);
+      if (reading.isNews()) set({ missing: snapshot === null, readError: null });
+    } catch (failure) {
+      if (reading.isNews()) set({ readError: ipcErrorMessage(failure) });
+    }
+    settlePoll();
+  }
+
+  /** Answers with the text of the HQ's refusal, if it gave a reason. */
   async function sendSignIn(request: SignInRequest): Promise<string | null> {
     const { operation, requestId } = request;
     set({ signIn: { ...request, phase: "sending" }, rowError: null });
@@ -135,32 +147,13 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
 
   /** The card of a closed action ends only by a snapshot that says so. */
   async function catchUp(refusal: AccountRefusal) {
-    if (isClosed(refusal) && !refusal.error?.details.snapshot) await get().load();
+    if (isClosed(refusal) && !refusal.error?.details.snapshot) await load();
   }
 
   return {
-    snapshot: null,
-    serverOffset: 0,
-    missing: false,
-    readError: null,
-    rowError: null,
-    signIn: null,
-    busy: null,
-    answering: {},
+    load,
 
-    async load() {
-      const reading = latest.begin();
-      try {
-        const snapshot = await api.connectedAccountsGet();
-        take(snapshot);
-        if (reading.isNews()) set({ missing: snapshot === null, readError: null });
-      } catch (failure) {
-        if (reading.isNews()) set({ readError: ipcErrorMessage(failure) });
-      }
-      settlePoll();
-    },
-
-    async command(accountId, operation) {
+    async command(accountId: string, operation: AccountChange): Promise<void> {
       if (get().busy) return;
       const say = (message: string | null) =>
         set({ rowError: message === null ? null : { accountId, message } });
@@ -173,7 +166,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       settlePoll();
     },
 
-    startSignIn: (place, operation) =>
+    startSignIn: (place: string, operation: SignInOperation) =>
       sendSignIn({
         place,
         operation,
@@ -182,7 +175,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
         wasConnected: isConnected(operation, get().snapshot),
       }),
 
-    async retrySignIn() {
+    async retrySignIn(): Promise<void> {
       const { signIn } = get();
       if (signIn?.phase !== "open" && signIn?.phase !== "unsent") return;
       const message = await sendSignIn(signIn);
@@ -192,12 +185,12 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       }
     },
 
-    clearSignIn() {
+    clearSignIn(): void {
       set({ signIn: null });
       settlePoll();
     },
 
-    async actionDetail(actionId) {
+    async actionDetail(actionId: string): Promise<HeldActionDetail | null> {
       const answer = await api.connectedAccountsAction(actionId).catch(() => null);
       if (!answer) return null;
       if (answer.ok) return answer.detail;
@@ -206,7 +199,11 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       return null;
     },
 
-    async answer(operation, say) {
+    /** `say` is told why it takes longer. */
+    async answer(
+      operation: ActionAnswer,
+      say: (reason: string) => void,
+    ): Promise<"done" | "text_changed" | { failed: string }> {
       const { actionId, type } = operation;
       set(({ answering }) => ({ answering: { ...answering, [actionId]: type } }));
       const answer = await change(operation, say);
