@@ -113,19 +113,28 @@ function followHand(page: Document): () => Element | null {
   return () => list;
 }
 
-/** A ref for a card that gets smaller when it is answered: it stays as high until the hand rests. */
+/**
+ * A ref for a card that gets smaller when it is answered: it stays as high until the hand rests. Settled as it
+ * changes, before it is laid out: the browser would take a card that is smaller for a moment for one that
+ * has grown, and move what lies below it.
+ */
 export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
   let height = 0;
-  const measuring = new ResizeObserver(() => {
-    const now = card.offsetHeight;
-    if (untidy && now < height) {
-      card.style.minHeight = `${height}px`;
-      untidy.push(() => card.style.removeProperty("min-height"));
-    } else height = now;
+  const sizes = new ResizeObserver(() => {
+    height = card.offsetHeight;
   });
-  measuring.observe(card);
-  return () => measuring.disconnect();
+  const changes = new MutationObserver(() => {
+    if (!untidy) return;
+    card.style.minHeight = `${height}px`;
+    untidy.push(() => card.style.removeProperty("min-height"));
+  });
+  sizes.observe(card);
+  changes.observe(card, { subtree: true, childList: true });
+  return () => {
+    sizes.disconnect();
+    changes.disconnect();
+  };
 }
 
 /** Whether the focus was left there, and the user hasn't gone there. */
