@@ -14,8 +14,9 @@ export function watchWhatComes(page: Window): (control: Element, now: number) =>
 
 /** Another row has come to lie under the resting pointer, to which it may then show its buttons. */
 function watchPointer(page: Window): (now: number) => boolean {
-  /** None once the page was scrolled: what the user brings under the pointer is meant. */
   let last: MouseEvent | null = null;
+  /** What the user's own wheel brings under the pointer is meant. */
+  let wheeledAt = Number.NEGATIVE_INFINITY;
   let row: Element | null = null;
   let cameAt = Number.NEGATIVE_INFINITY;
   const onMove = (event: MouseEvent) => {
@@ -23,12 +24,16 @@ function watchPointer(page: Window): (now: number) => boolean {
     const rests = last?.clientX === event.clientX && last.clientY === event.clientY;
     last = event;
     if (!under || (rests && under.contains(row))) return;
-    cameAt = rests ? event.timeStamp : Number.NEGATIVE_INFINITY;
+    const isMeant = !rests || event.timeStamp - wheeledAt < UNNOTICED_MS;
+    cameAt = isMeant ? Number.NEGATIVE_INFINITY : event.timeStamp;
     row = under;
   };
   page.addEventListener("mouseover", onMove, true);
   page.addEventListener("mousemove", onMove, true);
-  page.addEventListener("scroll", () => (last = null), true);
+  const onWheel = ({ timeStamp }: Event) => {
+    wheeledAt = timeStamp;
+  };
+  page.addEventListener("wheel", onWheel, { capture: true, passive: true });
   return (now) => now - cameAt < UNNOTICED_MS;
 }
 
