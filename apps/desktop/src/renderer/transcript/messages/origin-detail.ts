@@ -7,8 +7,6 @@ import { truncateText } from "../../words/truncate-text.ts";
 export interface OriginRow {
   readonly kind: "routine" | "goal" | "wake" | "system";
   readonly label: string;
-  /** The message's text is an instruction that nobody needs to read again. */
-  readonly textOnDemand?: true;
 }
 
 export function originRow(origin: string, detail: OriginDetail | undefined): OriginRow {
@@ -20,16 +18,16 @@ export function originRow(origin: string, detail: OriginDetail | undefined): Ori
       // Its own chat holds the runs of many days, all at the same hour.
       const time = clock && `${localDay(fields?.scheduledFor)} ${clock}`;
       const label = title ? ["Routine", title, time].filter(Boolean).join(" · ") : "Scheduled run";
-      return { kind: "routine", label, textOnDemand: true };
+      return { kind: "routine", label };
     }
     case "goal": {
       const iteration = Number(fields?.iteration);
       const label = iteration > 0 ? `Goal · iteration ${iteration}` : "Goal";
-      return { kind: "goal", label, textOnDemand: true };
+      return { kind: "goal", label };
     }
     case "wake": {
       const note = labelPart(fields?.note);
-      return { kind: "wake", label: note ? `Wake-up · ${note}` : "Wake-up", textOnDemand: true };
+      return { kind: "wake", label: note ? `Wake-up · ${note}` : "Wake-up" };
     }
     default:
       return { kind: "system", label: "System message" };

@@ -21,12 +21,12 @@ interface OriginMessageProps {
 
 /** A run that a routine, a goal or a wake-up started. */
 export function OriginMessage({ origin, detail, text, isQuiet }: OriginMessageProps) {
-  const { kind, label, textOnDemand } = originRow(origin, detail);
+  const { kind, label } = originRow(origin, detail);
   return (
     <MutedRow icon={icons[kind]}>
       {isQuiet ? `${label} · No update` : label}
-      {!textOnDemand && text && <p dir="auto">{text}</p>}
-      {textOnDemand && !isQuiet && <Disclosure what="instruction">{text}</Disclosure>}
+      {kind === "system" && text && <p dir="auto">{text}</p>}
+      {kind !== "system" && !isQuiet && <Disclosure what="instruction">{text}</Disclosure>}
     </MutedRow>
   );
 }
