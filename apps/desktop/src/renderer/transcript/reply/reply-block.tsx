@@ -93,7 +93,7 @@ function BlockContent({ block }: { block: ReplyBlock }) {
 
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {
   const { questionCards } = useTranscriptControls();
-  const { conversationKey = "" } = useContext(CardPlaceContext);
+  const { conversationKey } = useContext(CardPlaceContext);
   const state = questionCards?.stateFor(toolCallId) ?? PENDING;
   const haveLeft = useChatStore(({ ordinarySendIntentsByConversation: intents }) =>
     Object.values(intents[conversationKey] ?? {}).some(
@@ -127,7 +127,7 @@ function Question({
   part: Part<"question">;
 }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
-  const { conversationKey = "", depth } = useContext(CardPlaceContext);
+  const { conversationKey, depth } = useContext(CardPlaceContext);
   return (
     <QuestionBlock
       conversation={conversationKey}
