@@ -3,6 +3,7 @@ import { memo, useContext } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
 import { useSpoken } from "../../lib/say.ts";
+import { cx } from "../../ui/cx.ts";
 import { Boundary } from "../../ui/part-boundary.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { BunchedProps } from "../bunches.tsx";
@@ -21,7 +22,6 @@ import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
 import { SendMessageGroup } from "../threads/send-message-group.tsx";
 import { RunningStep } from "../tools/running-step.tsx";
 import { ToolBlock } from "../tools/tool-block.tsx";
-import { CompactionDivider } from "./compaction-divider.tsx";
 import type { ReplyBlock } from "./reply-blocks.ts";
 import type { ReplyPart } from "./reply-part.ts";
 import { useNewsOf } from "./seen-blocks.ts";
@@ -89,6 +89,20 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "unknown":
       return <NotShown>Activity from a newer orvanta version</NotShown>;
   }
+}
+
+/** Where the agent's memory of the conversation was condensed. */
+function CompactionDivider({ overflow }: { overflow: boolean }) {
+  return (
+    <div
+      className={cx(
+        "flex items-center gap-3 text-small before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line",
+        overflow ? "text-bad" : "text-ink-faint",
+      )}
+    >
+      {overflow ? "Context compacted (overflow)" : "Context compacted"}
+    </div>
+  );
 }
 
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {
