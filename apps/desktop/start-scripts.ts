@@ -21,7 +21,7 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
   // With the few lines that the account's scripts share with other pages too.
   {
     name: "show-page",
-    test: /[\\/](show-page|account-recovery|skipped-setup|user-sign-out|renderer-channel)\.tsx?$/,
+    test: /[\\/](show-page|account-recovery|user-memory|user-sign-out|renderer-channel)\.tsx?$/,
   },
 ];
 

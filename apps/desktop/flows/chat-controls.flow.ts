@@ -61,7 +61,7 @@ test("a rejected key is replaced from its card, checked, and the message is sent
 test("Return chooses no model that lies out of sight when the mouse has opened the list", async () => {
   const { page } = await openChat();
   await page.getByTitle(/^Change model/).click();
-  const usable = page.getByRole("option", { name: "Llama 3.3 70B", exact: true });
+  const usable = page.getByRole("option", { name: "Claude Sonnet 4.5 (OpenRouter)", exact: true });
   await usable.waitFor();
   await page.keyboard.press("Enter");
   await page.keyboard.press("ArrowDown");

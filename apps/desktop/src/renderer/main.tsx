@@ -8,8 +8,8 @@ import { installErrorReports } from "./lib/error-reports.ts";
 import { copyWithoutColours } from "./lib/plain-copies.ts";
 import "./ui/tokens.css";
 
-const { accountKey, draftsRead, reportError } = api;
-installErrorReports(window, reportError);
+const { accountKey, draftsRead } = api;
+installErrorReports(window);
 ignoreStrayPresses(window);
 mindWhatGoes(document);
 mindDrops(document);

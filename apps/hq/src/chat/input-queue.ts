@@ -116,7 +116,7 @@ export function createInputQueue(store: ConversationStore) {
     /** What was typed for a run that has ended stays in the transcript, marked as not delivered. */
     failSteers(draft: ConversationDraft, runId: string) {
       for (const steer of waiting(draft.summary.id, "steer")) {
-        const userMessageId = randomUUID();
+        const userMessageId = steer.inputId;
         store.removeInput(draft.summary.id, steer);
         const seq = tell(draft, "input_failed", randomUUID(), {
           ...steer,

@@ -37,7 +37,7 @@ export type RunEnd = { readonly outcome: DoneFrame["outcome"] } | RunError;
 /** Starts a run with its first segment and gives the number of its "accepted" frame. */
 export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingInput): number {
   const { runId, text, origin, originDetail } = turn;
-  const segment = newSegment(runId);
+  const segment = newSegment(runId, input);
   draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(text) });
   // Otherwise a chat that nobody has open is never seen working.
   draft.announce();
@@ -61,7 +61,7 @@ export function steerRun(
 ): string {
   const ended = endSegment(store, draft, "completed");
   if (!ended) throw new Error("only a running reply can be steered");
-  const segment = newSegment(ended.runId);
+  const segment = newSegment(ended.runId, steer);
   store.removeInput(draft.summary.id, steer);
   draft.patch({ queueRevision: draft.summary.queueRevision + 1 });
   deliver(draft, steer, segment);
@@ -145,10 +145,11 @@ interface Segment {
   readonly assistantMessageId: string;
 }
 
-const newSegment = (runId: string): Segment => ({
+const newSegment = (runId: string, input?: PendingInput): Segment => ({
   runId,
   segmentTurnId: randomUUID(),
-  userMessageId: randomUUID(),
+  // By this id whoever sent it finds it again.
+  userMessageId: input?.inputId ?? randomUUID(),
   assistantMessageId: randomUUID(),
 });
 

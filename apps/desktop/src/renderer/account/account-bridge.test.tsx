@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AccountSessionReporter } from "./account-session-reporter.tsx";
 import { AccountTokenResponder } from "./account-token-responder.tsx";
 import { SdkAccount } from "./sdk-account.tsx";
-import { markUserSignOut } from "./user-sign-out.ts";
+import { userSignOut } from "./user-sign-out.ts";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", sessionId: "s1", orgId: "o1" };
@@ -152,7 +152,7 @@ test("a sign-out is reported unless the screen that made it has done so", async 
 
   change(ada);
   await sentSoFar();
-  markUserSignOut();
+  userSignOut.isPending = true;
   change(signedOut);
   expect(await sentSoFar()).not.toContainEqual(["signed out"]);
 });

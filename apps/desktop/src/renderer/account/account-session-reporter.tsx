@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import { api } from "../lib/api.ts";
-import { clearSkipped } from "./skipped-setup.ts";
 import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
-import { clearUserSignOut, isUserSignOutPending } from "./user-sign-out.ts";
+import { forgetUser } from "./user-memory.ts";
+import { userSignOut } from "./user-sign-out.ts";
 
 /**
  * Tells the main process who is signed in, once for each user, and that the sign-in has ended. The
@@ -19,14 +19,14 @@ export function AccountSessionReporter() {
     if (!isSignedIn) {
       if (!reportedUser.current) return;
       reportedUser.current = null;
-      clearSkipped();
-      if (!isUserSignOutPending()) api.accountSignedOut().catch(() => {});
-      clearUserSignOut();
+      forgetUser();
+      if (!userSignOut.isPending) api.accountSignedOut().catch(() => {});
+      userSignOut.isPending = false;
       return;
     }
     if (!userId || !email || !sessionId || !orgId || reportedUser.current === userId) return;
     reportedUser.current = userId;
-    clearUserSignOut();
+    userSignOut.isPending = false;
     const identity = { sessionId, orgId };
     api.accountSignedIn(email, false, identity).catch(() => {});
   }, [isSignedIn, userId, email, sessionId, orgId]);

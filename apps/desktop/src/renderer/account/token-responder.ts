@@ -7,17 +7,11 @@ type Auth = Pick<AccountAuth, "isLoaded" | "sessionId" | "orgId" | "getToken">;
 /** So long the token that came with the session is good, whatever this computer's clock says. */
 const YOUNG_SESSION_MS = 10_000;
 
-export interface TokenResponder {
-  /** Takes the account's state after each of its changes. */
-  update(auth: Auth): void;
-  answer(requestId: string): Promise<void>;
-}
-
 /**
  * Gives the main process the account's bearer, never one of a session that has ended meanwhile,
  * and tells it when the session or the organisation changes.
  */
-export function createTokenResponder(): TokenResponder {
+export function createTokenResponder() {
   let auth: Auth | null = null;
   /** Replaced whenever the session becomes another one. */
   let session: AccountIdentity | null = null;
@@ -33,7 +27,8 @@ export function createTokenResponder(): TokenResponder {
   };
 
   return {
-    update(next) {
+    /** Takes the account's state after each of its changes. */
+    update(next: Auth) {
       auth = next;
       const identity = next.isLoaded ? identityOf(next) : null;
       if (!isSame(identity, session)) {
@@ -43,7 +38,7 @@ export function createTokenResponder(): TokenResponder {
       reportChange().catch(() => {});
     },
 
-    async answer(requestId) {
+    async answer(requestId: string) {
       const asked = session;
       // The start waits for the first token, and needn't wait for another answer of the service.
       const skipCache = performance.now() > youngUntil;

@@ -2,23 +2,12 @@ import { useRef } from "react";
 import { api } from "../lib/api.ts";
 import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 
-let isPending = false;
+/** While a screen signs the user out it tells the main process so, and the page's reporter needn't. */
+export const userSignOut = { isPending: false };
 
 /**
- * A screen that signs the user out marks it first and reports it by itself, so that the page's
- * reporter doesn't report it again. When the sign-out fails, the screen clears the mark.
- */
-export function markUserSignOut(): void {
-  isPending = true;
-}
-
-export function clearUserSignOut(): void {
-  isPending = false;
-}
-
-/**
- * The whole sign-out for such a screen. After a failure the session lives on, so the main process,
- * which may have let go of the account already, gets it again.
+ * The sign-out for a screen. After a failure the session lives on, so the main process, which may have
+ * let go of the account already, gets it again.
  */
 export function useSignOut(): () => Promise<void> {
   const auth = useAccountAuth();
@@ -28,12 +17,12 @@ export function useSignOut(): () => Promise<void> {
 
   return async () => {
     const { sessionId } = auth;
-    markUserSignOut();
+    userSignOut.isPending = true;
     try {
       await api.accountSignedOut();
       await auth.signOut();
     } catch (failure) {
-      clearUserSignOut();
+      userSignOut.isPending = false;
       const { orgId } = latest.current;
       if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
         api.accountSignedIn(email, false, { sessionId, orgId }).catch(() => {});
@@ -42,5 +31,3 @@ export function useSignOut(): () => Promise<void> {
     }
   };
 }
-
-export const isUserSignOutPending = (): boolean => isPending;

@@ -72,15 +72,13 @@ const toldWith = (verb: string, wish: Wish): string =>
   typeof wish === "string" ? wish : `${wish[0]} ${verb} ${wish[1]}`;
 
 /** The last that was told here: others have toasts of their own. */
-let told: { readonly id: number | undefined; readonly what: string | undefined } | undefined;
+let told: { readonly id: number; readonly what: string | undefined } | undefined;
 
 /** What is tried again, or has been done after all, isn't a failure any more. */
 function takeBackToast(what: string): void {
-  if (told?.id !== undefined && told.what === what) useUndoToastStore.getState().dismiss(told.id);
+  if (told?.what === what) useUndoToastStore.getState().dismiss(told.id);
 }
 
 function toast(text: string | null, what?: string): void {
-  if (!text) return;
-  useUndoToastStore.getState().show(text);
-  told = { id: useUndoToastStore.getState().toast?.id, what };
+  if (text) told = { id: useUndoToastStore.getState().show(text), what };
 }

@@ -50,7 +50,7 @@ test.each([
   ["Limit reached", [], limit(true)],
   [null, [], limit(false)],
 ])("%s", (line, chats, agentWork) => {
-  expect(agentWorkLine(chats, agentWork, now, "UTC")).toBe(line);
+  expect(agentWorkLine(chats, agentWork, now)).toBe(line);
 });
 
 test("the next routine of the coming 24 hours", () => {
@@ -61,7 +61,8 @@ test("the next routine of the coming 24 hours", () => {
     routine("2026-01-05T10:45:00Z", { state: "paused" }),
     routine("2026-01-05T18:05:00Z"),
   ];
-  expect(agentWorkLine([], work({ routines }), now, "Europe/Berlin")).toBe("Next routine 19:05");
+  const clock = new Date("2026-01-05T18:05:00Z").toTimeString().slice(0, 5);
+  expect(agentWorkLine([], work({ routines }), now)).toBe(`Next routine ${clock}`);
   expect(agentWorkLine([], work({ routines: routines.slice(0, 4) }), now)).toBeNull();
 });
 

@@ -1,6 +1,7 @@
+import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
-import { clockInWords, localClock } from "../words/times.ts";
+import { localClock } from "../words/times.ts";
 import { checksOf, isUnfinishedGoal } from "./goal-words.ts";
 
 const DAY_MS = 86_400_000;
@@ -10,39 +11,55 @@ export function agentWorkLine(
   chats: readonly ConversationSummary[],
   work?: AgentWork,
   now: number = Date.now(),
-  /** Without it, this computer's. */
-  timeZone?: string,
 ): string | null {
-  const isAway = chats.some(({ offline }) => offline);
-  const goals = [
-    ...chats.flatMap(({ goal, status }) => (goal && status !== "archived" ? goal : [])),
-    ...goalsBeyond(chats, work),
-    // While the HQ is away nobody knows whether it works on one.
-  ].filter((goal) => isUnfinishedGoal(goal) && !(isAway && goal.status === "active"));
-  const [first, ...others] = goals;
-  if (first) {
-    return goalLine(
-      others.reduce((latest, goal) => (goal.updatedAt > latest.updatedAt ? goal : latest), first),
-      work,
-    );
-  }
-  if (!work) return null;
-  if (work.autonomy?.limitReached) return "Limit reached";
+  const goal = goalToTell(chats, work);
+  if (goal?.status === "limit_reached") return "Goal limit reached";
+  if (isLimited(goal, work)) return "Limit reached";
+  if (goal) return goalLine(goal, work);
 
-  const [next] = work.routines
+  const [next] = (work?.routines ?? [])
     .flatMap(({ purpose, state, nextRunAt }) =>
       purpose === "routine" && state === "active" && nextRunAt ? [nextRunAt] : [],
     )
     .filter((runAt) => Date.parse(runAt) >= now && Date.parse(runAt) <= now + DAY_MS)
     .toSorted((a, b) => Date.parse(a) - Date.parse(b));
-  if (!next) return null;
-  return `Next routine ${timeZone ? clockInWords(next, timeZone) : localClock(next)}`;
+  return next ? `Next routine ${localClock(next)}` : null;
 }
 
 type TellingGoal = Pick<
   GoalSummary,
   "id" | "status" | "checksVerified" | "checksTotal" | "updatedAt"
 >;
+
+/** Of the agent's unfinished goals, the one that changed last. */
+export function goalToTell(
+  chats: readonly ConversationSummary[],
+  work: AgentWork | undefined,
+): TellingGoal | undefined {
+  const isAway = chats.some(({ offline }) => offline);
+  const goals = [
+    ...chats.flatMap(({ goal, status }) => (goal && status !== "archived" ? goal : [])),
+    ...goalsBeyond(chats, work),
+  ];
+  return (
+    goals
+      // While the HQ is away nobody knows whether it works on one.
+      .filter((goal) => isUnfinishedGoal(goal) && !(isAway && goal.status === "active"))
+      .sort((a, b) => compareText(b.updatedAt, a.updatedAt))[0]
+  );
+}
+
+/** Whether a limit keeps the agent from its goal, or from all that it does on its own. */
+export function isLimited(goal: TellingGoal | undefined, work: AgentWork | undefined): boolean {
+  const isDayOver = work?.autonomy?.limitReached === true;
+  if (!goal) return isDayOver;
+  if (goal.status !== "waiting") return goal.status === "limit_reached";
+  const record = recordOf(goal, work);
+  return record ? record.reason?.code === "daily_limit" : isDayOver;
+}
+
+export const goalProgress = ({ checksVerified, checksTotal }: TellingGoal): string =>
+  `Working on goal · ${checksVerified} of ${checksTotal}`;
 
 /** Those of chats that the list doesn't reach. */
 const goalsBeyond = (
@@ -60,30 +77,22 @@ const goalsBeyond = (
 function goalLine(goal: TellingGoal, work: AgentWork | undefined): string | null {
   switch (goal.status) {
     case "active":
-      return `Working on goal · ${goal.checksVerified} of ${goal.checksTotal}`;
-    case "waiting":
-      return waitingLine(goal, work);
+      return goalProgress(goal);
+    case "waiting": {
+      const record = recordOf(goal, work);
+      if (!record) return "Goal waiting";
+      return record.reason?.code === "retry_delay"
+        ? "Goal waiting to retry"
+        : "Goal waiting for input";
+    }
     case "paused":
       return "Goal paused";
     case "blocked":
       return "Goal blocked";
-    case "limit_reached":
-      return "Goal limit reached";
-    case "completed":
-    case "cancelled":
+    default:
       return null;
   }
 }
 
-function waitingLine({ id }: TellingGoal, work: AgentWork | undefined): string {
-  const record = work?.goals.find((goal) => goal.id === id);
-  if (!record) return work?.autonomy?.limitReached ? "Limit reached" : "Goal waiting";
-  switch (record.reason?.code) {
-    case "daily_limit":
-      return "Limit reached";
-    case "retry_delay":
-      return "Goal waiting to retry";
-    default:
-      return "Goal waiting for input";
-  }
-}
+const recordOf = ({ id }: TellingGoal, work: AgentWork | undefined) =>
+  work?.goals.find((goal) => goal.id === id);

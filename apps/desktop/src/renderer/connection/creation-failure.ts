@@ -1,4 +1,4 @@
-import type { AbsenceKind, CreationFailureKind, FailureKind } from "../../shared/failure-kinds.ts";
+import type { FailureKind } from "../../shared/failure-kinds.ts";
 import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
 import { api } from "../lib/api.ts";
 
@@ -30,8 +30,7 @@ const STOP_HQ: Advice = {
   wayOut: { label: "Quit and stop HQ…", run: () => api.appQuitWithHq({}), isQuit: true },
 };
 
-const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>>> = {
-  hqUnreachable: {},
+const ADVICE: { readonly [Kind in FailureKind]?: Partial<Advice> } = {
   hqHangs: STOP_HQ,
   hqDataUnreadable: { hint: "If it fails again, send us the log.", wayOut: RESET },
   hqFolderGone: {
@@ -70,13 +69,10 @@ const ADVICE: Readonly<Record<AbsenceKind | CreationFailureKind, Partial<Advice>
   tooManyRequests: { hint: "Wait one hour, then click Try again." },
   certificateBlocked: { hint: "When orvanta can connect, click Try again. Nothing is lost." },
   clockWrong: { hint: "When this is fixed, click Try again. Nothing is lost." },
-  registerFailed: {},
-  fingerprintMismatch: {},
-  timedOut: {},
 };
 
 /** What helps where an HQ did not start or could not be made. */
 export const adviceFor = (kind: FailureKind | undefined): Advice => ({
   hint: "Try again. If it fails again, send us the log. Nothing is lost.",
-  ...Object.entries(ADVICE).find(([known]) => known === kind)?.[1],
+  ...(kind && ADVICE[kind]),
 });

@@ -37,8 +37,9 @@ export async function followDeployment(): Promise<void> {
 }
 
 /** To a user who has left; a toast has no room for a server's output. */
-export const tellFailure = (text: string): void =>
+export function tellFailure(text: string): void {
   useUndoToastStore.getState().show(text.replace(/^([^:\n]*): [\s\S]*\n/, "$1: "));
+}
 
 const show = (deployment: Deployment | null) => useDeployment.setState({ deployment });
 

@@ -1,4 +1,4 @@
-import { createStore, type StoreApi } from "zustand";
+import { createStore } from "zustand";
 import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
@@ -20,15 +20,8 @@ export type PhoneOfferView =
   /** The HQ can't add phones. */
   | { readonly kind: "unavailable" };
 
-interface PhoneOffering {
-  readonly view: StoreApi<PhoneOfferView>;
-  /** Shows a first code. What it answers takes the code back and drops all that is under way. */
-  enter(): () => void;
-  showNewCode(): Promise<void>;
-}
-
 /** The life of a code that adds a phone, from its making to the user's answer. */
-export function createPhoneOffering(): PhoneOffering {
+export function createPhoneOffering() {
   const view = createStore<PhoneOfferView>(() => ({ kind: "starting" }));
   let expiry: ReturnType<typeof setTimeout> | undefined;
   let nextPoll: ReturnType<typeof setTimeout> | undefined;
@@ -89,6 +82,7 @@ export function createPhoneOffering(): PhoneOffering {
   return {
     view,
     showNewCode,
+    /** Shows a first code. What it answers takes the code back and drops all that is under way. */
     enter() {
       const stopListening = api.onPhoneOfferClosed((offerId) => {
         if (offerId === offerIdOf(view.getState())) show({ kind: "stopped" });

@@ -51,12 +51,12 @@ export const isPressedAgain = (press: KeyboardEvent): boolean => press.repeat ||
 function ignoreStrayKeys(page: Window): void {
   let last: { readonly keys: string; readonly press: KeyboardEvent } | null = null;
   const onKey = (press: KeyboardEvent) => {
-    const { key, code, ctrlKey, metaKey, target, timeStamp } = press;
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = press;
     // They are pressed anew with it.
     if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
     const isPress = key === "Enter" || (key === " " && !closest(press, TAKES_ALL));
     // Ctrl+Return only asks, and Return may answer that at once.
-    const keys = `${ctrlKey || metaKey} ${isPress ? "press" : code}`;
+    const keys = [isPress ? "press" : code, ctrlKey, metaKey, altKey, shiftKey].join();
     if (keys === last?.keys && timeStamp - last.press.timeStamp < BOUNCE_MS) bounces.add(press);
     const isInSameText = target === last?.press.target && closest(press, LINES) !== null;
     if (!isPressedAgain(press)) last = { keys, press };

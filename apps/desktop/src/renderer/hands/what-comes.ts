@@ -12,11 +12,13 @@ export function watchWhatComes(page: Window): (control: Element, now: number) =>
     control.closest(ROWS) !== null && (hasSlid(control, now) || hasComeUnderPointer(now));
 }
 
+/** A text whose end stays in sight as it grows. */
+const SCROLLS_ITSELF = "[data-keeps-end]";
+
 /** Another row has come to lie under the resting pointer, to which it may then show its buttons. */
 function watchPointer(page: Window): (now: number) => boolean {
+  /** None once the user has scrolled: what comes under the pointer then is meant. */
   let last: MouseEvent | null = null;
-  /** What the user's own wheel brings under the pointer is meant. */
-  let wheeledAt = Number.NEGATIVE_INFINITY;
   let row: Element | null = null;
   let cameAt = Number.NEGATIVE_INFINITY;
   const onMove = (event: MouseEvent) => {
@@ -24,16 +26,15 @@ function watchPointer(page: Window): (now: number) => boolean {
     const rests = last?.clientX === event.clientX && last.clientY === event.clientY;
     last = event;
     if (!under || (rests && under.contains(row))) return;
-    const isMeant = !rests || event.timeStamp - wheeledAt < UNNOTICED_MS;
-    cameAt = isMeant ? Number.NEGATIVE_INFINITY : event.timeStamp;
+    cameAt = rests ? event.timeStamp : Number.NEGATIVE_INFINITY;
     row = under;
   };
   page.addEventListener("mouseover", onMove, true);
   page.addEventListener("mousemove", onMove, true);
-  const onWheel = ({ timeStamp }: Event) => {
-    wheeledAt = timeStamp;
+  const onScroll = ({ target }: Event) => {
+    if (!(target instanceof Element && target.matches(SCROLLS_ITSELF))) last = null;
   };
-  page.addEventListener("wheel", onWheel, { capture: true, passive: true });
+  page.addEventListener("scroll", onScroll, true);
   return (now) => now - cameAt < UNNOTICED_MS;
 }
 

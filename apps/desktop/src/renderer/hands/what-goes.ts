@@ -113,26 +113,23 @@ function followHand(page: Document): () => Element | null {
   return () => list;
 }
 
-/**
- * A ref for a card that gets smaller when it is answered: it stays as high until the hand rests. Settled as it
- * changes, before it is laid out: the browser would take a card that is smaller for a moment for one that
- * has grown, and move what lies below it.
- */
+/** A ref for a card that gets smaller when it is answered: it stays as high until the hand rests. */
 export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   if (!card) return;
   let height = 0;
-  const sizes = new ResizeObserver(() => {
+  const measuring = new ResizeObserver(() => {
     height = card.offsetHeight;
   });
+  // Before it is laid out anew: the chat around it would lose its place even by a moment's smaller card.
   const changes = new MutationObserver(() => {
-    if (!untidy) return;
+    if (!untidy || card.style.minHeight) return;
     card.style.minHeight = `${height}px`;
     untidy.push(() => card.style.removeProperty("min-height"));
   });
-  sizes.observe(card);
-  changes.observe(card, { subtree: true, childList: true });
+  measuring.observe(card);
+  changes.observe(card, { childList: true, subtree: true });
   return () => {
-    sizes.disconnect();
+    measuring.disconnect();
     changes.disconnect();
   };
 }

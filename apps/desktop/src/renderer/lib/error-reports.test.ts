@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { RendererErrorReport } from "../../shared/account.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { installErrorReports, report, reportCaughtError, shortReason } from "./error-reports.ts";
 
 it("reports a crash without a word of what its message says", () => {
@@ -21,18 +22,20 @@ it("names only what is a class name", () => {
 
 it("sends what nobody caught, and an error that a screen caught once", async () => {
   const sent: RendererErrorReport[] = [];
-  const send = (sending: RendererErrorReport) => {
-    sent.push(sending);
-    return Promise.reject(new Error("No main process"));
-  };
+  installFakeBridge({
+    reportError: (sending) => {
+      sent.push(sending);
+      return Promise.reject(new Error("No main process"));
+    },
+  });
   const page = new EventTarget();
-  installErrorReports(page, send);
+  installErrorReports(page);
   page.dispatchEvent(new Event("error"));
   page.dispatchEvent(Object.assign(new Event("error"), { error: new Error("x") }));
   page.dispatchEvent(Object.assign(new Event("unhandledrejection"), { reason: "text" }));
   const caught = new Error("x");
-  reportCaughtError(caught, send);
-  reportCaughtError(caught, send);
+  reportCaughtError(caught);
+  reportCaughtError(caught);
   expect(sent.map(({ kind, error_type }) => `${kind} ${error_type}`)).toEqual([
     "uncaught_exception Error",
     "unhandled_rejection NonError",

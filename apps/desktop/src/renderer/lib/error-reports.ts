@@ -1,29 +1,28 @@
 import { ERROR_TYPE, type RendererErrorReport } from "../../shared/account.ts";
 import { framesOf } from "../../shared/error-frames.ts";
-
-type Send = (report: RendererErrorReport) => Promise<unknown>;
+import { api } from "./api.ts";
 
 /** Reports what nobody caught in this window. */
-export function installErrorReports(target: EventTarget, send: Send): void {
+export function installErrorReports(target: EventTarget): void {
   target.addEventListener("error", (event) => {
     const { error } = event as ErrorEvent;
     // A failed image and a script of another origin raise events without an error.
-    if (error != null) submit(report("uncaught_exception", error), send);
+    if (error != null) submit("uncaught_exception", error);
   });
   target.addEventListener("unhandledrejection", (event) => {
-    submit(report("unhandled_rejection", (event as PromiseRejectionEvent).reason), send);
+    submit("unhandled_rejection", (event as PromiseRejectionEvent).reason);
   });
 }
 
 const reported = new WeakSet<object>();
 
 /** Reports an error that a screen caught, once however often the screen draws it. */
-export function reportCaughtError(error: unknown, send: Send): void {
+export function reportCaughtError(error: unknown): void {
   if (typeof error === "object" && error !== null) {
     if (reported.has(error)) return;
     reported.add(error);
   }
-  submit(report("uncaught_exception", error), send);
+  submit("uncaught_exception", error);
 }
 
 export function report(kind: RendererErrorReport["kind"], value: unknown): RendererErrorReport {
@@ -46,9 +45,9 @@ export function shortReason(error: unknown): string {
   return line.length > MAX_REASON ? `${line.slice(0, MAX_REASON - 1)}…` : line;
 }
 
-function submit(errorReport: RendererErrorReport, send: Send): void {
+function submit(kind: RendererErrorReport["kind"], error: unknown): void {
   // A report that can't be sent must not become the next error.
   try {
-    send(errorReport).catch(() => {});
+    api.reportError(report(kind, error)).catch(() => {});
   } catch {}
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 
 declare global {
   interface Document {
-    /** TypeScript doesn't know it yet, and the documents of unit tests lack it. */
+    /** TypeScript doesn't know it yet. Unit tests have no such document, or none at all. */
     ariaNotify?(text: string): void;
   }
 }
@@ -19,7 +19,7 @@ export function say(text: string): void {
   coming.push(text);
   if (coming.length > 1) return;
   setTimeout(() => {
-    document.ariaNotify?.(coming.join("\n"));
+    globalThis.document?.ariaNotify?.(coming.join("\n"));
     coming = [];
   }, MOMENT_MS);
 }

@@ -9,7 +9,8 @@ interface UndoToast {
 
 interface UndoToastStore {
   readonly toast: UndoToast | null;
-  show(message: string, onUndo?: () => void): void;
+  /** Answers the id of the toast. */
+  show(message: string, onUndo?: () => void): number;
   /** With the id of a toast that has been replaced, it does nothing. */
   dismiss(id?: number): void;
 }
@@ -22,6 +23,7 @@ export const useUndoToastStore = create<UndoToastStore>()((set, get) => ({
     lastId += 1;
     say(onUndo ? `${message} Undo` : message);
     set({ toast: { id: lastId, message, onUndo: onUndo ?? null } });
+    return lastId;
   },
   dismiss(id) {
     const { toast } = get();

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { createKeptPlace } from "../hq-state/kept-place.ts";
 import { cx } from "../ui/cx.ts";
 import { useOverflowFade } from "../ui/overflow-fade.ts";
@@ -22,9 +22,6 @@ export function OfficeBody({ model }: { model: OfficeModel }) {
   const [jump, setJump] = useState<Jump | null>(null);
   const jumpTo = useCallback((agentId: string) => setJump({ agentId }), []);
 
-  const { bubbleCap } = layout;
-  useEffect(() => useOfficeStore.getState().setCaps({ bubbleCap }), [bubbleCap]);
-
   return (
     <>
       {/* A scroll bar for the moment until the room has followed a resize would be another resize. */}
@@ -35,7 +32,7 @@ export function OfficeBody({ model }: { model: OfficeModel }) {
           layout.scroll ? "overflow-y-auto overflow-x-hidden" : "overflow-clip",
         )}
       >
-        <OfficeScene characters={model.characters} layout={layout} jump={jump} onOpen={open} />
+        <OfficeScene model={model} layout={layout} jump={jump} onOpen={open} />
       </div>
       {/* Laid over the room: behind a mask all of it would be drawn anew with every frame. */}
       {more && layout.scroll && (

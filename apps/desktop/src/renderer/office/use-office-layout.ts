@@ -1,6 +1,5 @@
 import { type RefObject, useLayoutEffect, useMemo, useState } from "react";
 import { reuse } from "../lib/reuse.ts";
-import { OFFICE_ART_BOX } from "../pets/art/art-box.ts";
 import { computeLayout, FALLBACK_VIEWPORT, type OfficeLayout } from "./room/layout.ts";
 
 const RESIZE_DEBOUNCE_MS = 100;
@@ -29,5 +28,5 @@ export function useOfficeLayout(viewport: RefObject<HTMLElement | null>, n: numb
     };
   }, [viewport]);
 
-  return useMemo(() => computeLayout(size, n, OFFICE_ART_BOX), [size, n]);
+  return useMemo(() => computeLayout(size, n), [size, n]);
 }

@@ -7,24 +7,17 @@ import { api } from "../lib/api.ts";
 
 export type KeyCheck = ProviderKeyCheck | "checking";
 
-interface KeyChecks {
-  /** By slot: whatever the caller tells its checks apart by, such as a key or a failed run. */
-  readonly checks: ReadonlyMap<string, KeyCheck>;
-  /** Has the HQ ask the provider whether it accepts the key. A slot's newest check wins. */
-  readonly startCheck: (slot: string, provider: string, keyName: string) => Promise<void>;
-  /** Reads what the HQ remembers of the key's last check; it never replaces a live one's news. */
-  readonly readStoredCheck: (slot: string, provider: string, keyName: string) => Promise<void>;
-}
-
 const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 
-export function useKeyChecks(): KeyChecks {
-  const [checks, setChecks] = useState<KeyChecks["checks"]>(new Map());
+/** By "slot", whatever the caller tells its checks apart by: a key, or a run that failed. */
+export function useKeyChecks() {
+  const [checks, setChecks] = useState<ReadonlyMap<string, KeyCheck>>(new Map());
   const newest = useRef(new Map<string, { isRunning: boolean }>()).current;
   const isShown = useIsShown();
 
-  const startCheck = useCallback<KeyChecks["startCheck"]>(
-    async (slot, provider, keyName) => {
+  /** Has the HQ ask the provider whether it accepts the key. A slot's newest check wins. */
+  const startCheck = useCallback(
+    async (slot: string, provider: string, keyName: string) => {
       const own = { isRunning: true };
       newest.set(slot, own);
       setChecks((known) => new Map(known).set(slot, "checking"));
@@ -36,8 +29,9 @@ export function useKeyChecks(): KeyChecks {
     [newest, isShown],
   );
 
-  const readStoredCheck = useCallback<KeyChecks["readStoredCheck"]>(
-    async (slot, provider, keyName) => {
+  /** Reads what the HQ remembers of the key's last check; it never replaces a live one's news. */
+  const readStoredCheck = useCallback(
+    async (slot: string, provider: string, keyName: string) => {
       const live = newest.get(slot);
       if (live?.isRunning) return;
       const answer = await api.credentialsKeyCheck(provider, keyName).catch(() => null);

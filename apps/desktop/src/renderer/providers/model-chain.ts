@@ -20,7 +20,7 @@ export const withPrimary = (
   chosen: string,
 ): ModelChain => ({
   model: chosen,
-  fallbackModels: fallbackModels.flatMap((id) => (id === chosen ? model || [] : id)),
+  fallbackModels: fallbackModels.map((id) => (id === chosen ? model : id)).filter(Boolean),
 });
 
 /** The label of a model, or its id without the provider where the list lacks it. */

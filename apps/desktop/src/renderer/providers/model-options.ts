@@ -7,11 +7,6 @@ export interface ModelOption extends CatalogModel {
   readonly keyless: boolean;
 }
 
-const isProviderReady = (
-  provider: Pick<RuntimeProvider, "id" | "keyless">,
-  keys: readonly string[],
-): boolean => provider.keyless === true || hasAiProviderCredential(keys, [provider]);
-
 /** `keys` is null where they could not be read: that must not lock the user out of every model. */
 export function toModelOption(
   { value, label, provider }: CatalogModel,
@@ -23,7 +18,7 @@ export function toModelOption(
     value,
     label,
     provider,
-    available: keys === null || isProviderReady({ id: provider, keyless }, keys),
+    available: keys === null || keyless || hasAiProviderCredential(keys, [{ id: provider }]),
     keyless,
   };
 }

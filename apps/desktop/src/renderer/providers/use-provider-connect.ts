@@ -19,7 +19,7 @@ const KEY_NAME_PATTERN = /^[A-Za-z0-9-]+$/;
 
 const SIGN_IN_FAILED = "Sign-in failed. Try again.";
 
-export type ConnectView =
+type ConnectView =
   | { readonly name: "choose" | "browser" | "browser-timeout" }
   | { readonly name: "claude"; readonly signIn: ClaudeOAuthFlow };
 
@@ -27,17 +27,7 @@ type Way = "key" | "sign-in";
 
 const CHOOSE: ConnectView = { name: "choose" };
 
-export interface ProviderConnect {
-  readonly view: ConnectView;
-  /** What runs now. */
-  readonly busy: Way | null;
-  readonly failure: { readonly of: Way | "name"; readonly text: string } | null;
-  saveKey(key: string): Promise<void>;
-  startSignIn(): Promise<void>;
-  /** Ends the Claude sign-in with the code that the user brought back. */
-  connectClaude(signIn: ClaudeOAuthFlow, code: string): Promise<void>;
-  backToChoice(): void;
-}
+export type ProviderConnect = ReturnType<typeof useProviderConnect>;
 
 /**
  * Connects one provider, by key or by sign-in. What an abandoned sign-in brings changes nothing. A
@@ -48,10 +38,10 @@ export function useProviderConnect(
   keyName: string,
   isNew: boolean,
   onConnected?: () => void,
-): ProviderConnect {
+) {
   const [view, setView] = useState(CHOOSE);
-  const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
-  const [failure, setFailure] = useState<ProviderConnect["failure"]>(null);
+  const [busy, setBusy] = useState<Way | null>(null);
+  const [failure, setFailure] = useState<{ of: Way | "name"; text: string } | null>(null);
   const [latest] = useState(createLatest);
   const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
   const sayIfLeft = useToastIfLeft();
@@ -143,6 +133,7 @@ export function useProviderConnect(
     if (isCurrent()) setBusy(null);
   }
 
+  /** Ends the Claude sign-in with the code that the user brought back. */
   async function connectClaude({ state, verifier }: ClaudeOAuthFlow, code: string) {
     const isCurrent = beginFlow();
     setBusy("sign-in");

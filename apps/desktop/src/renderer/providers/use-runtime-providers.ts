@@ -3,16 +3,10 @@ import { useHqReturn } from "../asking/hq-return.ts";
 import { useRead } from "../asking/use-read.ts";
 import { api } from "../lib/api.ts";
 
-interface RuntimeProviders extends RuntimePlugins {
-  readonly loading: boolean;
-  readonly error: string | null;
-  readonly refetch: () => Promise<void>;
-}
-
 const NONE: RuntimePlugins = { providers: [], plugins: [] };
 
 /** The AI providers that the HQ knows, with the plugins that brought them. */
-export function useRuntimeProviders(): RuntimeProviders {
+export function useRuntimeProviders() {
   const { value, failure: error, reload: refetch } = useRead(api.plugins.runtime);
   // Also while one is under way that began before the HQ was back: it may take minutes to fail.
   useHqReturn(!value || error !== null, refetch);

@@ -2,20 +2,20 @@ import { useCallback } from "react";
 import { AccountGate } from "../account/sign-in/account-gate.tsx";
 import { track } from "../lib/usage.ts";
 import { Notice } from "../ui/notice.tsx";
-import type { SetupEvent } from "./setup-steps.ts";
+import type { StepEnd } from "./setup-steps.ts";
 
 interface AccountStepProps {
   readonly signInEnded: boolean;
-  readonly onEvent: (event: SetupEvent) => void;
+  readonly onEnd: (how: StepEnd) => void;
 }
 
-export function AccountStep({ signInEnded, onEvent }: AccountStepProps) {
+export function AccountStep({ signInEnded, onEnd }: AccountStepProps) {
   const signedIn = useCallback(
     (fresh: boolean) => {
       if (fresh) track("setup_step", { step: "account", result: "ok" });
-      onEvent({ type: "signed-in" });
+      onEnd("done");
     },
-    [onEvent],
+    [onEnd],
   );
   return (
     <>

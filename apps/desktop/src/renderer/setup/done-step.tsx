@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useCallback, useEffect } from "react";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { useRead } from "../asking/use-read.ts";
 import { api } from "../lib/api.ts";
@@ -24,9 +24,9 @@ interface DoneStepProps {
 
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
-  // Read once, when the page appears.
-  const [read] = useState(
-    () => () => readFacts(afterHq ? { afterHq } : undefined).catch(() => facts ?? EMPTY_FACTS),
+  const read = useCallback(
+    () => readFacts(afterHq ? { afterHq } : undefined).catch(() => facts ?? EMPTY_FACTS),
+    [afterHq, facts],
   );
   const { value: fresh } = useRead(read);
 

@@ -6,12 +6,12 @@ import { ProviderStep } from "./provider-step.tsx";
 import { WizardShell } from "./wizard-shell.tsx";
 
 let bridge: FakeBridge;
-const onEvent = vi.fn();
+const onEnd = vi.fn();
 const press = (name: string | RegExp) =>
   act(async () => fireEvent.click(screen.getByRole("button", { name })));
 
 beforeEach(async () => {
-  onEvent.mockClear();
+  onEnd.mockClear();
   const providers = [
     { id: "zeta", label: "Zeta" },
     { id: "local", label: "Local LLM", keyless: true },
@@ -30,7 +30,7 @@ beforeEach(async () => {
   await act(async () =>
     render(
       <WizardShell step="provider">
-        <ProviderStep onEvent={onEvent} />
+        <ProviderStep onEnd={onEnd} />
       </WizardShell>,
     ),
   );
@@ -41,7 +41,7 @@ test("a provider that needs no key is connected at once", async () => {
   expect(screen.getByRole("button", { name: "Continue with Beta" })).toBeTruthy();
   await press(/^Local LLM/);
   await press("Continue with Local LLM");
-  expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-connected" });
+  expect(onEnd).toHaveBeenCalledExactlyOnceWith("done");
 });
 
 test("a key that the provider refuses connects nothing, and can be put right", async () => {
@@ -52,9 +52,9 @@ test("a key that the provider refuses connects nothing, and can be put right", a
   };
   await enter("wrong");
   expect(screen.getByRole("alert").textContent).toMatch("The provider did not accept the key.");
-  expect(onEvent).not.toHaveBeenCalled();
+  expect(onEnd).not.toHaveBeenCalled();
   await enter("right");
-  expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-connected" });
+  expect(onEnd).toHaveBeenCalledExactlyOnceWith("done");
 });
 
 test("it can be put off, once", async () => {
@@ -63,7 +63,7 @@ test("it can be put off, once", async () => {
     fireEvent.click(later);
     fireEvent.click(later);
   });
-  expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-later" });
+  expect(onEnd).toHaveBeenCalledExactlyOnceWith("skipped");
   expect(bridge.calls.filter(([method]) => method === "setupCompleteLater")).toHaveLength(1);
 });
 
@@ -73,7 +73,7 @@ test("a list that could not be read is a failure, until the HQ is back", async (
     .fn(async () => ({ providers: [{ id: "zeta", label: "Zeta" }], plugins: [] }))
     .mockRejectedValueOnce(new Error("The HQ is away."));
   const { emit } = installFakeBridge({ plugins: { ...fakeBridge().api.plugins, runtime } });
-  await act(async () => render(<ProviderStep onEvent={onEvent} />));
+  await act(async () => render(<ProviderStep onEnd={onEnd} />));
   expect(screen.getByRole("alert").textContent).toMatch(/The HQ is away.*Try again/);
   await act(async () => emit("gatewayOnStatus", "healthy"));
   screen.getByRole("button", { name: "Continue with Zeta" });

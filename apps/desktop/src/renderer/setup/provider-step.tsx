@@ -12,16 +12,16 @@ import { choiceClass } from "../ui/choice.ts";
 import { cx } from "../ui/cx.ts";
 import { ReadFailure } from "../ui/read-state.tsx";
 import { Screen, ScreenHeading, Waiting } from "../ui/screen.tsx";
-import type { SetupEvent } from "./setup-steps.ts";
+import type { StepEnd } from "./setup-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
 
-export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void }) {
+export function ProviderStep({ onEnd }: { onEnd: (how: StepEnd) => void }) {
   const catalog = useRuntimeProviders();
   const providers = sortProviders(catalog.providers);
   const [pickedId, setPickedId] = useState<string | null>(null);
   const [isConnecting, setConnecting] = useState(false);
   const picked = providers.find(({ id }) => id === pickedId) ?? providers[0];
-  const { connected, doLater } = useEnd(onEvent);
+  const { connected, doLater } = useEnd(onEnd);
   const { startCheck } = useKeyChecks();
 
   return (
@@ -124,7 +124,7 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
 }
 
 /** The step ends once, however many ways lead out of it at the same time. */
-function useEnd(onEvent: (event: SetupEvent) => void) {
+function useEnd(onEnd: (how: StepEnd) => void) {
   const isOver = useRef(false);
   const isPuttingOff = useRef(false);
 
@@ -132,7 +132,7 @@ function useEnd(onEvent: (event: SetupEvent) => void) {
     if (isOver.current) return;
     isOver.current = true;
     track("setup_step", { step: "provider", result });
-    onEvent({ type: result === "ok" ? "provider-connected" : "provider-later" });
+    onEnd(result === "ok" ? "done" : "skipped");
   };
   const doLater = async () => {
     if (isOver.current || isPuttingOff.current) return;

@@ -4,9 +4,6 @@ const STEP_ORDER = ["account", "hq", "phone", "provider", "done"] as const;
 
 /** "done" is the closing page, not a numbered step. */
 export type SetupStep = (typeof STEP_ORDER)[number];
-export type NumberedStep = Exclude<SetupStep, "done">;
-
-export const BAR_STEPS = ["account", "hq", "phone", "provider"] as const;
 
 export const EMPTY_FACTS: SetupFacts = {
   signedIn: false,
@@ -20,26 +17,11 @@ export const EMPTY_FACTS: SetupFacts = {
   hasTray: true,
 };
 
-export interface SetupEvent {
-  readonly type:
-    | "signed-in"
-    | "hq-ready"
-    | "phone-connected"
-    | "phone-skipped"
-    | "provider-connected"
-    | "provider-later";
-}
+/** Only the phone and the provider can be skipped. */
+export type StepEnd = "done" | "skipped";
 
 /** The steps that the user put off. */
 export type SkippedSteps = ReadonlySet<SetupStep>;
-
-/** What an event says of an optional step. */
-const STEP_OUTCOME: { readonly [Type in SetupEvent["type"]]?: readonly [SetupStep, boolean] } = {
-  "phone-connected": ["phone", false],
-  "phone-skipped": ["phone", true],
-  "provider-connected": ["provider", false],
-  "provider-later": ["provider", true],
-};
 
 export function deriveInitialStep(facts: SetupFacts, skipped: SkippedSteps): SetupStep {
   if (!facts.signedIn) return "account";
@@ -52,17 +34,9 @@ export function deriveInitialStep(facts: SetupFacts, skipped: SkippedSteps): Set
 export const nextStep = (step: SetupStep): SetupStep =>
   STEP_ORDER[STEP_ORDER.indexOf(step) + 1] ?? "done";
 
-export function skippedAfter(skipped: SkippedSteps, { type }: SetupEvent): SkippedSteps {
-  const outcome = STEP_OUTCOME[type];
-  if (!outcome) return skipped;
-  const [step, isSkipped] = outcome;
-  const others = [...skipped].filter((each) => each !== step);
-  return new Set(isSkipped ? [...others, step] : others);
-}
-
 /** The closing page counts as the last step. */
 export const stepIndex = (step: SetupStep): number =>
-  Math.min(STEP_ORDER.indexOf(step) + 1, BAR_STEPS.length);
+  Math.min(STEP_ORDER.indexOf(step) + 1, STEP_ORDER.length - 1);
 
 export const isBefore = (step: SetupStep, other: SetupStep): boolean =>
   STEP_ORDER.indexOf(step) < STEP_ORDER.indexOf(other);

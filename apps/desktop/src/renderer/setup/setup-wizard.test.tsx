@@ -3,8 +3,8 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
-import { PHONE_ADDED_KEY } from "../account/skipped-setup.ts";
 import { AccountContext, SIGNED_OUT } from "../account/use-account-auth.ts";
+import { PHONE_ADDED_KEY } from "../account/user-memory.ts";
 import { failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { Button } from "../ui/button.tsx";
 import { EMPTY_FACTS } from "./setup-steps.ts";

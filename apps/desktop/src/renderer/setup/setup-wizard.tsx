@@ -11,7 +11,7 @@ import { HqStep } from "./hq/hq-step.tsx";
 import { StartHqStep } from "./hq/start-hq-step.tsx";
 import { PhoneStep } from "./phone/phone-step.tsx";
 import { ProviderStep } from "./provider-step.tsx";
-import type { SetupEvent } from "./setup-steps.ts";
+import type { StepEnd } from "./setup-steps.ts";
 import { createWizard, type Wizard, type WizardState } from "./wizard.ts";
 import { WizardShell } from "./wizard-shell.tsx";
 
@@ -36,8 +36,8 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   const [isChoosing, setChoosing] = useState(false);
   const editConnection = () => setChoosing(true);
 
-  const onEvent = useCallback(
-    (event: SetupEvent) => wizard.handle(event, { step, generation }),
+  const onEnd = useCallback(
+    (how: StepEnd) => wizard.end(how, { step, generation }),
     [wizard, step, generation],
   );
 
@@ -62,21 +62,17 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   return (
     <WizardShell step={step} skipped={state.skipped}>
       {step === "account" && (
-        <AccountStep
-          key={state.signInEnded}
-          signInEnded={state.signInEnded > 0}
-          onEvent={onEvent}
-        />
+        <AccountStep key={state.signInEnded} signInEnded={state.signInEnded > 0} onEnd={onEnd} />
       )}
       {step === "hq" && (
         <HqStep
           otherAccount={facts?.setupCompleted === true && facts.otherAccountHq}
-          onEvent={onEvent}
+          onEnd={onEnd}
           onEditConnection={editConnection}
         />
       )}
-      {step === "phone" && <PhoneStep onEvent={onEvent} />}
-      {step === "provider" && <ProviderStep onEvent={onEvent} />}
+      {step === "phone" && <PhoneStep onEnd={onEnd} />}
+      {step === "provider" && <ProviderStep onEnd={onEnd} />}
       {step === "done" && (
         <DoneStep
           facts={facts}

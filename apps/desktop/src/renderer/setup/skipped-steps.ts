@@ -1,5 +1,5 @@
 import type { SetupFacts } from "../../shared/setup.ts";
-import { PHONE_ADDED_KEY, SKIPPED_KEY } from "../account/skipped-setup.ts";
+import { PHONE_ADDED_KEY, SKIPPED_KEY } from "../account/user-memory.ts";
 import { api } from "../lib/api.ts";
 import { readStored, writeStored } from "../lib/page-storage.ts";
 import type { SetupStep, SkippedSteps } from "./setup-steps.ts";

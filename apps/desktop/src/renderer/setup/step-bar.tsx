@@ -1,19 +1,13 @@
 import { Check, Minus } from "lucide-react";
 import { cx } from "../ui/cx.ts";
-import {
-  BAR_STEPS,
-  isBefore,
-  type NumberedStep,
-  type SetupStep,
-  type SkippedSteps,
-} from "./setup-steps.ts";
+import { isBefore, type SetupStep, type SkippedSteps } from "./setup-steps.ts";
 
-const LABELS: Record<NumberedStep, string> = {
-  account: "Account",
-  hq: "HQ",
-  phone: "Phone",
-  provider: "AI provider",
-};
+const STEPS = [
+  { step: "account", label: "Account" },
+  { step: "hq", label: "HQ" },
+  { step: "phone", label: "Phone" },
+  { step: "provider", label: "AI provider" },
+] as const;
 
 interface StepBarProps {
   readonly step: SetupStep;
@@ -23,7 +17,7 @@ interface StepBarProps {
 export function StepBar({ step: current, skipped }: StepBarProps) {
   return (
     <ol aria-label="Setup progress" className="flex justify-center gap-1">
-      {BAR_STEPS.map((step, index) => {
+      {STEPS.map(({ step, label }, index) => {
         const isPassed = isBefore(step, current);
         const isSkipped = isPassed && skipped?.has(step);
         const isCurrent = step === current;
@@ -46,7 +40,7 @@ export function StepBar({ step: current, skipped }: StepBarProps) {
             >
               {isSkipped ? <Minus /> : isPassed ? <Check /> : index + 1}
             </span>
-            {LABELS[step]}
+            {label}
             {isPassed && <span className="sr-only">{isSkipped ? ", skipped" : ", done"}</span>}
           </li>
         );

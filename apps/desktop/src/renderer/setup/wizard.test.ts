@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
-import { EMPTY_FACTS, type SetupEvent, type SetupStep } from "./setup-steps.ts";
+import { EMPTY_FACTS, type SetupStep, type StepEnd } from "./setup-steps.ts";
 import { createWizard, type Wizard } from "./wizard.ts";
 
 const enrolled = { ...EMPTY_FACTS, signedIn: true, hqEnrolled: true };
@@ -12,7 +12,7 @@ let bridge: FakeBridge;
 let wizard: Wizard;
 
 const state = () => wizard.state.getState();
-const raise = (type: SetupEvent["type"], shown = state()) => wizard.handle({ type }, shown);
+const end = (how: StepEnd, shown = state()) => wizard.end(how, shown);
 /** The step, or any, is on screen. */
 const shown = (step?: SetupStep) =>
   expect.poll(() => (step ? state().step === step : state().step), { interval: 1 }).toBeTruthy();
@@ -48,31 +48,31 @@ test.each<[string, Partial<SetupFacts>, string, SetupStep, SetupStep | null]>([
 test("a sign-up that was left before its organisation was made goes on", async () => {
   await enter({ ...EMPTY_FACTS, signedIn: true }, "[]", false);
   expect(state().step).toBe("account");
-  raise("signed-in");
+  end("done");
   await shown("hq");
 });
 
 test("from the sign-in to the closing page", async () => {
   await enter(EMPTY_FACTS);
   // The main process may need a moment to learn of the sign-in.
-  raise("signed-in");
+  end("done");
   await shown("hq");
   expect(factReads()).toBe(4);
 
-  raise("hq-ready");
+  end("done");
   const phone = state();
-  raise("phone-skipped");
-  raise("phone-skipped", phone);
+  end("skipped");
+  end("skipped", phone);
   expect(state()).toMatchObject({ step: "provider", hqStarted: true });
   expect(saved()).toBe('["phone"]');
-  raise("provider-connected");
+  end("done");
   expect(state()).toMatchObject({ step: "done", providerConnected: true });
   expect(saved()).toBeNull();
 });
 
 const makeNextHq = async () => {
   await enter({ ...EMPTY_FACTS, signedIn: true });
-  raise("hq-ready");
+  end("done");
 };
 test.each([
   ["user", () => wizard.signedOut()],
@@ -81,7 +81,7 @@ test.each([
   await enter({ ...enrolled, hasCredential: false });
   wizard.hqRuns();
   await shown("phone");
-  raise("phone-connected");
+  end("done");
   await enter(enrolled);
   expect(state().startTarget).toBe("provider");
   await goOn();
@@ -111,14 +111,14 @@ test("a sign-out begins anew, and nothing from before it counts", async () => {
   await shown("provider");
   const provider = state();
   wizard.signedOut();
-  raise("provider-connected", provider);
+  end("done", provider);
   expect(state()).toMatchObject({ step: "account", signInEnded: 1, providerConnected: false });
   expect(saved()).toBeNull();
 
   // Another user's HQ has to start by itself.
   facts = { ...enrolled, phonePaired: true };
   wizard.userChanged();
-  raise("signed-in");
+  end("done");
   await shown();
   expect(state()).toMatchObject({ step: "hq", startTarget: "provider", signInEnded: 0 });
 });
@@ -127,7 +127,7 @@ test("an answer that comes after a sign-out is dropped", async () => {
   await enter(EMPTY_FACTS);
   const late = Promise.withResolvers<SetupFacts>();
   installFakeBridge({ setupFacts: () => late.promise });
-  raise("signed-in");
+  end("done");
   wizard.signedOut();
   late.resolve(enrolled);
   await late.promise;

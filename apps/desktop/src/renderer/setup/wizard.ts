@@ -1,14 +1,14 @@
-import { createStore, type StoreApi } from "zustand/vanilla";
+import { createStore } from "zustand/vanilla";
 import type { SetupFacts } from "../../shared/setup.ts";
-import { clearSkipped } from "../account/skipped-setup.ts";
+import { forgetUser } from "../account/user-memory.ts";
+import { withoutMember } from "../lib/without.ts";
 import {
   deriveInitialStep,
   needsRunningHq,
   nextStep,
-  type SetupEvent,
   type SetupStep,
   type SkippedSteps,
-  skippedAfter,
+  type StepEnd,
 } from "./setup-steps.ts";
 import {
   forgetPhoneAdded,
@@ -36,25 +36,12 @@ export interface WizardState {
   readonly generation: number;
 }
 
-export interface Wizard {
-  readonly state: StoreApi<WizardState>;
-  /**
-   * Finds the first step that still needs doing; the answer ends the wizard. A user without an
-   * organisation, which a sign-up makes last, finishes signing in first.
-   */
-  enter(hasOrganization: () => boolean): () => void;
-  /** An event of a step, which was shown as part of `shown`. */
-  handle(event: SetupEvent, shown: Pick<WizardState, "step" | "generation">): void;
-  hqRuns(): void;
-  signedOut(): void;
-  /** Another user's HQ isn't the one that was started. */
-  userChanged(): void;
-}
-
 /** At launch, and right after a sign-in, the first answers may still say signed out. */
 const READS_AFTER_SIGN_IN = 3;
 
-export function createWizard(): Wizard {
+export type Wizard = ReturnType<typeof createWizard>;
+
+export function createWizard() {
   const state = createStore<WizardState>(() => ({
     step: null,
     startTarget: null,
@@ -75,7 +62,7 @@ export function createWizard(): Wizard {
     const startsHqFirst = needsRunningHq(target) && !hqStarted;
     set({
       ...(facts && { facts }),
-      skipped: facts?.phonePaired ? skippedAfter(skipped, { type: "phone-connected" }) : skipped,
+      skipped: facts?.phonePaired ? withoutMember(skipped, "phone") : skipped,
       step: startsHqFirst ? "hq" : target,
       startTarget: startsHqFirst ? target : null,
     });
@@ -114,7 +101,11 @@ export function createWizard(): Wizard {
   return {
     state,
 
-    enter(hasOrganization) {
+    /**
+     * Finds the first step that still needs doing; the answer ends the wizard. A user without an
+     * organisation, which a sign-up makes last, finishes signing in first.
+     */
+    enter(hasOrganization: () => boolean) {
       landAfter(
         () => readFacts(),
         (facts) => (hasOrganization() ? deriveInitialStep(facts, get().skipped) : "account"),
@@ -126,16 +117,17 @@ export function createWizard(): Wizard {
       return invalidate;
     },
 
-    handle(event, shown) {
+    /** The step that was shown as part of `shown` has come to its end. */
+    end(how: StepEnd, shown: Pick<WizardState, "step" | "generation">) {
       const { step, generation, skipped } = get();
       if (!step || shown.step !== step || shown.generation !== generation) return;
-      if (event.type === "signed-in") return signedIn();
-      if (event.type === "hq-ready") forgetPhoneAdded();
-      if (event.type === "phone-connected") notePhoneAdded();
+      if (step === "account") return signedIn();
+      if (step === "hq") forgetPhoneAdded();
+      if (step === "phone" && how === "done") notePhoneAdded();
       set({
-        ...(event.type === "hq-ready" && { hqStarted: true }),
-        ...(event.type === "provider-connected" && { providerConnected: true }),
-        skipped: skippedAfter(skipped, event),
+        ...(step === "hq" && { hqStarted: true }),
+        ...(step === "provider" && how === "done" && { providerConnected: true }),
+        skipped: how === "skipped" ? new Set([...skipped, step]) : withoutMember(skipped, step),
         step: nextStep(step),
       });
     },
@@ -155,7 +147,7 @@ export function createWizard(): Wizard {
 
     signedOut() {
       invalidate();
-      clearSkipped();
+      forgetUser();
       const { step, signInEnded, generation } = get();
       set({
         skipped: new Set(),
@@ -166,6 +158,7 @@ export function createWizard(): Wizard {
       });
     },
 
+    /** Another user's HQ isn't the one that was started. */
     userChanged: () => set({ hqStarted: false }),
   };
 }

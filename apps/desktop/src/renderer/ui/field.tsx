@@ -1,5 +1,6 @@
 import { type ComponentProps, type CSSProperties, type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
+import { LABEL_CLASS } from "./section-heading.tsx";
 import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
 /** What gets the focus scrolls into view together with its label and the note below it. */
@@ -37,10 +38,7 @@ export function Field({
   const note = isWrong ? error : hint;
   return (
     <div className={cx("flex flex-col gap-1.5", className)}>
-      <label
-        htmlFor={id}
-        className={labelHidden ? "sr-only" : "font-medium text-ink-muted text-small"}
-      >
+      <label htmlFor={id} className={labelHidden ? "sr-only" : LABEL_CLASS}>
         {label}
       </label>
       {children({

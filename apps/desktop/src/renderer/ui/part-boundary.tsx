@@ -1,6 +1,5 @@
 import { RotateCw } from "lucide-react";
 import { Component, type ReactNode } from "react";
-import { api } from "../lib/api.ts";
 import { reportCaughtError } from "../lib/error-reports.ts";
 import { IconButton } from "./icon-button.tsx";
 import { ReadFailure } from "./read-state.tsx";
@@ -26,7 +25,7 @@ export class Boundary extends Component<BoundaryProps> {
   }
 
   override componentDidCatch(error: unknown) {
-    reportCaughtError(error, api.reportError);
+    reportCaughtError(error);
   }
 
   override render() {

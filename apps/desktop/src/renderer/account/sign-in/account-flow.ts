@@ -1,4 +1,4 @@
-import { createStore, type StoreApi } from "zustand/vanilla";
+import { createStore } from "zustand/vanilla";
 import type { AccountIdentity } from "../../../shared/account.ts";
 import { ACCOUNT_MESSAGES, errorCode, humanMessage } from "./account-messages.ts";
 import {
@@ -33,27 +33,9 @@ export interface AccountFlowState {
   readonly fresh: boolean;
 }
 
-export interface AccountFlowActions {
-  startEmail(address: string): Promise<void>;
-  verifyCode(code: string): Promise<void>;
-  submitPassword(password: string): Promise<void>;
-  resend(): Promise<void>;
-  /** Back to the first screen, from wherever the sign-in stands. */
-  backToEmail(): void;
-  startSso(provider: BrowserProvider): Promise<void>;
-  retry(): void;
-}
-
-export interface AccountFlow {
-  readonly state: StoreApi<AccountFlowState>;
-  readonly actions: AccountFlowActions;
-  /** The SDK's resources are new ones after each of their changes. */
-  update(sdk: AccountSdk): void;
-  /** The SDK knows another user or session. */
-  sessionChanged(): void;
-}
-
 const TRANSFER_CODE = "sign_up_if_missing_transfer";
+
+export type AccountFlow = ReturnType<typeof createAccountFlow>;
 
 /**
  * Signs people in, and up when the address is new. Each thing that they start is an attempt; a
@@ -69,7 +51,7 @@ export function createAccountFlow(deps: {
   /** Opens an address that the SDK has opened before. */
   reopenBrowser: (address: string) => void;
   reportSignIn: (email: string, identity: AccountIdentity) => void;
-}): AccountFlow {
+}) {
   let { sdk } = deps;
   const clerk = () => sdk.clerk;
   /**
@@ -255,6 +237,7 @@ export function createAccountFlow(deps: {
       set({ notice: ACCOUNT_MESSAGES.codeResent });
     });
 
+  /** Back to the first screen, from wherever the sign-in stands. */
   function backToEmail() {
     browser.leave();
     // The browser may have come back already, while its sign-in is still being finished.
@@ -291,11 +274,13 @@ export function createAccountFlow(deps: {
       retry,
     },
 
-    update(next) {
+    /** The SDK's resources are new ones after each of their changes. */
+    update(next: AccountSdk) {
       sdk = next;
       browser.noteLoaded();
     },
 
+    /** The SDK knows another user or session. */
     sessionChanged() {
       const { user, session } = sdk.clerk;
       const attempt = attempts.current();

@@ -16,20 +16,9 @@ interface Session {
   readonly user?: SdkUser | null | undefined;
 }
 
-export interface Attempts {
-  current(): AccountAttempt;
-  isCurrent(attempt: AccountAttempt): boolean;
-  begin(start: AttemptStart): AccountAttempt;
-  /** A session that was made with a code or a password can't be what a browser sign-in brought. */
-  noteEmailSession(id: string): void;
-  ownsActiveSession(): boolean;
-  /** Signs out a session that nobody asked for (any more). */
-  dropStraySession(): void;
-  /** Ends with the sign-out that is under way. */
-  whenDropped(): Promise<unknown>;
-}
+export type Attempts = ReturnType<typeof createAttempts>;
 
-export function createAttempts(clerk: () => AccountClerk): Attempts {
+export function createAttempts(clerk: () => AccountClerk) {
   let current: AccountAttempt = { id: 0, kind: "launch" };
   const emailSessions = new Set<string>();
   /** Once for each session: a second sign-out, which ends later, would take the next session away. */
@@ -46,18 +35,21 @@ export function createAttempts(clerk: () => AccountClerk): Attempts {
 
   return {
     current: () => current,
-    isCurrent: ({ id }) => id === current.id,
-    begin: (start) => {
+    isCurrent: ({ id }: AccountAttempt) => id === current.id,
+    begin(start: AttemptStart): AccountAttempt {
       current = { id: current.id + 1, ...start };
       return current;
     },
-    noteEmailSession: (id) => emailSessions.add(id),
+    /** A session that was made with a code or a password can't be what a browser sign-in brought. */
+    noteEmailSession: (id: string) => emailSessions.add(id),
     ownsActiveSession,
+    /** Signs out a session that nobody asked for (any more). */
     dropStraySession() {
       const { user, session } = clerk();
       if (!user || ownsActiveSession()) return;
       signOut(session ? { sessionId: session.id } : {});
     },
+    /** Ends with the sign-out that is under way. */
     whenDropped: async () => signOut.running(),
   };
 }

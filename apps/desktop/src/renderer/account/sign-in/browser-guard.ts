@@ -8,37 +8,29 @@ const SSO_GUARD_MARGIN_MS = 2_000;
  * sign-in, the next one has to wait until the SDK gave up or the browser came back.
  */
 export function createBrowserGuard(onBlocked: (until: number | null) => void) {
-  let pending: { readonly attemptId: number; readonly startedAt: number } | null = null;
-  let block: { readonly attemptId: number; readonly timer: ReturnType<typeof setTimeout> } | null =
-    null;
+  /** The sign-in for whose browser the SDK waits. */
+  let open: { readonly id: number; readonly startedAt: number } | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const release = (attemptId = block?.attemptId) => {
-    if (!block || block.attemptId !== attemptId) return;
-    clearTimeout(block.timer);
-    block = null;
+  /** The browser came back, the SDK gave up on it, or another try may begin all the same. */
+  const settle = ({ id }: { readonly id: number }) => {
+    if (open?.id !== id) return;
+    clearTimeout(timer);
+    open = null;
     onBlocked(null);
   };
 
   return {
-    isClosed: () => pending !== null || block !== null,
+    isClosed: () => open !== null,
     start({ id }: AccountAttempt) {
-      pending = { attemptId: id, startedAt: Date.now() };
+      open = { id, startedAt: Date.now() };
     },
-    /** The browser came back, or the SDK gave up on it. */
-    settle({ id }: AccountAttempt) {
-      release(id);
-    },
-    /** Nobody waits for the browser any more. */
-    forget() {
-      pending = null;
-    },
-    blockPending() {
-      if (!pending) return;
-      release();
-      const { attemptId, startedAt } = pending;
-      const until = startedAt + SSO_TIMEOUT_MS + SSO_GUARD_MARGIN_MS;
-      const timer = setTimeout(() => release(attemptId), Math.max(0, until - Date.now()));
-      block = { attemptId, timer };
+    settle,
+    leave() {
+      if (!open) return;
+      const until = open.startedAt + SSO_TIMEOUT_MS + SSO_GUARD_MARGIN_MS;
+      clearTimeout(timer);
+      timer = setTimeout(settle, Math.max(0, until - Date.now()), open);
       onBlocked(until);
     },
   };

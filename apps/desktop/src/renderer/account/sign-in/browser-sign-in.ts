@@ -33,10 +33,6 @@ export function createBrowserSignIn(deps: {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const stopWaiting = () => clearTimeout(timer);
-  const giveUp = () => {
-    begin({ kind: "left" });
-    guard.forget();
-  };
 
   async function start(provider: BrowserProvider): Promise<void> {
     if (guard.isClosed()) return openBrowserAgain();
@@ -47,7 +43,8 @@ export function createBrowserSignIn(deps: {
     set({ provider, ssoStillOpen: false, error: null, notice: null, step: "browser" });
     stopWaiting();
     timer = setTimeout(() => {
-      giveUp();
+      begin({ kind: "left" });
+      guard.settle(attempt);
       fail(ACCOUNT_MESSAGES.ssoTimeout);
     }, SSO_TIMEOUT_MS);
 
@@ -55,7 +52,6 @@ export function createBrowserSignIn(deps: {
       await openBrowser(attempt, provider);
       guard.settle(attempt);
       if (!attempts.isCurrent(attempt)) return;
-      guard.forget();
     } catch (error) {
       return browserFailed(attempt, error);
     }
@@ -89,14 +85,14 @@ export function createBrowserSignIn(deps: {
 
   function browserFailed(attempt: AccountAttempt, error: unknown) {
     const isStillOpen = isBrowserStillOpen(error);
-    if (!isStillOpen) guard.settle(attempt);
-    if (!attempts.isCurrent(attempt)) return;
+    const isCurrent = attempts.isCurrent(attempt);
+    if (isCurrent || !isStillOpen) guard.settle(attempt);
+    if (!isCurrent) return;
     if (isStillOpen) {
-      guard.forget();
       set({ ssoStillOpen: true });
       return;
     }
-    giveUp();
+    begin({ kind: "left" });
     stopWaiting();
     if (isBrowserTimeout(error)) fail(ACCOUNT_MESSAGES.ssoTimeout);
     else set({ error: humanMessage(error), step: "email" });
@@ -107,8 +103,8 @@ export function createBrowserSignIn(deps: {
     stopWaiting,
     leave() {
       stopWaiting();
-      guard.blockPending();
-      giveUp();
+      guard.leave();
+      begin({ kind: "left" });
     },
     noteLoaded() {
       if (clerk().client) loaded.resolve();

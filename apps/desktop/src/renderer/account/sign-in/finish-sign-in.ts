@@ -6,25 +6,14 @@ import { withTimeLimit } from "./time-limit.ts";
 
 const DEFAULT_ORGANIZATION_NAME = "My crewlet";
 
-export interface Finisher {
-  /** From a session to a user with an organisation; a second call joins the first. */
-  finish(attempt: AccountAttempt): Promise<void>;
-  /** Claims the session that an attempt is about to get, before anyone else sees it. */
-  claim(attempt: AccountAttempt): void;
-  release(attempt: AccountAttempt): void;
-  isClaimed(attempt: AccountAttempt): boolean;
-}
-
-export interface FinisherDeps {
-  readonly clerk: () => AccountClerk;
-  readonly attempts: Attempts;
-  readonly reportSignIn: (email: string, identity: AccountIdentity) => void;
-  readonly onDone: () => void;
+export function createFinisher(deps: {
+  clerk: () => AccountClerk;
+  attempts: Attempts;
+  reportSignIn: (email: string, identity: AccountIdentity) => void;
+  onDone: () => void;
   /** Only for the attempt that is still current. */
-  readonly onFailed: (error: unknown) => void;
-}
-
-export function createFinisher(deps: FinisherDeps): Finisher {
+  onFailed: (error: unknown) => void;
+}) {
   const { clerk, attempts } = deps;
   /** The attempt whose session is taken up here, once it has one. */
   let claimed: { readonly id: number; readonly run?: Promise<void> } | null = null;
@@ -96,7 +85,8 @@ export function createFinisher(deps: FinisherDeps): Finisher {
   }
 
   return {
-    finish(attempt) {
+    /** From a session to a user with an organisation; a second call joins the first. */
+    finish(attempt: AccountAttempt): Promise<void> {
       if (claimed?.id === attempt.id && claimed.run) return claimed.run;
       const { user, session } = clerk();
       if (!user || !session) {
@@ -110,10 +100,11 @@ export function createFinisher(deps: FinisherDeps): Finisher {
       claimed = { id: attempt.id, run };
       return run;
     },
-    claim: ({ id }) => {
+    /** Claims the session that an attempt is about to get, before anyone else sees it. */
+    claim({ id }: AccountAttempt) {
       claimed = { id };
     },
     release,
-    isClaimed: ({ id }) => claimed?.id === id,
+    isClaimed: ({ id }: AccountAttempt) => claimed?.id === id,
   };
 }

@@ -6,6 +6,7 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { passwordRule } from "./password-settings.ts";
 import type { AccountSignIn } from "./use-account-flow.ts";
 
@@ -51,7 +52,7 @@ export function PasswordScreen({ flow }: { flow: AccountSignIn }) {
         {/* Tells a password manager whose password it saves. */}
         <input type="email" autoComplete="username" value={email} readOnly hidden />
         <div className="flex flex-col gap-1.5">
-          <label htmlFor={id} className="font-medium text-ink-muted text-small">
+          <label htmlFor={id} className={LABEL_CLASS}>
             Password
           </label>
           <div className="relative">

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/records.ts";
+import { listInWords } from "../../words/list-in-words.ts";
 
 /** What the account service asks of a new password. */
 export interface PasswordSettings {
@@ -27,8 +28,7 @@ export function passwordRule(settings: PasswordSettings): string {
     settings.require_lowercase && "a lowercase letter",
     settings.require_special_char && "a special character",
   ].filter((kind) => typeof kind === "string");
-  const last = kinds.pop();
-  const needed = [kinds.join(", "), last].filter(Boolean).join(" and ");
+  const needed = listInWords(kinds);
   const refusesCommon = (settings.min_zxcvbn_strength ?? 0) > 0 || settings.disable_hibp === false;
   return [
     `Use at least ${settings.min_length} characters${needed && `, with ${needed}`}.`,

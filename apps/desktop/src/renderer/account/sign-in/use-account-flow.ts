@@ -7,23 +7,16 @@ import { openWebAddress } from "../../lib/web-address.ts";
 import { finishLateLoad } from "../account-recovery.ts";
 import { dropSignInCalls } from "../prepare-sdk.ts";
 import { useAccountAuth } from "../use-account-auth.ts";
-import {
-  type AccountFlow,
-  type AccountFlowActions,
-  type AccountFlowState,
-  createAccountFlow,
-} from "./account-flow.ts";
+import { type AccountFlow, createAccountFlow } from "./account-flow.ts";
 import type { AccountSdk } from "./account-sdk.ts";
-import { type PasswordSettings, readPasswordSettings } from "./password-settings.ts";
-
-export interface AccountSignIn extends AccountFlowState, AccountFlowActions {
-  readonly passwordSettings: PasswordSettings | null;
-}
+import { readPasswordSettings } from "./password-settings.ts";
 
 /** Outlives the screen: the user may look elsewhere while a code is on its way or the browser is open. */
 let latest: AccountFlow | undefined;
 
-export function useAccountFlow(): AccountSignIn {
+export type AccountSignIn = ReturnType<typeof useAccountFlow>;
+
+export function useAccountFlow() {
   const clerk = useClerk();
   const { signIn } = useSignIn();
   const { signUp } = useSignUp();

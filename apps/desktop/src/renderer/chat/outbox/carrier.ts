@@ -174,12 +174,11 @@ async function send(
   for (let tries = 1; !isOver(); tries += 1) {
     const { behavior, inputId, activeTurnId } = command;
     const isRepeat = command === earlier;
-    if (!isRepeat) changeOutgoing(id, { timesThere: timesIn(key, text) });
     changeOutgoing(id, { command, question: undefined });
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      return void followSteer(key, { inputId, text });
+      return void followSteer(key, inputId);
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -195,38 +194,32 @@ async function send(
   }
 }
 
-interface Steer {
-  readonly inputId: string;
-  readonly text: string;
-}
-
 /** The steers that the HQ has taken and the agent has yet to hear. They outlive the page. */
 const STEERS = "steers";
 const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
-const steersIn = (key: ConversationKey) => readDraft<readonly Steer[]>(steersKey(key), []);
+const steersIn = (key: ConversationKey) => readDraft<readonly string[]>(steersKey(key), []);
 
 /** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
-async function followSteer(key: ConversationKey, steer: Steer): Promise<void> {
-  const { inputId, text } = steer;
+async function followSteer(key: ConversationKey, id: string): Promise<void> {
   const { openConversation, closeConversation } = useChatStore.getState();
   const isSameHq = holdHq();
-  const others = () => steersIn(key).filter((other) => other.inputId !== inputId);
+  const others = () => steersIn(key).filter((other) => other !== id);
   const chat = () => useChatStore.getState().projections[key];
-  const isWaiting = (input = chat()?.inputs.get(inputId)) =>
-    !chat() || (input && isPendingSteer(input));
-  keepDraft(steersKey(key), [...others(), steer]);
+  const isWaiting = (input = chat()?.inputs.get(id)) => !chat() || (input && isPendingSteer(input));
+  keepDraft(steersKey(key), [...others(), id]);
   // Also where the user has left the chat.
-  await openConversation(key, `steer:${inputId}`).catch(() => {});
+  await openConversation(key, `steer:${id}`).catch(() => {});
   await when(() => !isSameHq() || !isWaiting(), useChatStore);
   if (!isSameHq()) return;
   keepDraft(steersKey(key), others().length > 0 ? others() : undefined);
-  const input = chat()?.inputs.get(inputId);
+  const input = chat()?.inputs.get(id);
   // A chat that was read anew meanwhile holds it as a message only.
-  const message = saidIn(key, text).at(-1);
-  const { images = [] } = input ?? message?.content ?? {};
-  const isLost = input ? input.state === "failed" : message && isUndelivered(message);
+  const message = chat()?.messages.get(id);
+  const content = message?.content.type === "user" ? message.content : undefined;
+  const { text = "", images = [] } = input ?? content ?? {};
+  const isLost = input?.state === "failed" || message?.deliveryStatus === "not_delivered";
   if (isLost) addOutgoing(key, { text, images, returned: TOO_LATE });
-  closeConversation(key, `steer:${inputId}`).catch(() => {});
+  closeConversation(key, `steer:${id}`).catch(() => {});
 }
 
 function newCommand(
@@ -261,42 +254,16 @@ function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
   return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
 }
 
-/**
- * A delivered input goes on as a message with another id, of which a page that begins anew knows
- * nothing. There it shows that the chat holds these words once more than when they left.
- */
-function hasArrived(key: ConversationKey, message: OutgoingMessage): boolean {
+function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];
-  const { command, timesThere = Number.POSITIVE_INFINITY } = message;
   if (!command || !chat) return false;
-  const { inputId: id, behavior } = command;
-  const { inputs, conversation, firstMessageIds } = chat;
-  if (conversation.activeTurnId === id || firstMessageIds.has(id) || inputs.has(id)) return true;
-  return behavior !== "send" && timesIn(key, message.text) > timesThere;
-}
-
-/** How often a chat holds these words, also where they wait. */
-function timesIn(key: ConversationKey, text: string): number {
-  const { inputs, messages } = useChatStore.getState().projections[key] ?? {};
-  const waiting = [...(inputs?.values() ?? [])].filter(
-    (input) =>
-      input.text === text &&
-      input.state !== "failed" &&
-      input.state !== "removed" &&
-      !messages?.has(input.userMessageId ?? ""),
+  const { inputId: id } = command;
+  const { inputs, messages, conversation, firstMessageIds } = chat;
+  return (
+    [inputs, messages, firstMessageIds].some((ids) => ids.has(id)) ||
+    conversation.activeTurnId === id
   );
-  return waiting.length + saidIn(key, text).filter((message) => !isUndelivered(message)).length;
 }
-
-const saidIn = (key: ConversationKey, text: string) =>
-  [...(useChatStore.getState().projections[key]?.messages.values() ?? [])].flatMap((message) =>
-    message.content.type === "user" && message.content.text === text
-      ? { ...message, content: message.content }
-      : [],
-  );
-
-const isUndelivered = ({ deliveryKind, deliveryStatus, status }: ConversationMessage): boolean =>
-  deliveryKind === "steer" && (deliveryStatus === "not_delivered" || status === "failed");
 
 function giveBack(key: ConversationKey, id: string, reason: string): void {
   withdraw(key, id);

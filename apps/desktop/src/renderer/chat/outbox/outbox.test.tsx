@@ -565,7 +565,10 @@ test.each(["tells", "shows when its chat is read anew"])(
     await show(plans);
     const [steer] = storedRun("steer", 3, text);
     chat.hq.c2 = bootstrap(
-      { messages: [{ ...steer, deliveryKind: "steer", status: "failed" }], throughSeq: 5 },
+      {
+        messages: [{ ...steer, id, deliveryKind: "steer", deliveryStatus: "not_delivered" }],
+        throughSeq: 5,
+      },
       dates,
     );
     const { applyFrame, invalidateConversation } = useChatStore.getState();

@@ -34,8 +34,6 @@ export interface OutgoingMessage {
   readonly isReading?: boolean;
   /** With which it left. As long as the HQ hasn't answered that, it may have arrived. */
   readonly command?: SentCommand | undefined;
-  /** How often the chat held the same words when it left. */
-  readonly timesThere?: number;
   /** The HQ leaves it to the user how it reaches the running reply. */
   readonly question?: DeliveryChoicePrompt | undefined;
   /** What the HQ said last. It is tried again where that may help. */

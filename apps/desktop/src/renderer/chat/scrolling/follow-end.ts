@@ -33,8 +33,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const keepsEnd = () => isFollowing && !isHeld();
 
   function keepPlace(): void {
-    // The browser keeps what it finds first: the lines or, without them, the end below them.
-    content.style.overflowAnchor = keepsEnd() ? "none" : "auto";
+    box.toggleAttribute("data-keeps-end", keepsEnd());
     // It has none to keep where the area gets lower, or has only now more than it can show.
     if (keepsEnd() && placeIn(box).left >= ROUNDED_PX) box.scrollTop = box.scrollHeight;
     const now = placeIn(box);

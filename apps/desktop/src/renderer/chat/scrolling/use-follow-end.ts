@@ -1,9 +1,12 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 import { type EndFollower, followEnd } from "./follow-end.ts";
 
-/** An area that scrolls. Its one child has the content, and below that the end, which can be kept in place. */
+/**
+ * An area that scrolls. Its one child has the content, and below that the end. The browser keeps in its
+ * place what it finds first: the lines or, where they don't count, the end.
+ */
 export const FOLLOWED_CLASS =
-  "overflow-y-auto will-change-scroll *:min-h-full *:after:pointer-events-none *:after:-mt-6 *:after:block *:after:h-6";
+  "overflow-y-auto will-change-scroll *:min-h-full *:after:pointer-events-none *:after:-mt-6 *:after:block *:after:h-6 data-keeps-end:*:*:[overflow-anchor:none]";
 
 /**
  * Keeps the end of a content in sight until the reader scrolls up. What grows while `source` stays the

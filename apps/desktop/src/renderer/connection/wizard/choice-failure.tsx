@@ -1,9 +1,6 @@
 import { bringIntoView } from "../../ui/bring-into-view.ts";
 
-/**
- * Why another HQ could not be chosen, which may take many lines of a server's output. A `FailureLine`
- * would take it back at once: the HQ in use is there, and this is about the other one.
- */
+/** Why another HQ could not be chosen: it may take many lines of a server's output, to be copied. */
 export function ChoiceFailure({ children }: { children: string | false | null | undefined }) {
   if (!children) return null;
   return (

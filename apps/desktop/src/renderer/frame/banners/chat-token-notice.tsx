@@ -1,31 +1,20 @@
 import { KeyRound } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
+import { useRead } from "../../asking/use-read.ts";
 import { api } from "../../lib/api.ts";
 import { Banner } from "../../ui/banner.tsx";
 import { Button } from "../../ui/button.tsx";
 
 /** After the HQ's chat key changed, the user's other devices have to connect again. */
 export function ChatTokenNotice() {
-  const [shown, setShown] = useState(false);
-
-  useEffect(() => {
-    const look = () => {
-      api
-        .chatTokenNotice()
-        .then((pending) => pending && setShown(true))
-        .catch(() => {});
-    };
-    look();
-    return api.onChatTokenRotated(look);
-  }, []);
-
+  const { value: isPending, refresh, put } = useRead(api.chatTokenNotice);
+  useEffect(() => api.onChatTokenRotated(refresh), [refresh]);
   const close = () => {
-    setShown(false);
+    put(false);
     api.dismissChatTokenNotice().catch(() => {});
   };
-
   return (
-    shown && (
+    isPending && (
       <Banner
         icon={<KeyRound />}
         action={

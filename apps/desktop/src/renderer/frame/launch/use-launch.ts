@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
-import { HQ_OWNER_KEY } from "../../account/skipped-setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { HQ_OWNER_KEY } from "../../account/user-memory.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { api } from "../../lib/api.ts";
 import { readStored, writeStored } from "../../lib/page-storage.ts";
@@ -15,18 +15,10 @@ const CHECK_AGAIN_MS = 10_000;
 
 const READY: SetupStatus = { state: "ready" };
 
-export interface Launch {
-  /** None before the first answer. */
-  readonly status: SetupStatus | null;
-  readonly ready: boolean;
-  /** The shell waits for it, so that nobody sees the HQ of another account. */
-  readonly accountChecked: boolean;
-  readonly askAgain: () => Promise<void>;
-  /** A screen made the application ready by itself. */
-  readonly becomeReady: () => void;
-}
+export type Launch = ReturnType<typeof useLaunch>;
 
-export function useLaunch(): Launch {
+export function useLaunch() {
+  /** None before the first answer. */
   const [status, setStatus] = useState<SetupStatus | null>(null);
   const [latest] = useState(createLatest);
   const ready = status?.state === "ready";
@@ -59,8 +51,10 @@ export function useLaunch(): Launch {
   return {
     status,
     ready,
+    /** The shell waits for it, so that nobody sees the HQ of another account. */
     accountChecked,
     askAgain: useCallback(() => ask(false), [ask]),
+    /** A screen made the application ready by itself. */
     becomeReady: useCallback(() => setStatus(READY), []),
   };
 }

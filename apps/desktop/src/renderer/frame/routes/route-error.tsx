@@ -1,6 +1,5 @@
 import { type ErrorComponentProps, Link, useRouter, useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
-import { api } from "../../lib/api.ts";
 import { reportCaughtError, shortReason } from "../../lib/error-reports.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { BrokenScreen } from "../../ui/pixel-scenes.tsx";
@@ -10,7 +9,7 @@ export function RouteError({ error, reset }: ErrorComponentProps) {
   const router = useRouter();
   const path = useRouterState({ select: ({ location }) => location.pathname });
 
-  useEffect(() => reportCaughtError(error, api.reportError), [error]);
+  useEffect(() => reportCaughtError(error), [error]);
 
   const tryAgain = () => {
     reset();

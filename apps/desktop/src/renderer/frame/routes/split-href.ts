@@ -1,12 +1,5 @@
-export interface RouterTarget {
-  readonly to: string;
-  readonly search?: Readonly<Record<string, string>>;
-  readonly hash?: string;
-  readonly replace?: true;
-}
-
 /** Makes a router navigation of a link; of a parameter that is given twice the last one wins. */
-export function splitHref(href: string, replace = false): RouterTarget {
+export function splitHref(href: string, replace = false) {
   const { pathname, search, hash } = new URL(href, "https://page.invalid");
   return {
     to: pathname,

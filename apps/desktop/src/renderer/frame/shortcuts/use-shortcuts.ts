@@ -40,7 +40,8 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
       if (!command) return;
       event.preventDefault();
       // Held down, the keys step through the tabs. Any other command would soon undo itself.
-      if (!isPressedAgain(event) || command.endsWith("-tab")) run(command);
+      const isStep = command === "next-tab" || command === "previous-tab";
+      if (isStep || !isPressedAgain(event)) run(command);
     };
     window.addEventListener("keydown", onKeyDown);
     const stopMenu = api.onShortcutCommand(run);

@@ -2,7 +2,7 @@ import { SquarePen } from "lucide-react";
 import { memo, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
+import { agentWorkLine, goalToTell } from "../../chat-state/agent-work-line.ts";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import { isAtWork, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
@@ -48,9 +48,12 @@ export const AgentItem = memo(function AgentItem({
   const line = useWorkStore(({ byAgent }) =>
     isOn ? agentWorkLine(chats, byAgent[agent.id]) : null,
   );
+  const isPursuing = useWorkStore(
+    ({ byAgent }) => isOn && goalToTell(chats, byAgent[agent.id])?.status === "active",
+  );
   // Its chats say it themselves where they can be seen.
   const hidesUnread = useHasUnread(active) && !open;
-  const showsWorking = active.some(isAtWork) && !line?.startsWith("Working");
+  const showsWorking = active.some(isAtWork) && !isPursuing;
 
   return (
     <>

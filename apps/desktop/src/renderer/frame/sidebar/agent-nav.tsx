@@ -32,7 +32,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
   const list = useRef<HTMLUListElement>(null);
   const overflows = useOverflowFade(list);
 
-  useAgentWork(agents, list);
+  useAgentWork(list);
   useEffect(() => {
     if (selectedAgent) openSelectedAgent(selectedAgent);
   }, [selectedAgent]);

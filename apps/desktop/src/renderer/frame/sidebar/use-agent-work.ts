@@ -1,7 +1,8 @@
 import { type RefObject, useEffect, useRef } from "react";
-import type { AgentRecord } from "../../../shared/agents.ts";
+import { useShallow } from "zustand/react/shallow";
 import { whileSeen } from "../../asking/while-seen.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { isLikelyIdle, rememberIfIdle } from "./idle-agents.ts";
@@ -14,22 +15,17 @@ const TURN_MS = 12_000;
  * Keeps the work of the agents fresh whose rows can be seen in the list, and of those that a limit
  * holds back: the office tells of them too, wherever their rows are.
  */
-export function useAgentWork(
-  agents: readonly AgentRecord[],
-  list: RefObject<HTMLElement | null>,
-): void {
+export function useAgentWork(list: RefObject<HTMLElement | null>): void {
   // A list that was read again with the same agents is no reason to ask for their work again.
-  const ids = JSON.stringify(agents.map(({ id }) => id));
+  const ids = useAgentsStore(useShallow(({ agents }) => agents.map(({ id }) => id)));
   const readAt = useRef(new Map<string, number>());
 
   useEffect(() => {
     const rows = list.current;
     const isLimited = (id: string) =>
       useWorkStore.getState().byAgent[id]?.autonomy?.limitReached === true;
-    const followed = (): string[] =>
-      JSON.parse(ids).filter(
-        (id: string, at: number) => isInView(rows?.children[at], rows) || isLimited(id),
-      );
+    const followed = () =>
+      ids.filter((id, at) => isInView(rows?.children[at], rows) || isLimited(id));
     const isRead = (id: string) => id in useWorkStore.getState().byAgent;
     // A time ahead is old too: the clock was put back since.
     const ageOf = (id: string) =>

@@ -1,17 +1,15 @@
 import { compareText } from "../../../shared/compare.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { reuse } from "../../lib/reuse.ts";
-import type { PetMood } from "../../pets/moods.ts";
 import {
   type CharacterBubble,
   type CharacterModel,
   type CharacterState,
   type Glyph,
   type OfficeAgent,
-  type OfficeCaps,
   type OfficeInput,
   type OfficeModel,
-  STATE_PRECEDENCE,
+  STATES,
   type StateKind,
 } from "./model.ts";
 import { isOffline, stateFor } from "./state.ts";
@@ -19,44 +17,23 @@ import { truncateLine } from "./text.ts";
 
 /** The states that have a bubble; where room is short, the earlier one gets it. */
 const BUBBLE_PRIORITY: readonly StateKind[] = ["needs_you", "errored", "working", "done"];
-const ANIMATED: readonly StateKind[] = ["working", "needs_you", "errored", "done"];
 const DIMMED: readonly StateKind[] = ["offline", "disabled", "unknown"];
 
-const STATE_MOOD: Partial<Record<StateKind, PetMood>> = {
-  needs_you: "needs",
-  working: "working",
-  errored: "error",
-  done: "done",
-};
-
-const STATE_GLYPH: Record<StateKind, Glyph> = {
-  offline: "unplug",
-  disabled: "minus",
-  needs_you: "bell",
-  working: "play",
-  errored: "cross",
-  limited: "gauge",
-  done: "check",
-  unknown: "help",
-  idle: "moon",
-};
-
-export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): OfficeModel {
+export function deriveOffice(input: OfficeInput): OfficeModel {
   const chats = chatsByAgent(input.conversations, null);
   const needs = Map.groupBy(input.needsYou.items, ({ agentId }) => agentId);
   const characters = input.agents.toSorted(byDesk).map((agent) => {
     const facts = { agent, chats: chats.get(agent.id) ?? [], needs: needs.get(agent.id) ?? [] };
     return characterFor(agent, stateFor(facts, input));
   });
-  const count = (kind: StateKind) => characters.filter(({ state }) => state.kind === kind).length;
-  const counts = Object.fromEntries(STATE_PRECEDENCE.map((kind) => [kind, count(kind)]));
-  const updatedAtById = new Map(input.conversations.map(({ id, updatedAt }) => [id, updatedAt]));
 
   return {
     connection: connectionOf(input),
-    characters: applyBubbleCap(characters, updatedAtById, bubbleCap),
-    counts: counts as OfficeModel["counts"],
-    partial: characters.some(({ state }) => state.source === "list"),
+    characters,
+    bubbleQueue: queueForBubbles(characters, input),
+    partial:
+      !input.conversationsComplete &&
+      characters.some(({ agentId, state }) => state.kind === "unknown" && !chats.has(agentId)),
     areNeedsRead: input.needsYou.isRead,
   };
 }
@@ -84,20 +61,18 @@ function connectionOf(input: OfficeInput): OfficeModel["connection"] {
 const characterFor = ({ id, name }: OfficeAgent, state: CharacterState): CharacterModel => ({
   agentId: id,
   name,
-  mood: STATE_MOOD[state.kind] ?? "idle",
+  mood: STATES[state.kind].mood,
   state,
   bubble: bubbleFor(state),
-  bubbleVisible: false,
   glyph: glyphFor(state),
   beacon: state.kind === "needs_you" || state.kind === "errored",
-  animated: ANIMATED.includes(state.kind),
   canWander: state.kind === "idle",
   dimmed: DIMMED.includes(state.kind),
 });
 
-function glyphFor({ kind, needsKind }: CharacterState): Glyph {
-  if (needsKind === "question" || needsKind === "question_live") return "question";
-  return needsKind === "limit" ? "gauge" : STATE_GLYPH[kind];
+function glyphFor({ kind, needsKind, live }: CharacterState): Glyph {
+  if (needsKind === "question" || live?.phase === "asking") return "question";
+  return needsKind === "limit" ? "gauge" : STATES[kind].glyph;
 }
 
 function bubbleFor(state: CharacterState): CharacterBubble | null {
@@ -108,21 +83,19 @@ function bubbleFor(state: CharacterState): CharacterBubble | null {
     tone: live?.phase === "thinking" ? "thought" : "speech",
     label,
     ...(line && { line: truncateLine(line) }),
-    mono: line !== undefined && line === live?.subject,
+    mono: needsTitle === undefined && live?.subject !== undefined,
   };
 }
 
-/** A bubble that tells no more than the badge takes none of the places. */
-function applyBubbleCap(
+/** Without those whose bubble tells no more than the badge. */
+function queueForBubbles(
   characters: readonly CharacterModel[],
-  updatedAtById: ReadonlyMap<string, string>,
-  cap: number,
-): CharacterModel[] {
-  const updatedAt = ({ state }: CharacterModel) =>
-    updatedAtById.get(state.conversationId ?? "") ?? "";
-  const shown = characters
+  { conversations }: OfficeInput,
+): string[] {
+  const times = new Map(conversations.map(({ id, updatedAt }) => [id, updatedAt]));
+  const updatedAt = ({ state }: CharacterModel) => times.get(state.conversationId ?? "") ?? "";
+  return characters
     .filter(({ bubble, state }) => bubble?.line || state.live?.toolName)
     .sort((a, b) => byBubblePriority(a, b) || compareText(updatedAt(b), updatedAt(a)))
-    .slice(0, cap);
-  return characters.map((one) => (shown.includes(one) ? { ...one, bubbleVisible: true } : one));
+    .map(({ agentId }) => agentId);
 }

@@ -40,24 +40,21 @@ const detailOf = memoByIdentity((events: Events): LiveDetail | undefined => {
 });
 
 function hasRunningSubagent(events: Events): boolean {
-  const finished = new Set<unknown>();
-  const start = events.findLast(({ type, subagentId }) => {
-    if (type === "subagent_finished") finished.add(subagentId);
-    return type === "subagent_started" && isNonemptyString(subagentId) && !finished.has(subagentId);
-  });
-  return start !== undefined;
+  const running = new Set<unknown>();
+  for (const { type, subagentId } of events) {
+    if (type === "subagent_started" && isNonemptyString(subagentId)) running.add(subagentId);
+    if (type === "subagent_finished") running.delete(subagentId);
+  }
+  return running.size > 0;
 }
 
 /** Only as much of the words since the last tool as a line can show, however long the reply is. */
 function latestSpeech(events: Events): string {
   let speech = "";
-  for (const { type, text } of newestFirst(events)) {
-    if (type === "tool_result" || oneLine(speech).length > 2 * MAX_LINE) break;
-    if (type === "text_delta" && isNonemptyString(text)) speech = text + speech;
+  for (let at = events.length - 1; at >= 0; at -= 1) {
+    const event = events[at];
+    if (event?.type === "tool_result" || oneLine(speech).length > 2 * MAX_LINE) break;
+    if (event?.type === "text_delta" && isNonemptyString(event.text)) speech = event.text + speech;
   }
   return withoutMarks(speech);
-}
-
-function* newestFirst<T>(list: readonly T[]): Generator<T> {
-  for (let index = list.length - 1; index >= 0; index -= 1) yield list[index] as T;
 }

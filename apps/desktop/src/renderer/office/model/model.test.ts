@@ -5,6 +5,7 @@ import type { NeedsYouItem } from "../../../shared/work.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { applyFrames } from "../../chat-state/projection/frames.ts";
 import { accepted, bootstrap, event, summary, word } from "../../chat-state/testing/fixtures.ts";
+import { OFFICE_ART_BOX } from "../../pets/art/art-box.ts";
 import { computeLayout } from "../room/layout.ts";
 import { pickBubbles, placeBadge, placeBubble } from "../scene/bubbles.ts";
 import { deriveOffice, shareCharacters } from "./derive.ts";
@@ -34,24 +35,20 @@ const ended = (outcome: RunOutcome["outcome"]) => ({
   outcomes: { c1: { conversationId: "c1", runId: "r1", outcome, updatedAt: "" } },
 });
 
-const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
-  deriveOffice(
-    {
-      agents: [agent("a1")],
-      conversations: [chat()],
-      conversationsComplete: true,
-      conversationAuthority: "gateway",
-      gatewayOnline: true,
-      gatewayStatus: "healthy",
-      needsYou: { items: [], isRead: true },
-      work: {},
-      outcomes: {},
-      live: {},
-      now: 0,
-      ...changes,
-    },
-    { bubbleCap },
-  );
+const office = (changes: Partial<OfficeInput>) =>
+  deriveOffice({
+    agents: [agent("a1")],
+    conversations: [chat()],
+    conversationsComplete: true,
+    conversationAuthority: "gateway",
+    gatewayOnline: true,
+    gatewayStatus: "healthy",
+    needsYou: { items: [], isRead: true },
+    work: {},
+    outcomes: {},
+    live: {},
+    ...changes,
+  });
 
 test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>([
   ["HQ offline", undefined, { ...running, gatewayOnline: false }],
@@ -176,11 +173,12 @@ test("bubbles go to needs first, then to the latest work, and never overlap or l
     },
     ...needs("question", "a2"),
   };
-  const capped = office(input, 2).characters.map(({ bubbleVisible }) => bubbleVisible);
-  expect(capped).toEqual([false, true, false, true]);
+  const model = office(input);
+  expect(model.bubbleQueue).toEqual(["a2", "a4", "a3", "a1"]);
 
   const layout = computeLayout({ w: 928, h: 588 }, 4);
-  expect(pickBubbles(office(input).characters, layout)).toEqual(new Set(["a2", "a4"]));
+  expect(pickBubbles(model, layout)).toEqual(new Set(["a2", "a4"]));
+  expect(pickBubbles(model, { ...layout, bubbleCap: 1 })).toEqual(new Set(["a2"]));
   const bubble = { tone: "thought", label: "", line: "Hm", mono: false } as const;
   expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout, true)).toMatchObject({
     left: 8 - 70,
@@ -195,7 +193,7 @@ test.each([
   [1570, 860, 12],
 ])("in %d x %d, a bubble of %d agents hides no name and no neighbour's badge", (w, h, n) => {
   const layout = computeLayout({ w, h }, n);
-  const { desks, cell, art, px } = layout;
+  const { desks, cell, px } = layout;
   const bubble = { tone: "speech", label: "Replying", line: "Hm", mono: false } as const;
   const { side, left } = placeBadge(0, layout);
   for (const { anchor, row } of desks) {
@@ -209,7 +207,7 @@ test.each([
     expect(hidden).toEqual([]);
     const above = desks.find((desk) => desk.row === row - 1);
     if (above) {
-      const namesEnd = above.anchor.y - art.figure * px + cell.h;
+      const namesEnd = above.anchor.y - OFFICE_ART_BOX.figure * px + cell.h;
       expect(anchor.y + place.top).toBeGreaterThanOrEqual(namesEnd);
     }
   }

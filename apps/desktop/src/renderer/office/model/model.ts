@@ -24,12 +24,6 @@ export interface OfficeInput {
   readonly outcomes: Outcomes;
   /** By conversation, for those that the office holds open. */
   readonly live: Readonly<Record<string, LiveDetail>>;
-  readonly now: number;
-}
-
-/** What the size of the room allows. */
-export interface OfficeCaps {
-  readonly bubbleCap: number;
 }
 
 /** By conversation: how the runs ended that the user hasn't looked at yet. */
@@ -55,7 +49,8 @@ export interface OfficeModel {
   readonly connection: "connected" | "connecting" | "disconnected";
   /** Character number i sits at desk number i. */
   readonly characters: readonly CharacterModel[];
-  readonly counts: Readonly<Record<StateKind, number>>;
+  /** The agents whose bubbles show by themselves, as far as the room has places for them. */
+  readonly bubbleQueue: readonly string[];
   /** Some agent's chats haven't been read. */
   readonly partial: boolean;
   readonly areNeedsRead: boolean;
@@ -67,49 +62,36 @@ export interface CharacterModel {
   readonly mood: PetMood;
   readonly state: CharacterState;
   readonly bubble: CharacterBubble | null;
-  readonly bubbleVisible: boolean;
   readonly glyph: Glyph;
   /** It asks for the user's attention. */
   readonly beacon: boolean;
-  readonly animated: boolean;
   readonly canWander: boolean;
   readonly dimmed: boolean;
 }
 
-export const STATE_PRECEDENCE = [
-  "offline",
-  "disabled",
-  "needs_you",
-  "working",
-  "errored",
-  "limited",
-  "done",
-  "unknown",
-  "idle",
-] as const;
+/** What a character can be at: what that is called, and how it is shown. */
+export const STATES = {
+  offline: { label: "HQ offline", glyph: "unplug", mood: "idle" },
+  disabled: { label: "Disabled", glyph: "minus", mood: "idle" },
+  needs_you: { label: "Needs you", glyph: "bell", mood: "needs" },
+  working: { label: "Working", glyph: "play", mood: "working" },
+  errored: { label: "Failed", glyph: "cross", mood: "error" },
+  limited: { label: "Limit reached", glyph: "gauge", mood: "idle" },
+  done: { label: "Finished", glyph: "check", mood: "done" },
+  unknown: { label: "Unknown", glyph: "help", mood: "idle" },
+  idle: { label: "Idle", glyph: "moon", mood: "idle" },
+} as const satisfies Record<string, { label: string; glyph: Glyph; mood: PetMood }>;
 
-export type StateKind = (typeof STATE_PRECEDENCE)[number];
+export type StateKind = keyof typeof STATES;
 
 export interface CharacterState {
   readonly kind: StateKind;
-  readonly source:
-    | "gateway"
-    | "agent"
-    | "needs_you"
-    | "question_live"
-    | "conversation"
-    | "goal"
-    | "error_frame"
-    | "autonomy"
-    | "completed_frame"
-    | "list"
-    | "none";
   readonly label: string;
   /** Where opening the character leads. */
   readonly conversationId: string | null;
   /** The need hides a running turn. */
   readonly alsoWorking: boolean;
-  readonly needsKind?: NeedsYouKind | "question_live";
+  readonly needsKind?: NeedsYouKind;
   readonly needsTitle?: string;
   /** The need, where only its card in the inbox can settle it. */
   readonly inboxItemId?: string;

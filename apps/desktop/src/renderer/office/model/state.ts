@@ -1,16 +1,17 @@
 import { compareText } from "../../../shared/compare.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
-import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
+import { goalProgress, goalToTell, isLimited } from "../../chat-state/agent-work-line.ts";
 import { isAtWork, isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
 import { agentStatusLabel, isActiveAgent } from "../../hq-state/agents-store.ts";
-import type {
-  CharacterState,
-  LiveDetail,
-  OfficeAgent,
-  OfficeInput,
-  RunOutcome,
-  StateKind,
+import {
+  type CharacterState,
+  type LiveDetail,
+  type OfficeAgent,
+  type OfficeInput,
+  type RunOutcome,
+  STATES,
+  type StateKind,
 } from "./model.ts";
 import { truncateLine } from "./text.ts";
 
@@ -20,18 +21,6 @@ export interface AgentFacts {
   readonly chats: readonly ConversationSummary[];
   readonly needs: readonly NeedsYouItem[];
 }
-
-const STATE_LABEL: Record<StateKind, string> = {
-  offline: "HQ offline",
-  disabled: "Disabled",
-  needs_you: "Needs you",
-  working: "Working",
-  errored: "Failed",
-  limited: "Limit reached",
-  done: "Finished",
-  unknown: "Unknown",
-  idle: "Idle",
-};
 
 const LIVE_LABEL: Record<LiveDetail["phase"], string> = {
   thinking: "Thinking",
@@ -45,8 +34,6 @@ const LIVE_LABEL: Record<LiveDetail["phase"], string> = {
 const BUBBLE_HQ_SENTENCE: readonly NeedsYouKind[] = ["question", "limit", "thread"];
 /** The needs that can be met in their chat. */
 const SETTLED_IN_CHAT: readonly NeedsYouKind[] = ["question", "goal", "confirm_action"];
-const GOAL_PROGRESS_PREFIX = "Working on goal";
-const LIMIT_LINES = ["Limit reached", "Goal limit reached"];
 
 /** A list of chats that hasn't come tells nothing about the HQ. */
 export const isOffline = (input: OfficeInput): boolean =>
@@ -59,29 +46,24 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   const { active } = splitArchived(chats);
   const picked = pickConversation(chats);
   const running = picked !== undefined && isRunning(picked);
-  const state = (
-    kind: StateKind,
-    source: CharacterState["source"],
-    more?: Partial<CharacterState>,
-  ): CharacterState => ({
+  const state = (kind: StateKind, more?: Partial<CharacterState>): CharacterState => ({
     kind,
-    source,
-    label: STATE_LABEL[kind],
+    label: STATES[kind].label,
     conversationId: picked?.id ?? null,
     alsoWorking: kind === "needs_you" && running,
     ...more,
   });
 
-  if (isOffline(input)) return state("offline", "gateway");
+  if (isOffline(input)) return state("offline");
   const working = active.find(isAtWork);
   // What it was at when it was disabled goes on to its end.
   if (!isActiveAgent(agent) && !working) {
-    return state("disabled", "agent", { label: agentStatusLabel(agent) });
+    return state("disabled", { label: agentStatusLabel(agent) });
   }
 
   const [need] = needs.toSorted((a, b) => compareText(a.createdAt, b.createdAt));
   if (need) {
-    return state("needs_you", "needs_you", {
+    return state("needs_you", {
       needsKind: need.kind,
       ...(BUBBLE_HQ_SENTENCE.includes(need.kind) && { needsTitle: truncateLine(need.title) }),
       ...(need.conversationId && { conversationId: need.conversationId }),
@@ -92,28 +74,26 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   }
   const asking = chats.find(({ id }) => input.live[id]?.phase === "asking");
   if (asking) {
-    return state("needs_you", "question_live", {
+    return state("needs_you", {
       label: LIVE_LABEL.asking,
-      needsKind: "question_live",
       conversationId: asking.id,
       live: { phase: "asking" },
     });
   }
 
   const work = input.work[agent.id];
-  // The office shows no clock time, so it needn't look up the user's zone.
-  const workLine = agentWorkLine(chats, work, input.now, "UTC") ?? "";
-  const isPursuing = workLine.startsWith(GOAL_PROGRESS_PREFIX);
+  const goal = goalToTell(chats, work);
+  const pursuit = goal?.status === "active" && { workLine: goalProgress(goal) };
   if (running) {
     const live = input.live[picked.id];
-    return state("working", "conversation", {
+    return state("working", {
       ...(live && { live, label: liveLabel(live) }),
-      ...(isPursuing && { workLine }),
+      ...pursuit,
     });
   }
 
   if (working) {
-    return state("working", "conversation", {
+    return state("working", {
       label: LIVE_LABEL.child,
       conversationId: working.id,
     });
@@ -126,18 +106,16 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   };
   const [failed, completed] = [ended("failed"), ended("completed")];
   if (picked?.status === "interrupted") {
-    return state("errored", "conversation", { label: "Interrupted" });
+    return state("errored", { label: "Interrupted" });
   }
-  if (workLine === "Goal blocked") return state("errored", "goal", { label: workLine });
-  if (failed) return state("errored", "error_frame", failed);
-  if (LIMIT_LINES.includes(workLine)) {
-    return state("limited", work?.autonomy?.limitReached ? "autonomy" : "goal");
-  }
+  if (goal?.status === "blocked") return state("errored", { label: "Goal blocked" });
+  if (failed) return state("errored", failed);
+  if (isLimited(goal, work)) return state("limited");
   // A goal is pursued in many runs, with a rest after each.
-  if (isPursuing) return state("working", "goal", { workLine });
-  if (completed) return state("done", "completed_frame", completed);
-  if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
-  return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
+  if (pursuit) return state("working", pursuit);
+  if (completed) return state("done", completed);
+  const isRead = input.needsYou.isRead && (chats.length > 0 || input.conversationsComplete);
+  return state(isRead ? "idle" : "unknown");
 }
 
 /** Where to go on: not in what was put away. */

@@ -1,11 +1,13 @@
 import { plural } from "../../words/plural.ts";
-import type { CharacterModel, CharacterState, OfficeModel } from "./model.ts";
+import type { CharacterModel, CharacterState, OfficeModel, StateKind } from "./model.ts";
 
-export function countLine({ characters, counts }: OfficeModel): string {
+export function countLine({ characters }: OfficeModel): string {
+  const count = (kind: StateKind) => characters.filter(({ state }) => state.kind === kind).length;
+  const [working, asking] = [count("working"), count("needs_you")];
   return [
     plural(characters.length, "agent"),
-    counts.working > 0 && `${counts.working} working`,
-    counts.needs_you > 0 && `${counts.needs_you} ${counts.needs_you === 1 ? "needs" : "need"} you`,
+    working > 0 && `${working} working`,
+    asking > 0 && `${asking} ${asking === 1 ? "needs" : "need"} you`,
   ]
     .filter(Boolean)
     .join(" · ");
@@ -29,7 +31,5 @@ export function beaconAnnouncement({ name, state }: CharacterModel): string {
   return `${name} needs you: ${needsReason(state) ?? "question"}`;
 }
 
-function needsReason({ source, needsKind }: CharacterState): string | undefined {
-  if (source !== "needs_you") return undefined;
-  return needsKind === "account_needs_reauth" ? "new sign-in" : needsKind?.replaceAll("_", " ");
-}
+const needsReason = ({ needsKind }: CharacterState): string | undefined =>
+  needsKind === "account_needs_reauth" ? "new sign-in" : needsKind?.replaceAll("_", " ");

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "re
 import { seedFor } from "../../lib/random.ts";
 import type { CharacterModel } from "../model/model.ts";
 import type { OfficeLayout } from "../room/layout.ts";
-import { type FlavourWorld, isDue, snapAll, stepFlavour } from "../room/movement.ts";
+import { beginFlavour, type FlavourWorld, isDue, stepFlavour } from "../room/movement.ts";
 import { tickAt } from "../room/walk.ts";
 import { officeTicker } from "./ticker.ts";
 
@@ -17,19 +17,16 @@ export function useOfficeFlavour(
 ): FlavourWorld {
   const [drawn, setDrawn] = useState(() => {
     const ids = characters.map(({ agentId }) => agentId);
-    return snapAll(characters, layout, seedFor(ids, SESSION_SEED), tickAt(officeTicker.now()));
+    return beginFlavour(characters, layout, seedFor(ids, SESSION_SEED), tickAt(officeTicker.now()));
   });
   const world = useRef(drawn);
   const room = useRef(layout);
 
   const step = useEffectEvent((now: number) => {
-    const snaps = reducedMotion || isResized(room.current, layout);
+    const mayWalk = !reducedMotion && !isResized(room.current, layout);
     const before = world.current;
     room.current = layout;
-    world.current =
-      snaps && before.wanderers > 0
-        ? snapAll(characters, layout, before.seed, tickAt(now))
-        : stepFlavour(before, snaps ? characters.map(seated) : characters, layout, tickAt(now));
+    world.current = stepFlavour(before, characters, layout, tickAt(now), mayWalk);
     if (differs(before, world.current)) setDrawn(world.current);
   });
 
@@ -45,8 +42,6 @@ export function useOfficeFlavour(
 
   return drawn;
 }
-
-const seated = ({ agentId }: CharacterModel) => ({ agentId, canWander: false });
 
 const isResized = (a: OfficeLayout, b: OfficeLayout): boolean =>
   a.scene.w !== b.scene.w || a.scene.h !== b.scene.h || a.px !== b.px;

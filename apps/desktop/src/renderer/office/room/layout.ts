@@ -1,4 +1,4 @@
-import { type ArtBox, DEFAULT_ART_BOX, DESK_COVER } from "../../pets/art/art-box.ts";
+import { OFFICE_ART_BOX as art, DESK_COVER } from "../../pets/art/art-box.ts";
 
 // Lengths are in scene pixels unless they are said to be in art pixels, each of which is `px` wide.
 
@@ -27,7 +27,6 @@ export interface OfficeLayout {
   /** Not even the smallest art fits. */
   readonly scroll: boolean;
   readonly px: number;
-  readonly art: ArtBox;
   /** The side of a character's box. */
   readonly sprite: number;
   readonly dense: boolean;
@@ -65,9 +64,8 @@ const PANTRY_ROOM_PAD = 8;
 const PANTRY_SPOT_GAP = 8;
 const PANTRY_SPOT_GAP_TIGHT = 2;
 
-/** The largest first. */
-const SCALES = [2, 1, 0.5];
-const SOURCE_PX_PER_SCALE = 2;
+/** How wide an art pixel may be, the largest first. */
+const SCALES = [4, 2, 1];
 
 const ROOMY = {
   dense: false,
@@ -93,9 +91,9 @@ type Variant = typeof ROOMY;
 type LayoutMetrics = ReturnType<typeof measure>;
 
 /** The room for so many characters, in the largest art that lets it fit the viewport's height. */
-export function computeLayout(viewport: Size, count: number, art = DEFAULT_ART_BOX): OfficeLayout {
+export function computeLayout(viewport: Size, count: number): OfficeLayout {
   const [w, h, n] = [whole(viewport.w), whole(viewport.h), whole(count)];
-  const metrics = fit({ w, h }, n, art);
+  const metrics = fit({ w, h }, n);
   const { px, variant, sprite, cell, pantryH, cols, rows, height } = metrics;
   const scene = { w, h: Math.max(h, height) };
 
@@ -116,7 +114,7 @@ export function computeLayout(viewport: Size, count: number, art = DEFAULT_ART_B
   const itemsW = PANTRY_ITEMS_X + art.pantryRow * px;
   const pantryW = Math.min(w, Math.max(itemsW, spotsW) + 2 * PANTRY_ROOM_PAD);
   const pantry = { x: Math.floor((w - pantryW) / 2), y: scene.h - pantryH, w: pantryW, h: pantryH };
-  const pantryPoints = spotsIn(pantry, metrics, art);
+  const pantryPoints = spotsIn(pantry, metrics);
 
   const aisles = Array.from({ length: rows }, (_, row) => {
     const y = topOf(row) + cell.h;
@@ -124,7 +122,16 @@ export function computeLayout(viewport: Size, count: number, art = DEFAULT_ART_B
   });
 
   return {
-    ...{ scene, px, art, sprite, cell, cols, rows, desks, pantry, aisles, pantryPoints },
+    scene,
+    px,
+    sprite,
+    cell,
+    cols,
+    rows,
+    desks,
+    pantry,
+    aisles,
+    pantryPoints,
     scroll: height > h,
     dense: variant.dense,
     bubbleCap: variant.bubbles,
@@ -133,22 +140,22 @@ export function computeLayout(viewport: Size, count: number, art = DEFAULT_ART_B
 }
 
 /** The line on which the pantry's furniture stands. */
-export const pantryFeetLine = ({ pantry, art, px }: Pick<OfficeLayout, "pantry" | "art" | "px">) =>
+export const pantryFeetLine = ({ pantry, px }: Pick<OfficeLayout, "pantry" | "px">) =>
   pantry.y + PANTRY_TOP + art.pantry * px;
 
 /** How far a desk reaches below the feet of its character. */
-export const deskBelow = ({ art, px }: OfficeLayout): number => (art.desk.h - DESK_COVER) * px;
+export const deskBelow = ({ px }: OfficeLayout): number => (art.desk.h - DESK_COVER) * px;
 
 const whole = (value: number): number => Math.max(0, Math.floor(value));
 
-function fit({ w, h }: Size, n: number, art: ArtBox): LayoutMetrics {
-  const candidates = SCALES.flatMap((scale) =>
-    [ROOMY, COMPACT].map((variant) => measure(w, n, scale * SOURCE_PX_PER_SCALE, variant, art)),
+function fit({ w, h }: Size, n: number): LayoutMetrics {
+  const candidates = SCALES.flatMap((px) =>
+    [ROOMY, COMPACT].map((variant) => measure(w, n, px, variant)),
   );
-  return candidates.find(({ height }) => height <= h) ?? measure(w, n, 1, COMPACT, art);
+  return candidates.find(({ height }) => height <= h) ?? measure(w, n, 1, COMPACT);
 }
 
-function measure(width: number, n: number, px: number, variant: Variant, art: ArtBox) {
+function measure(width: number, n: number, px: number, variant: Variant) {
   const { plate, leastDesk, aisle, abovePantry } = variant;
   const sprite = 2 * Math.ceil((art.figure * px) / 2);
   const leastW = Math.max(leastDesk, (art.desk.w + DESK_GAP) * px);
@@ -166,8 +173,8 @@ function measure(width: number, n: number, px: number, variant: Variant, art: Ar
   return { px, variant, sprite, cell, pantryH, cols, rows, height };
 }
 
-function spotsIn(pantry: OfficeRect, { px, sprite, variant }: LayoutMetrics, art: ArtBox): Point[] {
-  const y = pantryFeetLine({ pantry, art, px }) + PANTRY_STAND * px;
+function spotsIn(pantry: OfficeRect, { px, sprite, variant }: LayoutMetrics): Point[] {
+  const y = pantryFeetLine({ pantry, px }) + PANTRY_STAND * px;
   const spaced = (gap: number) =>
     Array.from(
       { length: Math.floor((pantry.w - 2 * PANTRY_ROOM_PAD + gap) / (sprite + gap)) },

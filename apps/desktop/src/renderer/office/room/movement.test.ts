@@ -3,8 +3,8 @@ import { mulberry32, seedFor } from "../../lib/random.ts";
 import { OFFICE_FURNITURE_META } from "../../pets/art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout, type Point, pantryFeetLine } from "./layout.ts";
-import { type FlavourWorld, snapAll, stepFlavour } from "./movement.ts";
-import { computeRoute, routeToSpot } from "./routes.ts";
+import { beginFlavour, type FlavourWorld, stepFlavour } from "./movement.ts";
+import { routeToSpot } from "./routes.ts";
 import { estimatePosition, isMoving, leg, type WalkState } from "./walk.ts";
 
 const five = computeLayout({ w: 928, h: 588 }, 5);
@@ -15,7 +15,7 @@ const cast = (n: number, canWander = true) =>
 
 function* live(layout: OfficeLayout, ticks: number): Generator<FlavourWorld> {
   const idle = cast(layout.desks.length);
-  let world = snapAll(idle, layout, 7, START);
+  let world = beginFlavour(idle, layout, 7, START);
   for (let tick = START + 1; tick <= START + ticks; tick += 1) {
     world = stepFlavour(world, idle, layout, tick);
     yield world;
@@ -35,11 +35,20 @@ test("the generator and its seed are the published ones", () => {
   expect([seedFor([], 0), seedFor(["a"], 0)]).toEqual([2166136261, 0xe40c292c]);
 });
 
-test("a route goes by a lane, in legs that are timed by their length", () => {
+test("a route goes by the last aisle and the door, in legs that are timed by their length", () => {
   const desk = { x: 192, y: 242 };
-  const route = computeRoute(desk, { x: 189, y: 550 }, five);
-  expect(route.map(({ x, y }) => `${x},${y}`)).toEqual(["192,377", "189,377", "189,550"]);
-  expect(leg("walking", desk, route, { tick: 0, speed: 60, px: 2 })).toMatchObject({
+  const route = routeToSpot(desk, { x: 189, y: 550 }, five);
+  expect(route.map(({ x, y }) => `${x},${y}`)).toEqual([
+    "260,242",
+    "260,282",
+    "260,377",
+    "162,377",
+    "162,542",
+    "162,554",
+    "189,554",
+    "189,550",
+  ]);
+  expect(leg("walking", desk, [{ x: 192, y: 377 }], { tick: 0, speed: 60, px: 2 })).toMatchObject({
     moveMs: 2250,
     untilTick: 23,
     steps: 34,

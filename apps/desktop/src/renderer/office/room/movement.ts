@@ -39,36 +39,33 @@ interface Moment {
   readonly underWay: WalkState[];
 }
 
-export function snapAll(
-  characters: Cast,
-  layout: OfficeLayout,
-  seed: number,
-  tick: number,
-): FlavourWorld {
-  const seated = characters.map(
-    ({ agentId }, index) => [agentId, still(anchorOf(layout, index), "at_desk", tick)] as const,
-  );
-  return { seed, tick, byAgent: new Map(seated), wanderers: 0 };
-}
+/** Everyone at their desks. */
+export const beginFlavour = (characters: Cast, layout: OfficeLayout, seed: number, tick: number) =>
+  stepFlavour({ seed, tick, byAgent: new Map(), wanderers: 0 }, characters, layout, tick);
 
-/** Ends the legs and stays that are over, and now and then sends an idle character to the pantry. */
+/**
+ * Ends the legs and stays that are over, and now and then sends an idle character to the pantry. Where
+ * nobody `mayWalk` all are at their desks at once.
+ */
 export function stepFlavour(
   world: FlavourWorld,
   characters: Cast,
   layout: OfficeLayout,
   tick: number,
+  mayWalk = true,
 ): FlavourWorld {
   const underWay = [...world.byAgent.values()].filter(isMoving);
   const moment = { layout, tick, draw: mulberry32((world.seed ^ tick) >>> 0), underWay };
   const byAgent = new Map(
     characters.map(({ agentId, canWander }, index) => {
       const anchor = anchorOf(layout, index);
-      const state = world.byAgent.get(agentId) ?? still(anchor, "at_desk", tick);
-      return [agentId, advance(state, anchor, canWander, moment)];
+      const known = world.byAgent.get(agentId);
+      const state = mayWalk || known?.activity === "at_desk" ? known : undefined;
+      return [agentId, advance(state ?? still(anchor, "at_desk", tick), anchor, canWander, moment)];
     }),
   );
   // A second step within a tick would draw the same luck for the next in line.
-  if (tick % WANDER_DECISION_TICKS === 0 && tick !== world.tick) {
+  if (mayWalk && tick % WANDER_DECISION_TICKS === 0 && tick !== world.tick) {
     sendWandering(byAgent, characters, moment);
   }
   return { seed: world.seed, tick, byAgent, wanderers: countAway(byAgent) };

@@ -19,7 +19,6 @@ export interface WallBand {
 }
 
 export interface Partition extends OfficeRect {
-  readonly kind: "side" | "pantry";
   /** The edge towards the middle of the room. */
   readonly lit: "left" | "right";
 }
@@ -76,13 +75,13 @@ export function sideWalls(layout: OfficeLayout): Partition[] {
   if (w < px) return [];
   const h = w > marginOf({ left: pantry.x, right: pantry.x + pantry.w }) ? pantry.y : scene.h;
   return [
-    { kind: "side", x: 0, y: 0, w, h, lit: "right" },
-    { kind: "side", x: scene.w - w, y: 0, w, h, lit: "left" },
+    { x: 0, y: 0, w, h, lit: "right" },
+    { x: scene.w - w, y: 0, w, h, lit: "left" },
   ];
 }
 
 export function pantryWalls({ px, scene, pantry }: OfficeLayout, side: number): Partition[] {
-  const strip = { kind: "pantry", y: pantry.y, w: SIDE_WALL * px, h: scene.h - pantry.y } as const;
+  const strip = { y: pantry.y, w: SIDE_WALL * px, h: scene.h - pantry.y };
   const margin = side + GAP * px;
   const walls: Partition[] = [
     { ...strip, x: pantry.x - strip.w, lit: "right" },

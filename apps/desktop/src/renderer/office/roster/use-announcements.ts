@@ -39,6 +39,6 @@ function newBeacons(before: OfficeModel, { characters }: OfficeModel): string[] 
   const known = new Set(before.characters.filter((one) => one.beacon).map((one) => one.agentId));
   const isNews = ({ agentId, beacon, state }: CharacterModel) =>
     // Nor is a need that was there before the first list of them.
-    beacon && !known.has(agentId) && (before.areNeedsRead || state.source !== "needs_you");
+    beacon && !known.has(agentId) && (before.areNeedsRead || !state.needsKind);
   return characters.filter(isNews).map(beaconAnnouncement);
 }

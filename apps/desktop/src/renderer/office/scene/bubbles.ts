@@ -1,5 +1,6 @@
+import { OFFICE_ART_BOX } from "../../pets/art/art-box.ts";
 import { byBubblePriority } from "../model/derive.ts";
-import type { CharacterBubble, CharacterModel } from "../model/model.ts";
+import type { CharacterBubble, OfficeModel } from "../model/model.ts";
 import type { OfficeLayout, Point } from "../room/layout.ts";
 
 const BUBBLE_MIN_W = { compact: 160, roomy: 240 };
@@ -60,11 +61,12 @@ export function placeBubble(
 
 /** Whose bubble shows without the pointer or the focus: in a row of desks no two overlap. */
 export function pickBubbles(
-  characters: readonly CharacterModel[],
+  { characters, bubbleQueue }: OfficeModel,
   layout: OfficeLayout,
 ): ReadonlySet<string> {
+  const next = bubbleQueue.slice(0, layout.bubbleCap);
   const picked: { agentId: string; row: number; left: number; right: number }[] = [];
-  const candidates = characters.filter(({ bubbleVisible }) => bubbleVisible);
+  const candidates = characters.filter(({ agentId }) => next.includes(agentId));
   for (const character of candidates.sort(byBubblePriority)) {
     const { row = 0, anchor } = layout.desks[characters.indexOf(character)] ?? {};
     const { left, width } = spanOf(anchor?.x ?? 0, layout, false);
@@ -76,10 +78,10 @@ export function pickBubbles(
 }
 
 /** Where the name plates of the row above end; in the first row, the top of the scene. */
-function endOfNames({ y }: Point, { desks, aisles, art, px }: OfficeLayout): number {
+function endOfNames({ y }: Point, { desks, aisles, px }: OfficeLayout): number {
   const row = desks.find(({ anchor }) => anchor.y === y)?.row ?? 0;
   const aisle = aisles[row - 1];
-  return aisle ? -art.figure * px - aisle.h : BUBBLE_TOP_INSET - y;
+  return aisle ? -OFFICE_ART_BOX.figure * px - aisle.h : BUBBLE_TOP_INSET - y;
 }
 
 function spanOf(x: number, layout: OfficeLayout, isAskedFor: boolean) {

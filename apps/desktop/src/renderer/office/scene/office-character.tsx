@@ -52,7 +52,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const pose = poseFor(character, walk);
   const sheet = useMemo(() => resolveSheet(faceOf(agentId), pose), [agentId, pose]);
   const row = pose === "walk" ? Math.min(WALK_ROW[walk.facing], sheet.rows - 1) : 0;
-  const animated = !props.reducedMotion && (character.animated || !atDesk);
+  const animated = !props.reducedMotion && (character.mood !== "idle" || !atDesk);
 
   const height = (sheet.baseline - sheet.top + 1) * px;
   const feet = { left: walk.pos.x, top: walk.pos.y };

@@ -1,8 +1,8 @@
 import { Fragment, memo } from "react";
-import { DESK_COVER } from "../../pets/art/art-box.ts";
+import { DESK_COVER, OFFICE_ART_BOX } from "../../pets/art/art-box.ts";
 import { resolveFurniture } from "../../pets/art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
-import type { OfficeLayout, Point } from "../room/layout.ts";
+import type { OfficeLayout, Point, Size } from "../room/layout.ts";
 import { computeNooks, hallRunners } from "../room/nooks.ts";
 import type { DecorPiece } from "../room/placing.ts";
 import { Carpet, DeskCarpets, Light } from "./ambience.tsx";
@@ -73,7 +73,7 @@ function Decor({ layout }: { layout: OfficeLayout }) {
       ))}
       {partitions.map((strip) => (
         <div
-          key={`${strip.kind},${strip.lit}`}
+          key={strip.x}
           className="absolute border-room-rail bg-room-skirting"
           style={{
             ...boxStyle(strip),
@@ -97,15 +97,15 @@ function Decor({ layout }: { layout: OfficeLayout }) {
 const keyOf = ({ name, x, y }: DecorPiece): string => `${name},${x},${y}`;
 
 function Desk({ anchor: { x, y }, layout }: { anchor: Point; layout: OfficeLayout }) {
-  const { px, art } = layout;
+  const { px } = layout;
   const [desk, chair] = [resolveFurniture("desk"), resolveFurniture("chair")];
-  const centred = ({ w, h }: typeof art.desk, top: number) => ({
+  const centred = ({ w, h }: Size, top: number) => ({
     x: x - Math.floor((w * px) / 2),
     y: y + top * px,
     w: w * px,
     h: h * px,
   });
-  const box = centred(art.desk, -DESK_COVER);
+  const box = centred(OFFICE_ART_BOX.desk, -DESK_COVER);
   return (
     <>
       <PieceShadow box={box} px={px} foot={desk?.foot} />

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useReducedMotion } from "../../lib/reduced-motion.ts";
 import { faceOf } from "../../pets/face-of.ts";
 import { plural } from "../../words/plural.ts";
-import type { CharacterModel } from "../model/model.ts";
+import type { OfficeModel } from "../model/model.ts";
 import { useOfficeFlavour } from "../motion/use-office-flavour.ts";
 import { warmSheets } from "../motion/warm-sheets.ts";
 import type { OfficeLayout } from "../room/layout.ts";
@@ -19,16 +19,17 @@ export interface Jump {
 }
 
 export function OfficeScene({
-  characters,
+  model,
   layout,
   jump,
   onOpen,
 }: {
-  characters: readonly CharacterModel[];
+  model: OfficeModel;
   layout: OfficeLayout;
   jump: Jump | null;
   onOpen(agentId: string): void;
 }) {
+  const { characters } = model;
   const scene = useRef<HTMLFieldSetElement>(null);
   const reducedMotion = useReducedMotion();
   const world = useOfficeFlavour(characters, layout, reducedMotion);
@@ -50,7 +51,7 @@ export function OfficeScene({
   }, [jump]);
 
   const roving = rovingAgent(agents, focusedAgentId);
-  const bubbles = pickBubbles(characters, layout);
+  const bubbles = pickBubbles(model, layout);
 
   return (
     <fieldset

@@ -31,7 +31,7 @@ export function OfficeBadge({ character, layout, height }: Worn & { height: numb
       data-badge={character.glyph}
       className={cx(
         "absolute grid place-content-center rounded-small border bg-panel",
-        character.animated ? "border-current" : "border-line-strong",
+        character.mood === "idle" ? "border-line-strong" : "border-current",
       )}
       style={{
         left,
@@ -89,7 +89,7 @@ export function NamePlate({
         {(atDesk || !dense) && (
           <span
             className="truncate text-ink-muted"
-            style={character.animated ? { color: MOOD_COLLARS[character.mood] } : undefined}
+            style={character.mood === "idle" ? undefined : { color: MOOD_COLLARS[character.mood] }}
           >
             {cell.w >= PLATE_REASON_MIN_W ? stateText(character) : character.state.label}
           </span>

@@ -1,4 +1,5 @@
 import { Fragment } from "react";
+import { OFFICE_ART_BOX } from "../../pets/art/art-box.ts";
 import { PANTRY_ITEM_GAP, PANTRY_PIECES } from "../../pets/art/furniture.ts";
 import { resolveFurniture } from "../../pets/art/resolve.ts";
 import { type OfficeLayout, PANTRY_ITEMS_X, pantryFeetLine } from "../room/layout.ts";
@@ -69,7 +70,7 @@ function pantryPieces(layout: OfficeLayout) {
   let x = pantry.x + PANTRY_ITEMS_X;
   return PANTRY_PIECES.map((name) => {
     const art = resolveFurniture(name);
-    const [w, h] = [(art?.w ?? PANTRY_ITEM_W) * px, (art?.h ?? layout.art.pantry) * px];
+    const [w, h] = [(art?.w ?? PANTRY_ITEM_W) * px, (art?.h ?? OFFICE_ART_BOX.pantry) * px];
     const box = { x, y: pantryFeetLine(layout) - h, w, h };
     x += w + PANTRY_ITEM_GAP * px;
     return { name, art, box };

@@ -1,19 +1,15 @@
 import { compareText } from "../../../shared/compare.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { isRunning } from "../../chat-state/chats-by-agent.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import type { OfficeModel } from "../model/model.ts";
 
+const OFFICE_OWNER = "office";
 const MAX_LIVE = 8;
 /** A conversation that flips between running and idle isn't opened anew each time. */
 const LIVE_LINGER_MS = 10_000;
 
-/** The conversations that the office holds open, and until when; null while they are wanted. */
-export type Holds = ReadonlyMap<string, number | null>;
-
-export interface LiveApi {
-  open(conversationId: string): void;
-  close(conversationId: string): void;
-}
+export type Holds = ReadonlyMap<string, unknown>;
 
 export function selectLiveWanted(
   { characters }: OfficeModel,
@@ -28,26 +24,40 @@ export function selectLiveWanted(
     .map(({ id }) => id);
 }
 
-export function syncLiveSubscriptions(
-  wanted: readonly string[],
-  held: Holds,
-  now: number,
-  liveApi: LiveApi,
-): Holds {
-  const next = new Map<string, number | null>();
-  for (const [id, releaseAt] of held) {
-    if (wanted.includes(id)) next.set(id, null);
-    else if (releaseAt !== null && now >= releaseAt) liveApi.close(id);
-    else next.set(id, releaseAt ?? now + LIVE_LINGER_MS);
-  }
-  for (const id of wanted.filter((id) => !held.has(id))) {
-    next.set(id, null);
-    liveApi.open(id);
-  }
-  return next;
-}
+/** What fails here is told by the chat store; the office shows what the stores hold. */
+const quietly = (call: Promise<void>): void => void call.catch(() => {});
+const open = (id: string) => quietly(useChatStore.getState().openConversation(id, OFFICE_OWNER));
+const close = (id: string) => quietly(useChatStore.getState().closeConversation(id, OFFICE_OWNER));
 
-export function nextRelease(held: Holds): number | null {
-  const times = [...held.values()].filter((releaseAt) => releaseAt !== null);
-  return times.length > 0 ? Math.min(...times) : null;
+/** The conversations that the office holds open. `onRelease` is told when one is let go. */
+export function createHolds(onRelease: () => void) {
+  /** With the timer of those that aren't wanted any more. */
+  const held = new Map<string, ReturnType<typeof setTimeout> | undefined>();
+
+  function release(id: string): void {
+    held.delete(id);
+    close(id);
+    onRelease();
+  }
+
+  return {
+    held: held as Holds,
+    sync(wanted: readonly string[]): void {
+      for (const id of wanted) {
+        if (!held.has(id)) open(id);
+        clearTimeout(held.get(id));
+        held.set(id, undefined);
+      }
+      for (const [id, timer] of held) {
+        if (timer || wanted.includes(id)) continue;
+        held.set(id, setTimeout(release, LIVE_LINGER_MS, id));
+      }
+    },
+    end(): void {
+      for (const [id, timer] of held) {
+        clearTimeout(timer);
+        close(id);
+      }
+    },
+  };
 }

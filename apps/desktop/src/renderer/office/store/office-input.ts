@@ -19,7 +19,7 @@ export const OFFICE_SOURCES = [
   useHqStatus,
 ] as const;
 
-type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "now">;
+type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes">;
 
 export function readOfficeInput(own: Own): OfficeInput {
   const { conversationAuthority, gatewayOnline } = useChatStore.getState();
@@ -33,7 +33,7 @@ export function readOfficeInput(own: Own): OfficeInput {
     gatewayOnline,
     gatewayStatus: useHqStatus.getState().status,
     needsYou: {
-      items: visibleNeedsYou(items, snoozedUntil, own.now),
+      items: visibleNeedsYou(items, snoozedUntil),
       isRead: loaded && error === null,
     },
     work: useWorkStore.getState().byAgent,
@@ -48,7 +48,8 @@ export function unreadAgents(conversations: OfficeInput["conversations"]): reado
   return useAgentsStore
     .getState()
     .agents.filter((agent) => isActiveAgent(agent) && !chats.has(agent.id))
-    .flatMap(({ id }) => (agentCursors[id] || agentCursors[id] === null ? [] : id));
+    .map(({ id }) => id)
+    .filter((id) => !agentCursors[id] && agentCursors[id] !== null);
 }
 
 /** No list of chats has come, but neither has a reason why none would. */

@@ -2,16 +2,12 @@ import type { ChatStore } from "../../chat-state/chat-store/state.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createHqStore } from "../../lib/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
-import type { OfficeCaps } from "../model/model.ts";
 import { beginVisit, type OfficeState, type Visit } from "./visit.ts";
-
-const DEFAULT_CAPS: OfficeCaps = { bubbleCap: 12 };
 
 interface OfficeStore extends OfficeState {
   start(): void;
   /** Lets go of every conversation. Outcomes stay for the next visit. */
   stop(): void;
-  setCaps(caps: OfficeCaps): void;
   forgetOutcome(conversationId: string): void;
 }
 
@@ -53,7 +49,6 @@ function createOfficeStore(
   return {
     model: null,
     outcomes: {},
-    caps: DEFAULT_CAPS,
     error: null,
 
     start() {
@@ -63,11 +58,6 @@ function createOfficeStore(
       visit?.end();
       visit = null;
       set({ model: null, error: null });
-    },
-    setCaps(caps) {
-      if (caps.bubbleCap === get().caps.bubbleCap) return;
-      set({ caps });
-      visit?.scheduleCommit();
     },
     forgetOutcome,
   };

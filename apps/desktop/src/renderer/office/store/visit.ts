@@ -7,14 +7,8 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { watchHqStatus } from "../../hq-state/use-gateway-status.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
-import type { OfficeCaps, OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
-import {
-  type Holds,
-  type LiveApi,
-  nextRelease,
-  selectLiveWanted,
-  syncLiveSubscriptions,
-} from "./holds.ts";
+import type { OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
+import { createHolds, selectLiveWanted } from "./holds.ts";
 import {
   authoritativeRows,
   isFirstListPending,
@@ -28,39 +22,23 @@ import { outcomeOf, withOutcomes } from "./outcomes.ts";
 import { createUnheardRuns } from "./unheard-runs.ts";
 
 const COMMIT_DEBOUNCE_MS = 100;
-const OFFICE_OWNER = "office";
 
 export interface OfficeState {
   /** Null while the office isn't on show. */
   readonly model: OfficeModel | null;
   readonly outcomes: Outcomes;
-  readonly caps: OfficeCaps;
   /** Why the list of chats could not be read. */
   readonly error: string | null;
 }
 
-export interface Visit {
-  scheduleCommit(): void;
-  end(): void;
-}
-
-/** What fails here is told by the chat store; the office shows what the stores hold. */
-const liveApi: LiveApi = {
-  open: (id) => quietly(useChatStore.getState().openConversation(id, OFFICE_OWNER)),
-  close: (id) => quietly(useChatStore.getState().closeConversation(id, OFFICE_OWNER)),
-};
-
-const quietly = (call: Promise<void>): void => void call.catch(() => {});
+export type Visit = ReturnType<typeof beginVisit>;
 
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
-export function beginVisit(
-  get: () => OfficeState,
-  set: (change: Partial<OfficeState>) => void,
-): Visit {
+export function beginVisit(get: () => OfficeState, set: (change: Partial<OfficeState>) => void) {
   let isOver = false;
   let commitTimer: ReturnType<typeof setTimeout> | undefined;
-  let releaseTimer: ReturnType<typeof setTimeout> | undefined;
-  let held: Holds = new Map();
+  const holds = createHolds(scheduleCommit);
+  const { held } = holds;
   /** By held conversation: the run whose end is no news any more. */
   const told = new Map<string, string | undefined>();
   let asking: readonly string[] = [];
@@ -79,7 +57,6 @@ export function beginVisit(
   function commit(): void {
     commitTimer = undefined;
     if (isFirstListPending() && get().error === null) return;
-    const now = Date.now();
     noticeFirstPage();
     const conversations = authoritativeRows(held);
     const ended = takeEndedRuns();
@@ -87,13 +64,11 @@ export function beginVisit(
     const before = get();
     const outcomes = withOutcomes(before.outcomes, ended);
     const live = readLiveDetails(held);
-    const input = readOfficeInput({ conversations, live, outcomes, now });
-    const model = shareCharacters(before.model, deriveOffice(input, before.caps));
+    const input = readOfficeInput({ conversations, live, outcomes });
+    const model = shareCharacters(before.model, deriveOffice(input));
     if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes });
 
-    const wanted = selectLiveWanted(model, conversations);
-    held = syncLiveSubscriptions(wanted, held, performance.now(), liveApi);
-    scheduleRelease();
+    holds.sync(selectLiveWanted(model, conversations));
     noteOldRuns(conversations);
     unheardRuns.look(conversations, (id) => held.has(id));
     if (hasNewQuestion(live)) needsYou.nudge();
@@ -140,13 +115,6 @@ export function beginVisit(
     });
   }
 
-  function scheduleRelease(): void {
-    clearTimeout(releaseTimer);
-    const releaseAt = nextRelease(held);
-    if (releaseAt === null) return;
-    releaseTimer = setTimeout(scheduleCommit, releaseAt - performance.now());
-  }
-
   function hasNewQuestion(live: OfficeInput["live"]): boolean {
     const known = asking;
     asking = Object.keys(live).filter((id) => live[id]?.phase === "asking");
@@ -182,11 +150,10 @@ export function beginVisit(
     end() {
       isOver = true;
       clearTimeout(commitTimer);
-      clearTimeout(releaseTimer);
       needsYou.cancel();
       for (const end of [...subscriptions, ...follows.values()]) end();
       document.removeEventListener("visibilitychange", scheduleCommit);
-      for (const id of held.keys()) liveApi.close(id);
+      holds.end();
     },
   };
 }

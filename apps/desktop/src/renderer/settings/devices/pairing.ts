@@ -1,4 +1,4 @@
-import { createStore, type StoreApi } from "zustand";
+import { createStore } from "zustand";
 import type { PairingStart, RelayPairingInfo } from "../../../shared/account.ts";
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
@@ -30,17 +30,10 @@ export type PairingPhase =
   | { readonly kind: "approving"; readonly pending: PendingPairing; readonly failure?: string }
   | { readonly kind: "ready"; readonly info: RelayPairingInfo };
 
-export interface Pairing {
-  readonly phase: StoreApi<PairingPhase>;
-  showQrCode(): Promise<void>;
-  /** Takes the code off the screen if it is that of this pairing. */
-  dropRevoked(pairingId: string): void;
-  /** Drops all that is under way; the pairing itself stays with the account. */
-  reset(): void;
-}
+export type Pairing = ReturnType<typeof createPairing>;
 
 /** The way from "Show QR code" to a device's code, over a trusted phone's approval if need be. */
-export function createPairing(): Pairing {
+export function createPairing() {
   const phase = createStore<PairingPhase>(() => ({ kind: "idle" }));
   let nextCheck: ReturnType<typeof setTimeout> | undefined;
 
@@ -98,9 +91,11 @@ export function createPairing(): Pairing {
         if (isCurrent()) enter({ kind: "idle", message: { tone, text, kind } });
       }
     },
-    dropRevoked(pairingId) {
+    /** Takes the code off the screen if it is that of this pairing. */
+    dropRevoked(pairingId: string) {
       if (displayedPairingId(phase.getState()) === pairingId) enter({ kind: "idle" });
     },
+    /** Drops all that is under way; the pairing itself stays with the account. */
     reset() {
       enter({ kind: "idle" });
     },

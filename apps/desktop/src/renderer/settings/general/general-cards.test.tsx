@@ -21,7 +21,7 @@ import type {
   HqVersionStatus,
 } from "../../../shared/hq.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
-import { isUserSignOutPending } from "../../account/user-sign-out.ts";
+import { userSignOut } from "../../account/user-sign-out.ts";
 import { tellLateChange } from "../../asking/late-changes.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, failure, installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -65,7 +65,7 @@ test("after a failed sign-out the main process has the account again", async () 
     ["accountSignedOut"],
     ["accountSignedIn", "ada@example.test", false, { sessionId: "s1", orgId: "o1" }],
   ]);
-  expect(isUserSignOutPending()).toBe(false);
+  expect(userSignOut.isPending).toBe(false);
 });
 
 test("a typed name outlasts the late label and a refusal; a blank one gives way", async () => {

@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect, useRef } from "react";
-import { isFocusLost } from "../../hands/what-goes.ts";
+import type { ReactNode } from "react";
+import { focusIfLost } from "../../hands/use-focus-after.ts";
 import { bringIntoView } from "../../ui/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 
@@ -18,12 +18,6 @@ export function EveryoneWarning({
   onCancel,
   onConfirm,
 }: EveryoneWarningProps) {
-  const cancel = useRef<HTMLButtonElement>(null);
-  // The button that asked for it may have given way to it.
-  useEffect(() => {
-    if (isFocusLost()) cancel.current?.focus();
-  }, []);
-
   return (
     <div
       ref={bringIntoView}
@@ -33,7 +27,8 @@ export function EveryoneWarning({
         {children}
       </div>
       <div className="flex flex-wrap gap-2">
-        <Button ref={cancel} size="small" disabled={connecting} onClick={onCancel}>
+        {/* The button that asked for it may have given way to it. */}
+        <Button ref={focusIfLost} size="small" disabled={connecting} onClick={onCancel}>
           Cancel
         </Button>
         <Button wraps size="small" disabled={connecting} onClick={onConfirm}>

@@ -13,7 +13,6 @@ import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { KeyRow } from "./key-row.tsx";
 import { type Connecting, ProviderCard } from "./provider-card.tsx";
-import { checkSlot } from "./provider-keys.ts";
 import { ReturnToCreationDraft } from "./return-to-creation-draft.tsx";
 import { useProviderKeys } from "./use-provider-keys.ts";
 
@@ -21,13 +20,10 @@ export function AiProviders() {
   const { providers, loading, error, refetch } = useRuntimeProviders();
   const keys = useProviderKeys(providers);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
-  const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
   const removal = useWrite(["The key", "removed"]);
 
   const handleDisconnect = async (provider: string, name: string) => {
-    if (!(await removal.run(() => keys.remove(provider, name)))) return;
-    keys.removed(provider, name);
-    setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
+    if (await removal.run(() => keys.remove(provider, name))) keys.removed(provider, name);
   };
 
   return (
@@ -67,11 +63,9 @@ export function AiProviders() {
                 provider={provider}
                 entry={key}
                 isLast={own.length === 1}
-                isAsking={disconnectConfirm === checkSlot(id, key.name)}
                 isRemoving={removal.busy}
                 onCheck={() => keys.runCheck(id, key.name)}
                 onConnect={connect}
-                onAsk={(asks) => setDisconnectConfirm(asks ? checkSlot(id, key.name) : null)}
                 onRemove={() => handleDisconnect(id, key.name)}
               />
             ))}

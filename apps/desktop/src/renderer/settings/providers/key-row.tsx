@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
@@ -18,21 +18,19 @@ interface KeyRowProps {
   entry: CheckedKey;
   /** The provider has no other. */
   isLast: boolean;
-  /** Whether it shall really be removed. */
-  isAsking: boolean;
   /** This key or another. */
   isRemoving: boolean;
   onCheck: () => void;
   onConnect: (connecting: Connecting) => void;
-  onAsk: (asks: boolean) => void;
   onRemove: () => void;
 }
 
 const ROW_BUTTON = { look: "quiet", size: "small" } as const;
 
-export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }: KeyRowProps) {
+export function KeyRow({ provider, entry, isLast, isRemoving, ...on }: KeyRowProps) {
   const { name, isOAuth, check } = entry;
   const signIn = isOAuth ? oauthConfig(provider.id) : undefined;
+  const [isAsking, setAsking] = useState(false);
   const removeButton = useRef<HTMLButtonElement>(null);
 
   return (
@@ -55,7 +53,7 @@ export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }:
           busy={isRemoving}
           asker={removeButton}
           onYes={on.onRemove}
-          onNo={() => on.onAsk(false)}
+          onNo={() => setAsking(false)}
           className="ml-auto"
         >
           Remove key? {isLast && !provider.keyless && <Left provider={provider} />}
@@ -83,7 +81,7 @@ export function KeyRow({ provider, entry, isLast, isAsking, isRemoving, ...on }:
             ref={removeButton}
             disabled={isRemoving}
             aria-label={`Remove key ${name} from ${provider.label}`}
-            onClick={() => on.onAsk(true)}
+            onClick={() => setAsking(true)}
           >
             Remove
           </Button>

@@ -14,20 +14,8 @@ export interface CheckedKey extends ProviderKeyEntry {
   readonly check: KeyCheck | undefined;
 }
 
-interface ProviderKeys {
-  /** Null until a list was read. */
-  of(provider: string): readonly CheckedKey[] | null;
-  readonly failure: string | null;
-  reload(): Promise<void>;
-  runCheck(provider: string, name: string): void;
-  /** A key was stored: every key of its provider is checked anew. */
-  saved(provider: string, name: string): void;
-  remove(provider: string, name: string): Promise<unknown>;
-  removed(provider: string, name: string): void;
-}
-
 /** The names of the HQ's provider keys, and whether the providers accepted them. */
-export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {
+export function useProviderKeys(providers: readonly RuntimeProvider[]) {
   const { value: credentials, failure, reload, refresh, put } = useRead(api.credentialsList);
   useKeptFresh(refresh);
   const { checks, startCheck, readStoredCheck } = useKeyChecks();
@@ -50,14 +38,16 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
     failure,
     reload,
     runCheck,
-    of: (provider) =>
+    /** Null until a list was read. */
+    of: (provider: string): readonly CheckedKey[] | null =>
       credentials
         ? keysOf(credentials, provider).map((key) => ({
             ...key,
             check: checks.get(checkSlot(provider, key.name)),
           }))
         : null,
-    saved(provider, name) {
+    /** A key was stored: every key of its provider is checked anew. */
+    saved(provider: string, name: string) {
       const held = known.current;
       const names = new Set([...providerKeyNames(held ?? [], provider), name]);
       for (const each of names) runCheck(provider, each);
@@ -67,8 +57,8 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
       reload();
       refreshModels();
     },
-    remove: (provider, name) => removeCredential(providerSecretKey(provider, name)),
-    removed(provider, name) {
+    remove: (provider: string, name: string) => removeCredential(providerSecretKey(provider, name)),
+    removed(provider: string, name: string) {
       const key = providerSecretKey(provider, name);
       // It is gone even if the list can't be read now.
       if (known.current) put(known.current.filter((credential) => credential !== key));

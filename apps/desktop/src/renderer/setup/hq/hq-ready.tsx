@@ -8,14 +8,14 @@ import { TextField } from "../../ui/field.tsx";
 import { useProposal } from "../../ui/name-field.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
-import type { SetupEvent } from "../setup-steps.ts";
+import type { StepEnd } from "../setup-steps.ts";
 
 interface HqReadyProps {
   readonly initialName: string;
-  readonly onEvent: (event: SetupEvent) => void;
+  readonly onEnd: (how: StepEnd) => void;
 }
 
-export function HqReady({ initialName, onEvent }: HqReadyProps) {
+export function HqReady({ initialName, onEnd }: HqReadyProps) {
   const [name, setName] = useState(initialName);
   const { busy: isSaving, failure: error, run } = useWrite(["The name of the HQ", "saved"]);
   const field = useProposal(initialName);
@@ -28,7 +28,7 @@ export function HqReady({ initialName, onEvent }: HqReadyProps) {
       // A name that could not be saved may have reached the account all the same.
       if (newName && (newName !== initialName || error)) await api.hqRename(newName);
       track("setup_step", { step: "hq", result: "ok" });
-      onEvent({ type: "hq-ready" });
+      onEnd("done");
     });
   };
 

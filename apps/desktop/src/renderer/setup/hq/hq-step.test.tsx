@@ -11,7 +11,7 @@ import { HqStep } from "./hq-step.tsx";
 
 let creation: PromiseWithResolvers<HqCreated>;
 let bridge: FakeBridge;
-const onEvent = vi.fn();
+const onEnd = vi.fn();
 const called = (method: string) => bridge.calls.filter(([name]) => name === method);
 const press = (name: string) =>
   act(async () => fireEvent.click(screen.getByRole("button", { name })));
@@ -33,13 +33,13 @@ async function open(answers: Partial<BridgeApi> = {}, otherAccount = false) {
   await act(async () =>
     render(
       <StrictMode>
-        <HqStep otherAccount={otherAccount} onEvent={onEvent} onEditConnection={() => {}} />
+        <HqStep otherAccount={otherAccount} onEnd={onEnd} onEditConnection={() => {}} />
       </StrictMode>,
     ),
   );
 }
 
-beforeEach(() => onEvent.mockClear());
+beforeEach(() => onEnd.mockClear());
 afterEach(cleanup);
 
 test("an account without HQs gets one at once, with a name of the user's choice", async () => {
@@ -65,7 +65,7 @@ test("an account without HQs gets one at once, with a name of the user's choice"
     ["hqRename", "Attic Mac"],
     ["hqRename", "Studio Mac"],
   ]);
-  expect(onEvent).toHaveBeenCalledWith({ type: "hq-ready" });
+  expect(onEnd).toHaveBeenCalledWith("done");
 });
 
 test("nothing starts before the user knows of the keychain, or of the account's other HQs", async () => {

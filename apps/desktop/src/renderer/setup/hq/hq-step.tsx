@@ -15,14 +15,14 @@ import { Screen, ScreenHeading, Waiting } from "../../ui/screen.tsx";
 import { plural } from "../../words/plural.ts";
 import { localDate } from "../../words/times.ts";
 import { HqStartFailure } from "../hq-start-failure.tsx";
-import type { SetupEvent } from "../setup-steps.ts";
+import type { StepEnd } from "../setup-steps.ts";
 import { Explanation } from "./explanation.tsx";
 import { HqReady } from "./hq-ready.tsx";
 
 interface HqStepProps {
   /** The HQ on this Mac belongs to someone else. */
   readonly otherAccount: boolean;
-  readonly onEvent: (event: SetupEvent) => void;
+  readonly onEnd: (how: StepEnd) => void;
   readonly onEditConnection: () => void;
 }
 
@@ -35,7 +35,7 @@ export function HqStep(props: HqStepProps) {
 const returnToOwnHq = () => api.hqReturn().catch(() => false);
 
 /** Makes the HQ on this Mac exist for the account that is signed in. */
-function OwnHqStep({ otherAccount, onEvent, onEditConnection }: HqStepProps) {
+function OwnHqStep({ otherAccount, onEnd, onEditConnection }: HqStepProps) {
   const create = useHqCreate(otherAccount);
   switch (create.phase) {
     case "checking":
@@ -79,7 +79,7 @@ function OwnHqStep({ otherAccount, onEvent, onEditConnection }: HqStepProps) {
     case "failed":
       return <Failed create={create} onEditConnection={onEditConnection} />;
     case "ready":
-      return <HqReady initialName={create.result?.displayName ?? ""} onEvent={onEvent} />;
+      return <HqReady initialName={create.result?.displayName ?? ""} onEnd={onEnd} />;
   }
 }
 

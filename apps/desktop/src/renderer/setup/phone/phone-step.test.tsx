@@ -6,7 +6,7 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { failure, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PhoneStep } from "./phone-step.tsx";
 
-const onEvent = vi.fn();
+const onEnd = vi.fn();
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const press = (name: string) =>
   act(async () => fireEvent.click(screen.getByRole("button", { name })));
@@ -20,12 +20,12 @@ async function open(answers: Partial<BridgeApi> = {}) {
     phoneApprovalsList: async () => ({ approvals: [], notices: [] }),
     ...answers,
   });
-  await act(async () => render(<PhoneStep onEvent={onEvent} />));
+  await act(async () => render(<PhoneStep onEnd={onEnd} />));
   return { cancelled: () => calls.filter(([name]) => name === "phoneOfferCancel").length };
 }
 
 beforeEach(() => {
-  onEvent.mockClear();
+  onEnd.mockClear();
   vi.useFakeTimers();
 });
 afterEach(() => {
@@ -68,7 +68,7 @@ test("a phone that was trusted elsewhere is heard of, also after a failed look",
   await pass(4000);
   screen.getByText("Your phone now manages this account (approved on Attic).");
   await press("Continue");
-  expect(onEvent.mock.calls).toEqual([[{ type: "phone-connected" }]]);
+  expect(onEnd.mock.calls).toEqual([["done"]]);
 });
 
 test.each([
@@ -114,7 +114,7 @@ test.each<Partial<BridgeApi>>([
   await pass(2000);
   screen.getByText(/^Adding a first phone is off for now/);
   await press("Continue");
-  expect(onEvent.mock.calls).toEqual([[{ type: "phone-skipped" }]]);
+  expect(onEnd.mock.calls).toEqual([["skipped"]]);
 });
 
 test("a failed count is tried again; the account's phone then connects and moves the step on", async () => {
@@ -129,7 +129,7 @@ test("a failed count is tried again; the account's phone then connects and moves
   await pass(3000);
   screen.getByText(/^Your iPhone joined at/);
   await pass(3000);
-  expect(onEvent).toHaveBeenCalled();
+  expect(onEnd).toHaveBeenCalled();
   await press("Continue");
-  expect(onEvent.mock.calls).toEqual([[{ type: "phone-connected" }]]);
+  expect(onEnd.mock.calls).toEqual([["done"]]);
 });

@@ -8,14 +8,14 @@ import { Card } from "../../ui/card.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { localClock } from "../../words/times.ts";
-import type { SetupEvent } from "../setup-steps.ts";
+import type { StepEnd } from "../setup-steps.ts";
 import { InstallApp } from "./install-app.tsx";
 import { type ConnectedPhone, usePhonePairing } from "./use-phone-pairing.ts";
 
 const AUTO_ADVANCE_MS = 3000;
 
 /** Brings the user's phone to the account and this HQ, or is skipped. */
-export function PhoneStep({ onEvent }: { onEvent: (event: SetupEvent) => void }) {
+export function PhoneStep({ onEnd }: { onEnd: (how: StepEnd) => void }) {
   const phone = usePhonePairing();
   const trusted = useTrustedPhone();
   const [offer, setOffer] = useState<"open" | "paused" | "phone-added">("open");
@@ -25,7 +25,7 @@ export function PhoneStep({ onEvent }: { onEvent: (event: SetupEvent) => void })
     if (hasMovedOn.current) return;
     hasMovedOn.current = true;
     track("setup_step", { step: "phone", result });
-    onEvent({ type: result === "ok" ? "phone-connected" : "phone-skipped" });
+    onEnd(result === "ok" ? "done" : "skipped");
   };
   const skip = () => moveOn("skipped");
 

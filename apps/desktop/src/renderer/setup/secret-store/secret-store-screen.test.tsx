@@ -4,7 +4,7 @@ import { StrictMode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { RecoveryResult, StoreLockReason, StoreRecovery } from "../../../shared/setup.ts";
-import { isUserSignOutPending } from "../../account/user-sign-out.ts";
+import { userSignOut } from "../../account/user-sign-out.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { SecretStoreScreen } from "./secret-store-screen.tsx";
 
@@ -88,7 +88,7 @@ test("the sign-in opens only when the old one has ended", async () => {
   await open({ accountSignedOut }, undefined, "setup_incomplete");
   await press("Sign in");
   expect(textOf("alert")).toMatch(/^orvanta could not end the old sign-in/);
-  expect(isUserSignOutPending()).toBe(false);
+  expect(userSignOut.isPending).toBe(false);
 
   await press("Sign in");
   await press("Back");

@@ -5,7 +5,6 @@ import { useWrite } from "../../../asking/use-write.ts";
 import { useFocusAfter } from "../../../hands/use-focus-after.ts";
 import { useUnderWay } from "../../../hq-state/use-under-way.ts";
 import { api } from "../../../lib/api.ts";
-import { isEqual } from "../../../lib/reuse.ts";
 import { bringIntoView } from "../../../ui/bring-into-view.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
@@ -23,8 +22,8 @@ const WARNINGS: Partial<Record<HqVersionStatus["relation"], string>> = {
 
 /** Restarts the local HQ, and never another one than the user was asked about. */
 export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
-  const { failure: readError, reload } = pulse;
-  const context = useLastTold(pulse.context);
+  const { context, failure: readError, reload } = pulse;
+  const relation = useVersionRelation(context);
   // A restart takes a while, and the next visit must not offer a second one.
   const [isRestarting, underWay] = useUnderWay("restart of the HQ");
   const { failure, run } = useWrite(["The HQ", "restarted"]);
@@ -47,7 +46,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
   };
   const isStillIt = context?.canRestart === true && context.hqId === confirmation?.hqId;
   if (confirmation && !isStillIt) setConfirmation(null);
-  const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
+  const warning = context?.canRestart && relation && WARNINGS[relation];
   return (
     <CardPart>
       {warning && (
@@ -55,7 +54,7 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
           <strong className="block font-semibold">{context.displayName}</strong>
           {warning} <LinkButton onClick={() => button.current?.focus()}>Restart HQ</LinkButton> to
           load the version included with this Desktop app.
-          {context.version?.relation === "older" &&
+          {relation === "older" &&
             " orvanta does this by itself once you are away and all agents are idle."}
         </Notice>
       )}
@@ -104,15 +103,10 @@ export function HqRestartControls({ pulse }: { pulse: HqPulse }) {
 }
 
 /** A silent HQ has verified nothing: what could not be verified before stays so. */
-function useLastTold(answer: HqVersionContext | undefined): HqVersionContext | undefined {
-  const [last, setLast] = useState(answer);
-  const next = answer && withLastTold(answer, last);
-  if (!isEqual(next, last)) setLast(next);
-  return next;
-}
-
-function withLastTold(answer: HqVersionContext, last: HqVersionContext | undefined) {
-  if (!answer.canRestart || !last?.canRestart || answer.hqId !== last.hqId) return answer;
-  const unverified = last.version?.relation === "unknown" ? last.version : null;
-  return { ...answer, version: answer.version ?? unverified };
+function useVersionRelation(context: HqVersionContext | undefined) {
+  const unverified = useRef<string>(undefined);
+  const { hqId, canRestart, version } = context ?? {};
+  if (version || !canRestart)
+    unverified.current = version?.relation === "unknown" ? hqId : undefined;
+  return version?.relation ?? (hqId && hqId === unverified.current ? "unknown" : undefined);
 }

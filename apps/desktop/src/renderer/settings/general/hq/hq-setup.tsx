@@ -11,8 +11,9 @@ import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
-const sayUnseenFailure = (error: string): void =>
+function sayUnseenFailure(error: string): void {
   useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
+}
 
 /** Registers an HQ that was set up without the account. */
 export function HqSetup() {

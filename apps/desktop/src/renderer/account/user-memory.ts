@@ -10,7 +10,7 @@ export const PHONE_ADDED_KEY = "orvanta.setup.phone-added";
 export const HQ_OWNER_KEY = "orvanta.hq-owner";
 
 /** All of it belongs to the user who has signed out. */
-export function clearSkipped(): void {
+export function forgetUser(): void {
   writeStored(SKIPPED_KEY, undefined);
   writeStored(PHONE_ADDED_KEY, undefined);
   writeStored(HQ_OWNER_KEY, undefined);
