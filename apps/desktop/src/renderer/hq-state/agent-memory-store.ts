@@ -4,12 +4,10 @@ import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { holdShownAgent, NOBODY } from "./shown-agent.ts";
 
-interface Held {
-  readonly memories: readonly MemoryEntry[];
-  readonly config: MemoryConfig;
-}
-
-const NOTHING: Held = { memories: [], config: { enabled: true, sweep: "auto" } };
+const NOTHING = {
+  memories: [] as readonly MemoryEntry[],
+  config: { enabled: true, sweep: "auto" } as MemoryConfig,
+};
 
 /** What one agent remembers, and whether it does so by itself. */
 export const useAgentMemoryStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, (set, get) => {

@@ -3,14 +3,12 @@ import { api } from "../lib/api.ts";
 import { createHqStoreWith } from "../lib/hq-store.ts";
 import { holdShownAgent, NOBODY } from "./shown-agent.ts";
 
-interface Held {
+const NOTHING = {
   /** As the HQ lists them: also those that are being deleted. */
-  readonly profiles: readonly BrowserProfile[];
+  profiles: [] as readonly BrowserProfile[],
   /** Their rows go at once. */
-  readonly leaving: readonly string[];
-}
-
-const NOTHING: Held = { profiles: [], leaving: [] };
+  leaving: [] as readonly string[],
+};
 
 /** The saved browser profiles of one agent. */
 export const useAgentProfilesStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, (set, get) => {

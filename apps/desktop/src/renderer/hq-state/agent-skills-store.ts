@@ -14,15 +14,13 @@ import {
   type SkillPickerState,
 } from "./skill-choices.ts";
 
-interface Held {
-  readonly skills: readonly SkillRecord[];
-  readonly config: Partial<SkillsConfig>;
-  readonly picker: SkillPickerState | null;
-}
+const NOTHING = {
+  skills: [] as readonly SkillRecord[],
+  config: {} as Partial<SkillsConfig>,
+  picker: null as SkillPickerState | null,
+};
 
 type NewSkill = Required<Pick<SkillRecord, "name" | "description" | "content">>;
-
-const NOTHING: Held = { skills: [], config: {}, picker: null };
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, (set, get) => {

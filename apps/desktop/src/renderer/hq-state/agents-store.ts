@@ -15,15 +15,14 @@ import { holdList } from "./hq-list.ts";
 import { settle } from "./settle.ts";
 import { customWorkspace } from "./workspace.ts";
 
-interface Agents {
+const UNREAD = {
   /** In the HQ's order. */
-  readonly agents: readonly AgentRecord[];
+  agents: [] as readonly AgentRecord[],
   /** A read is running, or none has ended yet. */
-  readonly loading: boolean;
-  readonly error: string | null;
-}
-
-const UNREAD: Agents = { agents: [], loading: true, error: null };
+  loading: true,
+  error: null as string | null,
+};
+type Agents = Readonly<typeof UNREAD>;
 
 /** Hears that an agent came, went or was changed, also elsewhere. */
 export const onAgentsChange = (listener: () => void): (() => void) =>

@@ -7,13 +7,11 @@ import { createHqStoreWith, onHqSwitch } from "../lib/hq-store.ts";
 import { reuse } from "../lib/reuse.ts";
 import { settle } from "./settle.ts";
 
-interface Browser {
+const UNREAD = {
   /** The last one that could be read. */
-  readonly status: BrowserStatus | null;
-  readonly statusError: string | null;
-}
-
-const UNREAD: Browser = { status: null, statusError: null };
+  status: null as BrowserStatus | null,
+  statusError: null as string | null,
+};
 
 const POLL_INTERVAL_MS = 1000;
 const MAX_CONSECUTIVE_FAILURES = 5;

@@ -4,17 +4,15 @@ import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 
-interface Channels {
+const UNREAD = {
   /** As the HQ last listed them. */
-  readonly channels: readonly ChannelRecord[];
+  channels: [] as readonly ChannelRecord[],
   /** The list was read at least once. */
-  readonly loaded: boolean;
+  loaded: false,
   /** A read is running, or none has ended yet. */
-  readonly loading: boolean;
-  readonly error: string | null;
-}
-
-const UNREAD: Channels = { channels: [], loaded: false, loading: true, error: null };
+  loading: true,
+  error: null as string | null,
+};
 
 /** Those with a rule that leads to this agent. */
 export const channelsTo = (channels: readonly ChannelRecord[], agentId: string): ChannelRecord[] =>

@@ -26,30 +26,19 @@ import { settle } from "./settle.ts";
 type AccountChange = Exclude<AccountOperation, SignInOperation>;
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
-interface ConnectedAccounts {
-  readonly snapshot: ConnectedAccountsSnapshot | null;
+const UNREAD = {
+  snapshot: null as ConnectedAccountsSnapshot | null,
   /** What to add to this computer's clock to get the HQ's. */
-  readonly serverOffset: number;
-  /** The HQ knows no accounts. */
-  readonly missing: boolean;
-  readonly readError: string | null;
-  readonly rowError: { readonly accountId: string; readonly message: string } | null;
-  readonly signIn: FollowedSignIn | null;
-  /** The account whose command is on its way; one at a time. */
-  readonly busy: string | null;
-  /** The answers on their way, by action. They outlive the card, which can't answer twice. */
-  readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
-}
-
-const UNREAD: ConnectedAccounts = {
-  snapshot: null,
   serverOffset: 0,
+  /** The HQ knows no accounts. */
   missing: false,
-  readError: null,
-  rowError: null,
-  signIn: null,
-  busy: null,
-  answering: {},
+  readError: null as string | null,
+  rowError: null as { readonly accountId: string; readonly message: string } | null,
+  signIn: null as FollowedSignIn | null,
+  /** The account whose command is on its way; one at a time. */
+  busy: null as string | null,
+  /** The answers on their way, by action. They outlive the card, which can't answer twice. */
+  answering: {} as Readonly<Record<string, ActionAnswer["type"]>>,
 };
 
 const POLL_MS = 2000;

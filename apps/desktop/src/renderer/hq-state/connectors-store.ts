@@ -16,24 +16,15 @@ import { holdList } from "./hq-list.ts";
 
 const CONNECTOR_EVENTS = ["mcp:server-added", "mcp:server-removed"];
 
-interface Connectors {
-  readonly connectors: readonly ConnectorRecord[];
+const UNREAD = {
+  connectors: [] as readonly ConnectorRecord[],
   /** The list was read at least once. */
-  readonly loaded: boolean;
-  readonly loading: boolean;
-  readonly error: string | null;
-  /** Null while it isn't known. */
-  readonly allowlist: readonly string[] | null;
-  readonly allowlistError: string | null;
-}
-
-const UNREAD: Connectors = {
-  connectors: [],
   loaded: false,
   loading: false,
-  error: null,
-  allowlist: null,
-  allowlistError: null,
+  error: null as string | null,
+  /** Null while it isn't known. */
+  allowlist: null as readonly string[] | null,
+  allowlistError: null as string | null,
 };
 
 /**

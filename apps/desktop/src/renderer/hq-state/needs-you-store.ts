@@ -6,25 +6,16 @@ import { api } from "../lib/api.ts";
 import { createHqStoreWith } from "../lib/hq-store.ts";
 import { reuseList } from "../lib/reuse.ts";
 
-interface NeedsYou {
+const UNREAD = {
   /** Oldest first. */
-  readonly items: readonly NeedsYouItem[];
+  items: [] as readonly NeedsYouItem[],
   /** The HQ keeps such a list. */
-  readonly available: boolean;
-  /** One read has ended, well or not. */
-  readonly loaded: boolean;
-  readonly error: string | null;
-  readonly snoozedUntil: Readonly<Record<string, number>>;
-  /** The keyboard focus is wanted at the next item, and the inbox hasn't moved it yet. */
-  readonly focusRequest: boolean;
-}
-
-const UNREAD: NeedsYou = {
-  items: [],
   available: false,
+  /** One read has ended, well or not. */
   loaded: false,
-  error: null,
-  snoozedUntil: {},
+  error: null as string | null,
+  snoozedUntil: {} as Readonly<Record<string, number>>,
+  /** The keyboard focus is wanted at the next item, and the inbox hasn't moved it yet. */
   focusRequest: false,
 };
 

@@ -10,16 +10,14 @@ import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { keepScan } from "./plugin-scans.ts";
 
-interface Plugins {
-  readonly records: readonly PluginRecord[];
+const UNREAD = {
+  records: [] as readonly PluginRecord[],
   /** The list was read at least once. */
-  readonly loaded: boolean;
-  readonly loading: boolean;
+  loaded: false,
+  loading: false,
   /** Why the last read failed. */
-  readonly error: string | null;
-}
-
-const UNREAD: Plugins = { records: [], loaded: false, loading: false, error: null };
+  error: null as string | null,
+};
 
 /** Only the answer to an install tells what the HQ's scan has found. */
 const UNKNOWN_SCAN = {

@@ -8,17 +8,16 @@ import { reuse } from "../lib/reuse.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
 /** What a store knows that holds something of one agent at a time. */
-interface Shown {
+export const NOBODY = {
   /** The agent of the latest load. */
-  readonly agentId: string | null;
+  agentId: null as string | null,
   /** False until this agent's own has arrived: till then "nothing" doesn't mean "none". */
-  readonly isRead: boolean;
-  readonly error: string | null;
+  isRead: false,
+  error: null as string | null,
   /** `error` is that of a load, not of a change: another load may mend it. */
-  readonly loadFailed: boolean;
-}
-
-export const NOBODY: Shown = { agentId: null, isRead: false, error: null, loadFailed: false };
+  loadFailed: false,
+};
+type Shown = Readonly<typeof NOBODY>;
 
 export interface ShownAgent extends Shown {
   load(agentId: string): Promise<void>;

@@ -28,14 +28,13 @@ export interface AgentWork {
 
 type WorkAction = "limit" | "create" | "save" | "pause" | "resume" | "run" | "delete";
 
-interface Work {
-  readonly byAgent: Readonly<Record<string, AgentWork>>;
-  readonly errors: Readonly<Record<string, string | null>>;
+const UNREAD = {
+  byAgent: {} as Readonly<Record<string, AgentWork>>,
+  errors: {} as Readonly<Record<string, string | null>>,
   /** By "limit:<agent>", "create:<agent>" or the routine's id. */
-  readonly pending: Readonly<Record<string, WorkAction | undefined>>;
-}
-
-const UNREAD: Work = { byAgent: {}, errors: {}, pending: {} };
+  pending: {} as Readonly<Record<string, WorkAction | undefined>>,
+};
+type Work = Readonly<typeof UNREAD>;
 
 /**
  * Its changes fail as the bridge does. One that is a function is made from what the HQ holds by then, and
