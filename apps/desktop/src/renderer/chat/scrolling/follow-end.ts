@@ -34,7 +34,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
 
   function keepPlace(): void {
     box.toggleAttribute("data-keeps-end", keepsEnd());
-    // It has none to keep where the area gets lower, or has only now more than it can show.
+    // The browser keeps it, but not where the area gets lower, or has only now more than it can show.
     if (keepsEnd() && placeIn(box).left >= ROUNDED_PX) box.scrollTop = box.scrollHeight;
     const now = placeIn(box);
     // Who has just scrolled up has more below too, which is no news.
