@@ -7,6 +7,7 @@ import { button, focusReaches, mainButton } from "./support/controls.ts";
 import { restartHq } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { PACE_MS } from "./support/presses.ts";
 import { sharedApp } from "./support/shared.ts";
 
 async function openWithKey(): Promise<RunningApp> {
@@ -141,6 +142,8 @@ test("without a browser one is offered, and its download is followed while it is
   playTrial(home.data, { speed: 0.2, http: [{ route: "POST /conversations", status: 503 }] });
   await page.getByLabel("Agent name").fill("Scout");
   await mainButton(page, "Create and open chat").click();
+  // It takes the place of the button that was just pressed.
+  await page.waitForTimeout(PACE_MS);
   await mainButton(page, "Review browser setup").click();
   await page.getByRole("tabpanel").getByText("Your agent needs a browser").waitFor();
   expect(page.url()).not.toContain("newBrowserTool");

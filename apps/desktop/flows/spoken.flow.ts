@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, onTestFinished, test } from "vitest";
 import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
 import { slip } from "./support/hand.ts";
@@ -80,6 +81,23 @@ test("what another chat asks for, and a message that comes back, are told once",
   await page.waitForTimeout(1500);
   expect(await heard()).not.toMatch(/(needs you|Not sent).*\1/s);
   expect(await page.getByRole("alert").count()).toBe(0);
+});
+
+test("that an agent is off is said as it happens, not each time its chat is opened", async () => {
+  const app = await openChat(20);
+  const { page, api } = app;
+  const [robin] = await api.agentsList();
+  if (!robin) return expect.unreachable();
+  onTestFinished(() => api.agentsEnable(robin.id));
+  const heard = await listen(page);
+  await api.agentsDisable(robin.id);
+  await expect.poll(heard).toContain("Robin is disabled. Enable it to continue.");
+  await page.getByRole("link", { name: "Settings" }).click();
+  await page.getByRole("heading", { name: "General", exact: true }).waitFor();
+  await page.goBack();
+  await page.getByText("Robin is disabled. Enable it to continue.").waitFor();
+  await sleep(1000);
+  expect((await heard()).split("Robin is disabled").length - 1).toBe(1);
 });
 
 test("a hand that trembles archives one chat, and closes one tab", async () => {

@@ -503,7 +503,7 @@ test("answers that the HQ didn't confirm stand there still, and go out as the sa
   };
   fireEvent.click(screen.getByRole("radio", { name: "A table" }));
   await submit();
-  expect(screen.getByRole("alert").textContent).toContain("HQ did not confirm your answers.");
+  screen.getByText("HQ did not confirm your answers. Submit them again.");
   expect(screen.getByRole("radio", { name: "A table", checked: true })).toBeTruthy();
 
   await submit();

@@ -1,4 +1,4 @@
-import type { ShortcutChord } from "../../shared/shortcuts.ts";
+import { letter, type ShortcutChord } from "../../shared/shortcuts.ts";
 
 type KeyPress = Pick<KeyboardEvent, "key" | "code" | "shiftKey">;
 
@@ -18,3 +18,9 @@ export function isChord({ key, code, shiftKey }: KeyPress, chord: ShortcutChord)
   const countsByPlace = shift || !isLatin || /\d/.test(chord.key);
   return shiftKey === shift && countsByPlace && code === chord.code;
 }
+
+/** Whether the browser selects all that is there: in a field, only what is written in it. */
+export const selectsPage = (press: KeyboardEvent): boolean =>
+  (press.ctrlKey || press.metaKey) &&
+  isChord(press, letter("a")) &&
+  !(press.target as Element).matches("input, textarea");

@@ -32,11 +32,6 @@ export type FollowedSignIn = SignInRequest & SignInPhase;
 
 const POLL_GRACE_MS = 60_000;
 
-export const inPhase = (
-  { place, operation, requestId, attemptId, wasConnected }: SignInRequest,
-  phase: SignInPhase,
-): FollowedSignIn => ({ place, operation, requestId, attemptId, wasConnected, ...phase });
-
 /** The deadline is the attempt's remaining life by the HQ's clock, counted from `now` on ours. */
 export function accepted(
   request: SignInRequest,
@@ -44,16 +39,11 @@ export function accepted(
   now: number,
 ): FollowedSignIn {
   if (!ticket) {
-    return inPhase(request, {
-      phase: "ended",
-      end: attemptOf(request, snapshot)?.end ?? "unknown",
-    });
+    return { ...request, phase: "ended", end: attemptOf(request, snapshot)?.end ?? "unknown" };
   }
   const life = Date.parse(ticket.expiresAt) - Date.parse(snapshot.serverTime);
-  return inPhase(
-    { ...request, attemptId: ticket.attemptId },
-    { phase: "open", pollUntil: now + life + POLL_GRACE_MS },
-  );
+  const pollUntil = now + life + POLL_GRACE_MS;
+  return { ...request, attemptId: ticket.attemptId, phase: "open", pollUntil };
 }
 
 /**
@@ -70,7 +60,7 @@ export function settled(
   if (signIn.phase !== "open") return signIn;
   const attempt = snapshot && attemptOf(signIn, snapshot);
   const isOver = attempt?.phase === "ended" || (snapshot && !attempt) || now > signIn.pollUntil;
-  return isOver ? inPhase(signIn, { phase: "ended", end: attempt?.end ?? "interrupted" }) : signIn;
+  return isOver ? { ...signIn, phase: "ended", end: attempt?.end ?? "interrupted" } : signIn;
 }
 
 export const isConnected = (

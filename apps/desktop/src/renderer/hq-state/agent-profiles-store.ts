@@ -1,28 +1,23 @@
 import type { BrowserProfile } from "../../shared/hq.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
-import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
+import { holdShownAgent, NOBODY } from "./shown-agent.ts";
 
-interface Held {
+const NOTHING = {
   /** As the HQ lists them: also those that are being deleted. */
-  readonly profiles: readonly BrowserProfile[];
+  profiles: [] as readonly BrowserProfile[],
   /** Their rows go at once. */
-  readonly leaving: readonly string[];
-}
-
-interface AgentProfilesStore extends ShownAgent, Held {
-  remove(agentId: string, name: string): Promise<void>;
-}
+  leaving: [] as readonly string[],
+};
 
 /** The saved browser profiles of one agent. */
-export const useAgentProfilesStore = createHqStore<AgentProfilesStore>((set, get) => {
-  const { start, isShown, remove } = holdShownAgent<Held>(set, get, {
-    nothing: { profiles: [], leaving: [] },
-    read: async (agentId) => ({ profiles: await api.browserProfilesList(agentId) }),
-  });
+export const useAgentProfilesStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, (set, get) => {
+  const { common, isShown, remove } = holdShownAgent(set, get, NOTHING, async (agentId) => ({
+    profiles: await api.browserProfilesList(agentId),
+  }));
   return {
-    ...start,
-    async remove(agentId, name) {
+    ...common,
+    async remove(agentId: string, name: string): Promise<void> {
       set({ leaving: [...get().leaving, name] });
       const others = () => get().profiles.filter((profile) => profile.name !== name);
       await remove(

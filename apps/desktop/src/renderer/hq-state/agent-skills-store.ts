@@ -2,10 +2,10 @@ import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore, holdHq } from "../lib/hq-store.ts";
+import { createHqStoreWith, holdHq } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { settle } from "./settle.ts";
-import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
+import { holdShownAgent, NOBODY } from "./shown-agent.ts";
 import {
   installFailure,
   SeveralSkillsError,
@@ -14,50 +14,24 @@ import {
   type SkillPickerState,
 } from "./skill-choices.ts";
 
-interface Held {
-  readonly skills: readonly SkillRecord[];
-  readonly config: Partial<SkillsConfig>;
-  readonly picker: SkillPickerState | null;
-}
+const NOTHING = {
+  skills: [] as readonly SkillRecord[],
+  config: {} as Partial<SkillsConfig>,
+  picker: null as SkillPickerState | null,
+};
 
 type NewSkill = Required<Pick<SkillRecord, "name" | "description" | "content">>;
 
-interface AgentSkillsStore extends ShownAgent, Held {
-  create(agentId: string, skill: NewSkill): Promise<void>;
-  /** Makes the text from what the HQ holds by then, and gives it: the agent writes its skills too. */
-  edit(
-    agentId: string,
-    name: string,
-    textFrom: (held: string | undefined) => string,
-  ): Promise<string>;
-  /** A source with several skills fails too, but with `picker` in place of `error`. */
-  install(agentId: string, source: string, name?: string): Promise<void>;
-  /** One after the other. Never fails: each outcome stands in the picker. */
-  installChoices(agentId: string, choices: readonly SkillChoice[]): Promise<void>;
-  remove(agentId: string, name: string): Promise<void>;
-  savePaths(
-    agentId: string,
-    pathsFrom: (held: readonly string[]) => readonly string[],
-  ): Promise<void>;
-  closePicker(): void;
-}
-
 /** The skills of one agent, and the choice among those of a source that holds several. */
-export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, sayer, ask, reload, refresh, change, remove } = holdShownAgent<Held>(
-    set,
-    get,
-    {
-      nothing: { skills: [], config: {}, picker: null },
-      async read(agentId) {
-        const [skills, config] = await Promise.all([
-          api.skillsList(agentId),
-          api.skillsGetConfig(agentId),
-        ]);
-        return { skills, config };
-      },
-    },
-  );
+export const useAgentSkillsStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, (set, get) => {
+  const holding = holdShownAgent(set, get, NOTHING, async (agentId) => {
+    const [skills, config] = await Promise.all([
+      api.skillsList(agentId),
+      api.skillsGetConfig(agentId),
+    ]);
+    return { skills, config };
+  });
+  const { common, isShown, sayer, ask, reload, refresh, change, remove } = holding;
 
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
@@ -76,15 +50,15 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
   }
 
   return {
-    ...start,
+    ...common,
     closePicker: () => set({ picker: null }),
-    create: (agentId, { name, description, content }) =>
+    create: (agentId: string, { name, description, content }: NewSkill) =>
       change(
         agentId,
         () => api.skillsCreate(agentId, name, description, content),
         async () => (await api.skillsGet(agentId, name))?.content === content,
       ),
-    remove: (agentId, name) =>
+    remove: (agentId: string, name: string) =>
       remove(
         agentId,
         () => api.skillsRemove(agentId, name),
@@ -95,7 +69,12 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         },
       ),
 
-    async edit(agentId, name, textFrom) {
+    /** Makes the text from what the HQ holds by then, and gives it: the agent writes its skills too. */
+    async edit(
+      agentId: string,
+      name: string,
+      textFrom: (held: string | undefined) => string,
+    ): Promise<string> {
       const content = await ask(agentId, async () =>
         textFrom((await api.skillsGet(agentId, name))?.content),
       );
@@ -116,7 +95,10 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       return content;
     },
     // Other directories bring other skills.
-    async savePaths(agentId, pathsFrom) {
+    async savePaths(
+      agentId: string,
+      pathsFrom: (held: readonly string[]) => readonly string[],
+    ): Promise<void> {
       const wanted = await ask(agentId, async () => {
         const held: Partial<SkillsConfig> = await api.skillsGetConfig(agentId);
         // The HQ may keep more settings there, which have to go back with the paths.
@@ -133,7 +115,8 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       );
     },
 
-    async install(agentId, source, name) {
+    /** A source with several skills fails too, but with `picker` in place of `error`. */
+    async install(agentId: string, source: string, name?: string): Promise<void> {
       set({ picker: null });
       try {
         await ask(agentId, () => installed(agentId, source, name));
@@ -147,7 +130,8 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       await reload(agentId);
     },
 
-    async installChoices(agentId, choices) {
+    /** One after the other. Never fails: each outcome stands in the picker. */
+    async installChoices(agentId: string, choices: readonly SkillChoice[]): Promise<void> {
       const { picker } = get();
       if (picker?.agentId !== agentId || picker.running) return;
       let own = picker;

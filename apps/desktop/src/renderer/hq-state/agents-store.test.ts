@@ -2,9 +2,10 @@ import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
-import { type AgentsStore, agentListStatus, useAgentsStore } from "./agents-store.ts";
+import { agentListStatus, useAgentsStore } from "./agents-store.ts";
 
 const { getState } = useAgentsStore;
+type AgentsStore = ReturnType<typeof getState>;
 const agent = { id: "a1" } as AgentRecord;
 
 beforeEach(resetHqStores);

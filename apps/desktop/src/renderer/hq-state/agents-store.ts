@@ -6,7 +6,7 @@ import type {
 } from "../../shared/agents.ts";
 import { forgetDrafts } from "../drafts/drafts.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
 import { onHqChange } from "./hq-events.ts";
@@ -14,30 +14,21 @@ import { holdList } from "./hq-list.ts";
 import { settle } from "./settle.ts";
 import { customWorkspace } from "./workspace.ts";
 
-export interface AgentsStore {
+const UNREAD = {
   /** In the HQ's order. */
-  readonly agents: readonly AgentRecord[];
+  agents: [] as readonly AgentRecord[],
   /** A read is running, or none has ended yet. */
-  readonly loading: boolean;
-  readonly error: string | null;
-  loadAgents(): Promise<void>;
-  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
-  refreshAgents(): Promise<void>;
-  /** The changes reject with the bridge's error; the list then stays as it is. */
-  createAgent(agent: AgentCreateRequest): Promise<AgentRecord>;
-  updateAgent(id: string, patch: AgentPatch): Promise<void>;
-  /** For a patch that sends a whole list back: it is made from the agent as it stands by then. */
-  rewriteAgent(id: string, patchFor: (agent: AgentRecord) => AgentPatch): Promise<void>;
-  removeAgent(id: string): Promise<void>;
-  disableAgent(id: string): Promise<void>;
-  enableAgent(id: string): Promise<void>;
-}
+  loading: true,
+  error: null as string | null,
+};
+type Agents = Readonly<typeof UNREAD>;
 
 /** Hears that an agent came, went or was changed, also elsewhere. */
 export const onAgentsChange = (listener: () => void): (() => void) =>
   onHqChange(["agent:config-changed", "agent:registered", "agent:removed"], listener);
 
-export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
+/** Its changes reject with the bridge's error; the list then stays as it is. */
+export const useAgentsStore = createHqStoreWith(UNREAD, (set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<AgentRecord>({
     read: () => api.agentsList(),
     held: () => get().agents,
@@ -62,13 +53,10 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
     });
 
   return {
-    agents: [],
-    loading: true,
-    error: null,
     loadAgents: load,
     refreshAgents: refresh,
 
-    async createAgent(agent) {
+    async createAgent(agent: AgentCreateRequest): Promise<AgentRecord> {
       const before = new Set(get().agents.map(({ id }) => id));
       const created = await settle(
         () => api.agentsCreate(agent),
@@ -78,16 +66,17 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
       track("agent_created");
       return created;
     },
-    async updateAgent(id, patch) {
+    async updateAgent(id: string, patch: AgentPatch): Promise<void> {
       await change(update(id, patch));
     },
-    rewriteAgent: (id, patchFor) =>
+    /** For a patch that sends a whole list back: it is made from the agent as it stands by then. */
+    rewriteAgent: (id: string, patchFor: (agent: AgentRecord) => AgentPatch): Promise<void> =>
       rewrite(async (agents) => {
         const agent = agents.find((one) => one.id === id);
         if (!agent) throw new Error("This agent no longer exists.");
         await change(update(id, patchFor(agent)));
       }),
-    async removeAgent(id) {
+    async removeAgent(id: string): Promise<void> {
       await remove(
         () => api.agentsRemove(id),
         (agent) => agent.id === id,
@@ -95,8 +84,8 @@ export const useAgentsStore = createHqStore<AgentsStore>((set, get) => {
       track("agent_deleted");
       forgetDrafts((owner) => owner === `agent:${id}`);
     },
-    disableAgent: (id) => setStatus(id, "disabled", () => api.agentsDisable(id)),
-    enableAgent: (id) => setStatus(id, "active", () => api.agentsEnable(id)),
+    disableAgent: (id: string) => setStatus(id, "disabled", () => api.agentsDisable(id)),
+    enableAgent: (id: string) => setStatus(id, "active", () => api.agentsEnable(id)),
   };
 });
 
@@ -130,7 +119,7 @@ export const useDisabledAgent = (id: string): AgentRecord | undefined =>
  * its agent was renamed. What a removed agent has left keeps the name that stands there.
  */
 export const currentAgentName = (
-  { agents }: Pick<AgentsStore, "agents">,
+  { agents }: Pick<Agents, "agents">,
   stored: { readonly agentId: string; readonly agentName: string },
 ): string => agents.find(({ id }) => id === stored.agentId)?.name ?? stored.agentName;
 
@@ -139,19 +128,14 @@ export function agentListStatus({
   agents,
   loading,
   error,
-}: Pick<AgentsStore, "agents" | "loading" | "error">):
-  | "ready"
-  | "stale"
-  | "loading"
-  | "empty"
-  | "failed" {
+}: Agents): "ready" | "stale" | "loading" | "empty" | "failed" {
   if (agents.length > 0) return error === null ? "ready" : "stale";
   if (loading) return "loading";
   return error === null ? "empty" : "failed";
 }
 
 /** Only a list that was read can show that an agent is missing. */
-export const areAgentsKnown = (state: AgentsStore): boolean =>
+export const areAgentsKnown = (state: Agents): boolean =>
   ["ready", "empty"].includes(agentListStatus(state));
 
 /** Whether the agent may start sub-agents; HQs before the setting's own place kept it under "swarm". */

@@ -3,25 +3,15 @@ import type { BrowserInstall, BrowserStatus } from "../../shared/hq.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore, onHqSwitch } from "../lib/hq-store.ts";
+import { createHqStoreWith, onHqSwitch } from "../lib/hq-store.ts";
 import { reuse } from "../lib/reuse.ts";
 import { settle } from "./settle.ts";
 
-interface BrowserStore {
+const UNREAD = {
   /** The last one that could be read. */
-  readonly status: BrowserStatus | null;
-  readonly statusError: string | null;
-  /** With `refresh` the HQ starts the browsers to check them: only when the user asks for it. */
-  loadStatus(options?: { refresh?: boolean }): Promise<void>;
-  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
-  refreshStatus(): Promise<void>;
-  /** Resolves when the HQ has taken the request; the poll brings the progress. */
-  install(): Promise<void>;
-  /** Follows an install that the held status shows under way. */
-  watchInstall(): void;
-  /** The install itself goes on. */
-  stopPolling(): void;
-}
+  status: null as BrowserStatus | null,
+  statusError: null as string | null,
+};
 
 const POLL_INTERVAL_MS = 1000;
 const MAX_CONSECUTIVE_FAILURES = 5;
@@ -41,7 +31,7 @@ const isUnderWay = (install: BrowserInstall | undefined) =>
   install?.state === "downloading" || install?.state === "verifying";
 
 /** The browser that the HQ runs for its agents, and its install. */
-export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
+export const useBrowserStore = createHqStoreWith(UNREAD, (set, get) => {
   /** Null when the read failed. */
   async function fetchStatus(options?: { refresh?: boolean }, isWanted = () => true) {
     try {
@@ -74,14 +64,15 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
   }
 
   return {
-    status: null,
-    statusError: null,
+    /** The install itself goes on. */
     stopPolling,
 
-    async loadStatus(options) {
+    /** With `refresh` the HQ starts the browsers to check them: only when the user asks for it. */
+    async loadStatus(options?: { refresh?: boolean }): Promise<void> {
       await fetchStatus(options);
     },
-    async refreshStatus() {
+    /** For a read that nobody has asked for: one that fails leaves everything as it is. */
+    async refreshStatus(): Promise<void> {
       const before = get();
       // Once there is a status, the error may say why an install was refused, and stays.
       if (pollTimer || (before.status && before.statusError !== null)) return;
@@ -91,7 +82,8 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         set({ status: reuse(before.status, status), statusError: null });
       }
     },
-    async install() {
+    /** Resolves when the HQ has taken the request; the poll brings the progress. */
+    async install(): Promise<void> {
       const before = pollGeneration;
       const say = (statusError: string) => {
         if (before === pollGeneration) set({ statusError });
@@ -113,14 +105,15 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       }
       if (before === pollGeneration && !pollTimer) startPoll();
     },
-    watchInstall() {
+    /** Follows an install that the held status shows under way. */
+    watchInstall(): void {
       if (!pollTimer && isUnderWay(get().status?.install)) startPoll();
     },
   };
 });
 
 /** With its install followed for as long as what shows it is there. */
-export function useFollowedBrowser(): BrowserStore {
+export function useFollowedBrowser() {
   const store = useBrowserStore();
   const { status, statusError, watchInstall, stopPolling } = store;
   useEffect(() => stopPolling, [stopPolling]);

@@ -1,5 +1,5 @@
 import { untilKnown } from "../asking/outcome-unknown.ts";
-import { UNNOTICED_MS } from "../hands/stray-presses.ts";
+import { UNNOTICED_MS } from "../hands/what-comes.ts";
 import { onHqSwitch } from "../lib/hq-store.ts";
 
 interface Change {

@@ -1,25 +1,18 @@
 import type { ChannelConfig, ChannelPatch, ChannelRecord } from "../../shared/integrations.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 
-interface ChannelsStore {
+const UNREAD = {
   /** As the HQ last listed them. */
-  readonly channels: readonly ChannelRecord[];
+  channels: [] as readonly ChannelRecord[],
   /** The list was read at least once. */
-  readonly loaded: boolean;
+  loaded: false,
   /** A read is running, or none has ended yet. */
-  readonly loading: boolean;
-  readonly error: string | null;
-  loadChannels(): Promise<void>;
-  refreshChannels(): Promise<void>;
-  /** The changes reject with the bridge's error; a saved one ends after the read that follows it. */
-  createChannel(config: ChannelConfig): Promise<void>;
-  /** A patch replaces a whole list, so it is made from the channel as it stands by then. */
-  updateChannel(name: string, patchFor: (channel: ChannelRecord) => ChannelPatch): Promise<void>;
-  removeChannel(name: string): Promise<void>;
-}
+  loading: true,
+  error: null as string | null,
+};
 
 /** Those with a rule that leads to this agent. */
 export const channelsTo = (channels: readonly ChannelRecord[], agentId: string): ChannelRecord[] =>
@@ -32,8 +25,11 @@ export const isOpenTo = ({ routing }: ChannelRecord, agentId: string): boolean =
       rule.agentId === agentId && rule.condition.type === "default" && rule.allowList.length === 0,
   );
 
-/** The messaging apps through which people reach the agents. */
-export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
+/**
+ * The messaging apps through which people reach the agents. Its changes reject with the bridge's error; a
+ * saved one ends after the read that follows it.
+ */
+export const useChannelsStore = createHqStoreWith(UNREAD, (set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<ChannelRecord>({
     read: () => api.channelsList(),
     held: () => get().channels,
@@ -42,14 +38,10 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
   });
 
   return {
-    channels: [],
-    loaded: false,
-    loading: true,
-    error: null,
     loadChannels: load,
     refreshChannels: refresh,
 
-    async createChannel(config) {
+    async createChannel(config: ChannelConfig): Promise<void> {
       const isThere = (channels: readonly ChannelRecord[]) =>
         channels.some(({ name }) => name === config.name);
       const wasFree = get().loaded && !isThere(get().channels);
@@ -58,7 +50,8 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
         find: (channels) => wasFree && isThere(channels),
       });
     },
-    updateChannel: (name, patchFor) =>
+    /** A patch replaces a whole list, so it is made from the channel as it stands by then. */
+    updateChannel: (name: string, patchFor: (channel: ChannelRecord) => ChannelPatch) =>
       rewrite(async (channels) => {
         const channel = channels.find((one) => one.name === name);
         if (!channel) {
@@ -72,7 +65,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
           apply: (now) => now.map((one) => (one.name === name ? { ...one, ...patch } : one)),
         });
       }),
-    removeChannel: (name) =>
+    removeChannel: (name: string) =>
       remove(
         () => api.channelsRemove(name),
         (channel) => channel.name === name,

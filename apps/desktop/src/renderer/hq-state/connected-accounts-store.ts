@@ -10,12 +10,11 @@ import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { draftKey, keepDraft, readDraft } from "../drafts/drafts.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { withoutKey } from "../lib/without.ts";
 import {
   accepted,
   type FollowedSignIn,
-  inPhase,
   isConnected,
   refusalText,
   type SignInOperation,
@@ -27,39 +26,27 @@ import { settle } from "./settle.ts";
 type AccountChange = Exclude<AccountOperation, SignInOperation>;
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
-interface ConnectedAccountsStore {
-  readonly snapshot: ConnectedAccountsSnapshot | null;
+const UNREAD = {
+  snapshot: null as ConnectedAccountsSnapshot | null,
   /** What to add to this computer's clock to get the HQ's. */
-  readonly serverOffset: number;
+  serverOffset: 0,
   /** The HQ knows no accounts. */
-  readonly missing: boolean;
-  readonly readError: string | null;
-  readonly rowError: { readonly accountId: string; readonly message: string } | null;
-  readonly signIn: FollowedSignIn | null;
+  missing: false,
+  readError: null as string | null,
+  rowError: null as { readonly accountId: string; readonly message: string } | null,
+  signIn: null as FollowedSignIn | null,
   /** The account whose command is on its way; one at a time. */
-  readonly busy: string | null;
+  busy: null as string | null,
   /** The answers on their way, by action. They outlive the card, which can't answer twice. */
-  readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
-  load(): Promise<void>;
-  command(accountId: string, operation: AccountChange): Promise<void>;
-  /** The text of the HQ's refusal, if it gave a reason. */
-  startSignIn(place: string, operation: SignInOperation): Promise<string | null>;
-  retrySignIn(): Promise<void>;
-  clearSignIn(): void;
-  actionDetail(actionId: string): Promise<HeldActionDetail | null>;
-  /** `say` is told why it takes longer. */
-  answer(
-    operation: ActionAnswer,
-    say: (reason: string) => void,
-  ): Promise<"done" | "text_changed" | { failed: string }>;
-}
+  answering: {} as Readonly<Record<string, ActionAnswer["type"]>>,
+};
 
 const POLL_MS = 2000;
 
 /** Only its own request opens the page of a sign-in again, so that is kept until the sign-in ends. */
 const openSignInKey = () => draftKey("hq", "account sign-in");
 
-export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
+export const useConnectedAccountsStore = createHqStoreWith(UNREAD, (set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
   const latest = createLatest();
 
@@ -79,7 +66,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     if (signIn?.phase === "sending") return;
     const isOpen = signIn?.phase === "open";
     keepDraft(openSignInKey(), isOpen ? signIn : undefined);
-    if (isOpen) poll = setTimeout(() => get().load(), POLL_MS);
+    if (isOpen) poll = setTimeout(load, POLL_MS);
   }
 
   const ask = (operation: AccountOperation, requestId: string = crypto.randomUUID()) =>
@@ -111,9 +98,22 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     );
   }
 
+  async function load(): Promise<void> {
+    const reading = latest.begin();
+    try {
+      const snapshot = await api.connectedAccountsGet();
+      take(snapshot);
+      if (reading.isNews()) set({ missing: snapshot === null, readError: null });
+    } catch (failure) {
+      if (reading.isNews()) set({ readError: ipcErrorMessage(failure) });
+    }
+    settlePoll();
+  }
+
+  /** Answers with the text of the HQ's refusal, if it gave a reason. */
   async function sendSignIn(request: SignInRequest): Promise<string | null> {
     const { operation, requestId } = request;
-    set({ signIn: inPhase(request, { phase: "sending" }), rowError: null });
+    set({ signIn: { ...request, phase: "sending" }, rowError: null });
     const isFollowed = () => get().signIn?.requestId === requestId;
     // It has begun only once its page opens here, so a lost answer is no matter of what the HQ shows.
     const answer = await answerTo(ask(operation, requestId));
@@ -128,7 +128,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     set({
       signIn: answer.ok
         ? accepted(request, answer.result, Date.now())
-        : inPhase(request, { phase: "unsent", message: answer.message }),
+        : { ...request, phase: "unsent", message: answer.message },
     });
     settlePoll();
     return null;
@@ -136,32 +136,13 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
 
   /** The card of a closed action ends only by a snapshot that says so. */
   async function catchUp(refusal: AccountRefusal) {
-    if (isClosed(refusal) && !refusal.error?.details.snapshot) await get().load();
+    if (isClosed(refusal) && !refusal.error?.details.snapshot) await load();
   }
 
   return {
-    snapshot: null,
-    serverOffset: 0,
-    missing: false,
-    readError: null,
-    rowError: null,
-    signIn: null,
-    busy: null,
-    answering: {},
+    load,
 
-    async load() {
-      const reading = latest.begin();
-      try {
-        const snapshot = await api.connectedAccountsGet();
-        take(snapshot);
-        if (reading.isNews()) set({ missing: snapshot === null, readError: null });
-      } catch (failure) {
-        if (reading.isNews()) set({ readError: ipcErrorMessage(failure) });
-      }
-      settlePoll();
-    },
-
-    async command(accountId, operation) {
+    async command(accountId: string, operation: AccountChange): Promise<void> {
       if (get().busy) return;
       const say = (message: string | null) =>
         set({ rowError: message === null ? null : { accountId, message } });
@@ -174,7 +155,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       settlePoll();
     },
 
-    startSignIn: (place, operation) =>
+    startSignIn: (place: string, operation: SignInOperation) =>
       sendSignIn({
         place,
         operation,
@@ -183,22 +164,22 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
         wasConnected: isConnected(operation, get().snapshot),
       }),
 
-    async retrySignIn() {
+    async retrySignIn(): Promise<void> {
       const { signIn } = get();
       if (signIn?.phase !== "open" && signIn?.phase !== "unsent") return;
       const message = await sendSignIn(signIn);
       // The form that would show the refusal of a first try is closed by now.
       if (message && signIn.operation.type === "connect") {
-        set({ signIn: inPhase(signIn, { phase: "unsent", message }) });
+        set({ signIn: { ...signIn, phase: "unsent", message } });
       }
     },
 
-    clearSignIn() {
+    clearSignIn(): void {
       set({ signIn: null });
       settlePoll();
     },
 
-    async actionDetail(actionId) {
+    async actionDetail(actionId: string): Promise<HeldActionDetail | null> {
       const answer = await api.connectedAccountsAction(actionId).catch(() => null);
       if (!answer) return null;
       if (answer.ok) return answer.detail;
@@ -207,7 +188,11 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       return null;
     },
 
-    async answer(operation, say) {
+    /** `say` is told why it takes longer. */
+    async answer(
+      operation: ActionAnswer,
+      say: (reason: string) => void,
+    ): Promise<"done" | "text_changed" | { failed: string }> {
       const { actionId, type } = operation;
       set(({ answering }) => ({ answering: { ...answering, [actionId]: type } }));
       const answer = await change(operation, say);

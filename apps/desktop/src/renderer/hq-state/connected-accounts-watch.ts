@@ -2,13 +2,12 @@ import { useEffect } from "react";
 import { ACCOUNTS_CHANGED_EVENT } from "../../shared/connected-accounts.ts";
 import { api } from "../lib/api.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
-import { ACCOUNTS_CAPABILITY } from "./hq-capabilities.ts";
 import { onHqChange } from "./hq-events.ts";
 import { useHqCapability } from "./use-hq-capability.ts";
 
 /** For a screen that shows accounts or held actions. Answers whether the HQ has any. */
 export function useConnectedAccountsWatch(): boolean {
-  const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
+  const hasAccounts = useHqCapability("accounts-v1");
   useEffect(() => (hasAccounts ? watchConnectedAccounts() : undefined), [hasAccounts]);
   return hasAccounts;
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, failure, installFakeBridge } from "../testing/fake-bridge.ts";
-import { useConnectorsStore } from "./connectors-store.ts";
+import { followConnectors, useConnectorsStore } from "./connectors-store.ts";
 
 const store = useConnectorsStore.getState;
 const mail = { name: "mail", status: "connected" } as ConnectorRecord;
@@ -34,7 +34,7 @@ test("a read under way doesn't bring a removed connector back, also after a swit
   const bridge = installFakeBridge({
     mcpListConnectors: vi.fn().mockResolvedValueOnce([mail]).mockReturnValueOnce(stale.promise),
   });
-  store().initConnectorListeners();
+  followConnectors();
   resetHqStores();
   await store().loadConnectors();
   const reading = store().loadConnectors();
@@ -46,7 +46,7 @@ test("a read under way doesn't bring a removed connector back, also after a swit
 
 test("what is told of a connector before the first read doesn't pass for a list without any", async () => {
   const bridge = installFakeBridge({ mcpListConnectors: async () => [mail] });
-  store().initConnectorListeners();
+  followConnectors();
   bridge.emit("onMcpStatusChanged", { serverName: "mail", status: "connected" });
   expect(store().loaded).toBe(false);
   await expect.poll(() => store()).toMatchObject({ connectors: [mail], loaded: true });
@@ -60,7 +60,7 @@ test("a link to sign in stays while the status is told that it was read with", a
       .mockResolvedValueOnce([waiting])
       .mockReturnValue(new Promise(vi.fn())),
   });
-  store().initConnectorListeners();
+  followConnectors();
   await store().loadConnectors();
   bridge.emit("onMcpStatusChanged", { serverName: "mail", status: waiting.status });
   expect(store().connectors).toEqual([waiting]);

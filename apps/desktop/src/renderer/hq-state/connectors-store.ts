@@ -9,40 +9,29 @@ import type {
 import { failureKind, ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
 
 const CONNECTOR_EVENTS = ["mcp:server-added", "mcp:server-removed"];
 
-/** A change that fails rejects with a sentence of ours: the HQ's could repeat a secret. */
-interface ConnectorsStore {
-  readonly connectors: readonly ConnectorRecord[];
+const UNREAD = {
+  connectors: [] as readonly ConnectorRecord[],
   /** The list was read at least once. */
-  readonly loaded: boolean;
-  readonly loading: boolean;
-  readonly error: string | null;
+  loaded: false,
+  loading: false,
+  error: null as string | null,
   /** Null while it isn't known. */
-  readonly allowlist: readonly string[] | null;
-  readonly allowlistError: string | null;
-  loadConnectors(): Promise<void>;
-  addConnector(config: ConnectorConfig): Promise<ConnectorRecord>;
-  removeConnector(name: string): Promise<void>;
-  reconnectConnector(name: string): Promise<ConnectorRecord>;
-  reauthorizeConnector(name: string): Promise<ConnectorRecord>;
-  cancelAuthorization(name: string): Promise<unknown>;
-  loadAllowlist(): Promise<void>;
-  refreshAllowlist(): Promise<void>;
-  /** Changes the list as it stands at the HQ by then. */
-  changeAllowlist(patternsFrom: (patterns: readonly string[]) => readonly string[]): Promise<void>;
-  /** Follows what the HQ tells of its connectors; the answer ends it. */
-  initConnectorListeners(): () => void;
-  takeStatus(change: ConnectorStatusChange): void;
-}
+  allowlist: null as readonly string[] | null,
+  allowlistError: null as string | null,
+};
 
-/** The outside tools that the HQ gives its agents. */
-export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
+/**
+ * The outside tools that the HQ gives its agents. A change that fails rejects with a sentence of ours: the
+ * HQ's could repeat a secret.
+ */
+export const useConnectorsStore = createHqStoreWith(UNREAD, (set, get) => {
   // Why a change was refused stays in `error`, also when the read after it fails.
   const list = holdList<ConnectorRecord>({
     read: () => api.mcpListConnectors(),
@@ -93,15 +82,9 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       .catch(told(sentence));
 
   return {
-    connectors: [],
-    loaded: false,
-    loading: false,
-    error: null,
-    allowlist: null,
-    allowlistError: null,
     loadConnectors: list.load,
 
-    addConnector(config) {
+    addConnector(config: ConnectorConfig): Promise<ConnectorRecord> {
       const { name } = config;
       const { loaded, connectors } = get();
       const isTaken = connectors.some((one) => one.name === name);
@@ -115,10 +98,11 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
         (connector) => connector !== undefined && loaded && !isTaken,
       );
     },
-    reconnectConnector: (name) =>
+    reconnectConnector: (name: string) =>
       send(name, () => api.mcpReconnectConnector(name), FAILED.reconnect),
-    reauthorizeConnector: (name) => send(name, () => api.mcpReauthorize(name), FAILED.reauthorize),
-    cancelAuthorization: (name) =>
+    reauthorizeConnector: (name: string) =>
+      send(name, () => api.mcpReauthorize(name), FAILED.reauthorize),
+    cancelAuthorization: (name: string): Promise<unknown> =>
       send(
         name,
         () => api.mcpCancelAuthorization(name),
@@ -126,7 +110,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
         (connector) => connector?.status !== "awaiting_authorization",
       ),
 
-    removeConnector: (name) =>
+    removeConnector: (name: string) =>
       list
         .remove(
           () => api.mcpRemoveConnector(name),
@@ -137,7 +121,10 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
 
     loadAllowlist: patterns.load,
     refreshAllowlist: patterns.refresh,
-    changeAllowlist(patternsFrom) {
+    /** Changes the list as it stands at the HQ by then. */
+    changeAllowlist(
+      patternsFrom: (patterns: readonly string[]) => readonly string[],
+    ): Promise<void> {
       set({ allowlistError: null });
       return patterns
         .rewrite(async (stored) => {
@@ -151,17 +138,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
         .catch(inAlert("allowlistError"));
     },
 
-    // A listener outlives a switch of the HQ, so it may not write through this builder's `set`.
-    initConnectorListeners() {
-      const stopStatus = api.onMcpStatusChanged((told) => get().takeStatus(told));
-      const stopEvents = onHqChange(CONNECTOR_EVENTS, () => get().loadConnectors());
-      return () => {
-        stopStatus();
-        stopEvents();
-      };
-    },
-
-    takeStatus({ serverName, status }) {
+    takeStatus({ serverName, status }: ConnectorStatusChange): void {
       list.take((connectors) =>
         connectors.flatMap((connector) => {
           if (connector.name !== serverName || connector.status === status) return connector;
@@ -173,12 +150,25 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
   };
 });
 
+/**
+ * Follows what the HQ tells of its connectors; the answer ends it. It outlives a switch of the HQ, so it asks
+ * for the store's actions anew.
+ */
+export function followConnectors(): () => void {
+  const { getState } = useConnectorsStore;
+  const stopStatus = api.onMcpStatusChanged((told) => getState().takeStatus(told));
+  const stopEvents = onHqChange(CONNECTOR_EVENTS, () => getState().loadConnectors());
+  return () => {
+    stopStatus();
+    stopEvents();
+  };
+}
+
 /** The HQ's connectors, read now and kept current while the caller is shown. */
 export function useConnectors(): readonly ConnectorRecord[] {
   useEffect(() => {
-    const { loadConnectors, initConnectorListeners } = useConnectorsStore.getState();
-    loadConnectors();
-    return initConnectorListeners();
+    useConnectorsStore.getState().loadConnectors();
+    return followConnectors();
   }, []);
   return useConnectorsStore((store) => store.connectors);
 }

@@ -20,24 +20,6 @@ interface Change<Item, Answer> {
   apply?(items: readonly Item[], answer: Answer): readonly Item[];
 }
 
-export interface HqList<Item> {
-  /** Ends when the newest read has ended, and never fails: after a failed one the list stays. */
-  load(): Promise<void>;
-  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
-  refresh(): Promise<void>;
-  /** For a change that is known already: no read that began before it may undo it. */
-  take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void>;
-  /** Fails as the HQ does; when only its answer was lost, the list tells what happened. */
-  change<Answer>(change: Change<Item, Answer>): Promise<Answer>;
-  /** Succeeds also if the item is gone already. */
-  remove(send: () => Promise<unknown>, isIt: (item: Item) => boolean): Promise<void>;
-  /**
-   * For changes that send something whole back: each is made from what stands at the HQ when its
-   * turn has come, so that it undoes nothing that was changed meanwhile.
-   */
-  rewrite<Answer>(write: (items: readonly Item[]) => Promise<Answer>): Promise<Answer>;
-}
-
 /** The reads and changes of a list that a store mirrors. */
 export function holdList<Item>({
   read,
@@ -49,7 +31,7 @@ export function holdList<Item>({
   held: () => readonly Item[];
   show: (shown: Shown<Item>) => void;
   errorText?: (failure: unknown) => string;
-}): HqList<Item> {
+}) {
   const latest = createLatest();
   const inTurn = oneByOne();
   let newestRead = Promise.resolve();
@@ -60,11 +42,13 @@ export function holdList<Item>({
   /** An item without news stays the same object, so it isn't drawn anew. */
   const reused = (items: readonly Item[]) => ({ items: reuseList(held(), items) });
 
+  /** Ends when the newest read has ended, and never fails: after a failed one the list stays. */
   function load(): Promise<void> {
     newestRead = readAndShow();
     return newestRead;
   }
 
+  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
   async function refresh(): Promise<void> {
     if (isLoading) return;
     const reading = latest.begin();
@@ -98,6 +82,7 @@ export function holdList<Item>({
     if (!reading.isLast()) await newestRead;
   }
 
+  /** For a change that is known already: no read that began before it may undo it. */
   function take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void> {
     latest.outdate();
     // Without the rest, a part would pass for the whole list.
@@ -105,6 +90,7 @@ export function holdList<Item>({
     return load();
   }
 
+  /** Fails as the HQ does; when only its answer was lost, the list tells what happened. */
   async function change<Answer>(wanted: Change<Item, Answer>): Promise<Answer> {
     const { send, find, apply } = wanted;
     try {
@@ -119,6 +105,7 @@ export function holdList<Item>({
     }
   }
 
+  /** Succeeds also if the item is gone already. */
   async function remove(send: () => Promise<unknown>, isIt: (item: Item) => boolean) {
     const isGone = (items: readonly Item[]) => !items.some(isIt);
     await change({
@@ -128,19 +115,18 @@ export function holdList<Item>({
     });
   }
 
-  return {
-    load,
-    refresh,
-    take,
-    change,
-    remove,
-    rewrite(write) {
-      const isSameHq = holdHq();
-      return inTurn(async () => {
-        const items = await read();
-        if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
-        return write(items);
-      });
-    },
-  };
+  /**
+   * For changes that send something whole back: each is made from what stands at the HQ when its
+   * turn has come, so that it undoes nothing that was changed meanwhile.
+   */
+  function rewrite<Answer>(write: (items: readonly Item[]) => Promise<Answer>): Promise<Answer> {
+    const isSameHq = holdHq();
+    return inTurn(async () => {
+      const items = await read();
+      if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
+      return write(items);
+    });
+  }
+
+  return { load, refresh, take, change, remove, rewrite };
 }

@@ -1,24 +1,19 @@
 import { onHqSwitch } from "../lib/hq-store.ts";
 
-interface KeptPlace {
-  /** As a `ref` of what scrolls: takes it back there, and follows the user from then on. */
-  readonly keep: (box: HTMLElement | null) => (() => void) | undefined;
-  /** Once more, when the content has got its height. */
-  readonly restore: (box: HTMLElement | null) => void;
-}
-
 /** How far a screen was scrolled, for the next visit. With another HQ it begins at the top. */
-export function createKeptPlace(): KeptPlace {
+export function createKeptPlace() {
   let place = 0;
   onHqSwitch(() => {
     place = 0;
   });
+  /** Once more, when the content has got its height. */
   const restore = (box: HTMLElement | null) => {
     if (box) box.scrollTop = place;
   };
   return {
     restore,
-    keep(box) {
+    /** As a `ref` of what scrolls: takes it back there, and follows the user from then on. */
+    keep(box: HTMLElement | null): (() => void) | undefined {
       if (!box) return;
       restore(box);
       const note = () => {
@@ -34,12 +29,12 @@ export function createKeptPlace(): KeptPlace {
  * The same for a list whose rows go and change their height: it begins again at the row at which it
  * was left or, if that one is gone, at the next. They bear their names as `data-row-key`.
  */
-export function createKeptRow(): KeptPlace["keep"] {
+export function createKeptRow() {
   let kept: { readonly keys: readonly (string | undefined)[]; readonly top: number } | undefined;
   onHqSwitch(() => {
     kept = undefined;
   });
-  return (box) => {
+  return (box: HTMLElement | null): (() => void) | undefined => {
     if (!box) return;
     const rows = () => [...box.querySelectorAll<HTMLElement>("[data-row-key]")];
     const top = (row: HTMLElement) =>

@@ -5,28 +5,19 @@ import type {
   PluginRecord,
 } from "../../shared/integrations.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { keepScan } from "./plugin-scans.ts";
 
-/** A change that fails rejects, so that its failure can be shown where it was asked for. */
-interface PluginsStore {
-  readonly records: readonly PluginRecord[];
+const UNREAD = {
+  records: [] as readonly PluginRecord[],
   /** The list was read at least once. */
-  readonly loaded: boolean;
-  readonly loading: boolean;
+  loaded: false,
+  loading: false,
   /** Why the last read failed. */
-  readonly error: string | null;
-  loadPlugins(): Promise<void>;
-  refreshPlugins(): Promise<void>;
-  setState(name: string, patch: PluginPatch): Promise<PluginRecord>;
-  /** Only what the user has seen: it may have been installed anew meanwhile. */
-  trust(seen: PluginRecord): Promise<void>;
-  install(request: PluginInstallRequest): Promise<PluginInstallAnswer>;
-  remove(name: string): Promise<void>;
-  reload(): Promise<void>;
-}
+  error: null as string | null,
+};
 
 /** Only the answer to an install tells what the HQ's scan has found. */
 const UNKNOWN_SCAN = {
@@ -36,7 +27,8 @@ const UNKNOWN_SCAN = {
   ],
 };
 
-export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
+/** A change that fails rejects, so that its failure can be shown where it was asked for. */
+export const usePluginsStore = createHqStoreWith(UNREAD, (set, get) => {
   const { load, refresh, change, remove, rewrite } = holdList<PluginRecord>({
     read: () => api.plugins.list(),
     held: () => get().records,
@@ -44,24 +36,21 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
       set({ ...state, ...(items && { records: items, loaded: true }) }),
   });
 
+  const setState = (name: string, patch: PluginPatch): Promise<PluginRecord> =>
+    change({
+      send: () => api.plugins.setState(name, patch),
+      find: (records) => records.find((record) => record.name === name && includes(record, patch)),
+      apply: (records, changed) =>
+        records.map((record) => (record.name === name ? changed : record)),
+    });
+
   return {
-    records: [],
-    loaded: false,
-    loading: false,
-    error: null,
     loadPlugins: load,
     refreshPlugins: refresh,
+    setState,
 
-    setState: (name, patch) =>
-      change({
-        send: () => api.plugins.setState(name, patch),
-        find: (records) =>
-          records.find((record) => record.name === name && includes(record, patch)),
-        apply: (records, changed) =>
-          records.map((record) => (record.name === name ? changed : record)),
-      }),
-
-    trust: (seen) =>
+    /** Only what the user has seen: it may have been installed anew meanwhile. */
+    trust: (seen: PluginRecord): Promise<void> =>
       rewrite(async (records) => {
         if (
           !isEqual(
@@ -74,12 +63,12 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
             "The plugin has changed since you opened this page. Check it, then try again.",
           );
         }
-        await get().setState(seen.name, { trusted: true });
+        await setState(seen.name, { trusted: true });
       }),
 
     // The HQ decides the plugin's name: with the answer lost, it is the one that is new, or has
     // another version. In a list that wasn't read before, nobody can tell which that is.
-    install(request) {
+    install(request: PluginInstallRequest): Promise<PluginInstallAnswer> {
       const { records: before, loaded } = get();
       return change<PluginInstallAnswer>({
         send: async () => keepScan(await api.plugins.install(request)),
@@ -92,13 +81,13 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
       });
     },
 
-    remove: (name) =>
+    remove: (name: string) =>
       remove(
         () => api.plugins.remove(name),
         (record) => record.name === name,
       ),
 
-    async reload() {
+    async reload(): Promise<void> {
       await api.plugins.reload();
       await load();
     },

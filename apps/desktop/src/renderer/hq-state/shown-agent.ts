@@ -7,41 +7,38 @@ import { useKeptFresh } from "../asking/use-kept-fresh.ts";
 import { reuse } from "../lib/reuse.ts";
 import { removeUnlessGone, settle } from "./settle.ts";
 
-/** What a store has that holds something of one agent at a time. */
-export interface ShownAgent {
+/** What a store knows that holds something of one agent at a time. */
+export const NOBODY = {
   /** The agent of the latest load. */
-  readonly agentId: string | null;
+  agentId: null as string | null,
   /** False until this agent's own has arrived: till then "nothing" doesn't mean "none". */
-  readonly isRead: boolean;
-  readonly error: string | null;
+  isRead: false,
+  error: null as string | null,
   /** `error` is that of a load, not of a change: another load may mend it. */
-  readonly loadFailed: boolean;
-  /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
-  load(agentId: string): Promise<void>;
-  /** For a read that nobody has asked for: one that fails leaves everything as it is. */
-  refresh(agentId: string): Promise<void>;
-  /** Forgets what a change failed at; a failed load stays said until the next one. */
-  clearError(): void;
-}
+  loadFailed: false,
+};
+type Shown = Readonly<typeof NOBODY>;
 
-interface Holding<Held> {
-  readonly nothing: Held;
-  read(agentId: string): Promise<Partial<Held>>;
+export interface ShownAgent extends Shown {
+  load(agentId: string): Promise<void>;
+  refresh(agentId: string): Promise<void>;
 }
 
 /** The loads and changes of such a store. What comes late for another agent goes nowhere. */
 export function holdShownAgent<Held extends object>(
-  set: (change: Partial<ShownAgent> | Partial<Held>) => void,
-  get: () => ShownAgent & Held,
-  { nothing, read }: Holding<Held>,
+  set: (change: Partial<Shown> | Partial<Held>) => void,
+  get: () => Shown & Held,
+  nothing: Held,
+  read: (agentId: string) => Promise<Partial<Held>>,
 ) {
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
   /** Without news the very same state stays: hundreds of rows would be drawn anew. */
-  const put = (change: Partial<ShownAgent> | Partial<Held>) =>
+  const put = (change: Partial<Shown> | Partial<Held>) =>
     set(reuse(get(), { ...get(), ...change }));
   const take = (held: Partial<Held>) =>
     put({ ...held, isRead: true, ...(get().loadFailed && { error: null, loadFailed: false }) });
+  /** Forgets what a change failed at; a failed load stays said until the next one. */
   const clearError = () => {
     if (!get().loadFailed) put({ error: null });
   };
@@ -49,6 +46,7 @@ export function holdShownAgent<Held extends object>(
     if (isShown(agentId)) put({ error, loadFailed: false });
   };
 
+  /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
   async function load(agentId: string) {
     const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
     put({ ...fresh, agentId, error: null, loadFailed: false });
@@ -89,7 +87,10 @@ export function holdShownAgent<Held extends object>(
     }
   }
 
-  /** Also after a failed change, which stays said: the entry may be long gone. */
+  /**
+   * For a read that nobody has asked for: one that fails leaves everything as it is. Also after a failed
+   * change, which stays said: the entry may be long gone.
+   */
   async function refresh(agentId: string) {
     if (!isShown(agentId)) return;
     const own = generation;
@@ -121,16 +122,9 @@ export function holdShownAgent<Held extends object>(
     apply?: () => Partial<Held>,
   ): Promise<void> => change<unknown>(agentId, () => removeUnlessGone(send, isGone), isGone, apply);
 
-  const start = {
-    agentId: null,
-    isRead: false,
-    error: null,
-    loadFailed: false,
-    load,
-    refresh,
-    clearError,
-  };
-  return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, refresh, change, remove };
+  /** What every such store offers. */
+  const common = { load, refresh, clearError };
+  return { common, isShown, sayer, ask, reload, refresh, change, remove };
 }
 
 /** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */

@@ -11,7 +11,7 @@ import type {
 import { createKeyedReads } from "../asking/keyed-reads.ts";
 import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
 import { api } from "../lib/api.ts";
-import { createHqStore } from "../lib/hq-store.ts";
+import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { useNeedsYouStore } from "./needs-you-store.ts";
@@ -26,37 +26,21 @@ export interface AgentWork {
   readonly routines: readonly RoutineRecord[];
 }
 
-export type WorkAction = "limit" | "create" | "save" | "pause" | "resume" | "run" | "delete";
+type WorkAction = "limit" | "create" | "save" | "pause" | "resume" | "run" | "delete";
 
-export interface WorkStore {
-  readonly byAgent: Readonly<Record<string, AgentWork>>;
-  readonly errors: Readonly<Record<string, string | null>>;
+const UNREAD = {
+  byAgent: {} as Readonly<Record<string, AgentWork>>,
+  errors: {} as Readonly<Record<string, string | null>>,
   /** By "limit:<agent>", "create:<agent>" or the routine's id. */
-  readonly pending: Readonly<Record<string, WorkAction | undefined>>;
-  load(agentId: string): Promise<void>;
-  /** Doesn't join a read that is under way. */
-  refresh(agentId: string): Promise<void>;
-  /**
-   * The changes fail as the bridge does. One that is a function is made from what the HQ holds by
-   * then, and pending from the start: a late read must not let it undo the next one.
-   */
-  setLimit(
-    agentId: string,
-    patchFor: (held: AutonomyStatus | null) => AutonomyPatch,
-  ): Promise<void>;
-  /** Makes none where an active one does the same already. */
-  createRoutine(agentId: string, request: RoutineRequest): Promise<void>;
-  updateRoutine(
-    agentId: string,
-    routineId: string,
-    patch: RoutinePatch | ((held: RoutineRecord | undefined) => RoutinePatch),
-    action: "save" | "pause" | "resume",
-  ): Promise<void>;
-  runRoutine(agentId: string, routineId: string): Promise<void>;
-  deleteRoutine(agentId: string, routineId: string): Promise<void>;
-}
+  pending: {} as Readonly<Record<string, WorkAction | undefined>>,
+};
+type Work = Readonly<typeof UNREAD>;
 
-export const useWorkStore = createHqStore<WorkStore>((set, get) => {
+/**
+ * Its changes fail as the bridge does. One that is a function is made from what the HQ holds by then, and
+ * pending from the start: a late read must not let it undo the next one.
+ */
+export const useWorkStore = createHqStoreWith(UNREAD, (set, get) => {
   const reads = createKeyedReads<AgentWork>({
     async read(agentId) {
       const [autonomy, goals, routines] = await Promise.all([
@@ -113,14 +97,11 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
     (await routinesOf(agentId)).find(({ id }) => id === routineId);
 
   return {
-    byAgent: {},
-    errors: {},
-    pending: {},
-
     load: reads.load,
+    /** Doesn't join a read that is under way. */
     refresh: reads.refresh,
 
-    setLimit: (agentId, patchFor) =>
+    setLimit: (agentId: string, patchFor: (held: AutonomyStatus | null) => AutonomyPatch) =>
       run(agentId, `limit:${agentId}`, "limit", async () => {
         const patch = patchFor(await api.autonomyGet(agentId));
         await settle(
@@ -128,7 +109,8 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
           async () => includes(await api.autonomyGet(agentId), patch),
         );
       }),
-    createRoutine(agentId, request) {
+    /** Makes none where an active one does the same already. */
+    createRoutine(agentId: string, request: RoutineRequest): Promise<void> {
       return run(agentId, `create:${agentId}`, "create", async () => {
         const shown = get().byAgent[agentId]?.routines ?? [];
         const before = await routinesOf(agentId).catch(() => shown);
@@ -142,7 +124,12 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
         );
       });
     },
-    updateRoutine: (agentId, routineId, change, action) =>
+    updateRoutine: (
+      agentId: string,
+      routineId: string,
+      change: RoutinePatch | ((held: RoutineRecord | undefined) => RoutinePatch),
+      action: "save" | "pause" | "resume",
+    ) =>
       run(agentId, routineId, action, async () => {
         const patch =
           typeof change === "function" ? change(await routineOf(agentId, routineId)) : change;
@@ -152,7 +139,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
           async () => includes(await routineOf(agentId, routineId), patch),
         );
       }),
-    runRoutine(agentId, routineId) {
+    runRoutine(agentId: string, routineId: string): Promise<void> {
       // A run that waits for its chat has no start yet. Known by its planned time, it isn't asked for
       // twice.
       const lastRun = (routine: RoutineRecord | undefined) =>
@@ -168,7 +155,7 @@ export const useWorkStore = createHqStore<WorkStore>((set, get) => {
         throw new KnownFailure(`It did not run: ${reason}.`);
       });
     },
-    deleteRoutine: (agentId, routineId) =>
+    deleteRoutine: (agentId: string, routineId: string) =>
       run(agentId, routineId, "delete", () =>
         settleRemoval(
           () => api.routineDelete(routineId),
@@ -184,7 +171,7 @@ export const isRoutineFor = (request: Partial<RoutineRequest>, routine: RoutineR
 
 /** Whether the agent has set itself an alarm that continues this conversation. */
 export const hasPendingWakeUp = (
-  { byAgent }: Pick<WorkStore, "byAgent">,
+  { byAgent }: Pick<Work, "byAgent">,
   { id, agentId }: ConversationSummary,
 ): boolean =>
   (byAgent[agentId]?.routines ?? []).some(

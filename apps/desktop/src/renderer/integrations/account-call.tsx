@@ -1,7 +1,6 @@
 import { type ReactNode, use } from "react";
 import { CONNECT_ACCOUNT_TOOL, parseConnectCardInput } from "../chat-state/connect-card.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
-import { ACCOUNTS_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability, useSignsInHere } from "../hq-state/use-hq-capability.ts";
 import { connectOffer } from "./account-words.ts";
 import { ConfirmCard } from "./confirm-card.tsx";
@@ -28,7 +27,7 @@ const CHAT_CARD_NOTE =
 
 function ConnectAccountCall(props: { toolCallId: string; input: unknown; row: ReactNode }) {
   const { toolCallId, input, row } = props;
-  const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
+  const hasAccounts = useHqCapability("accounts-v1");
   const snapshot = useConnectedAccountsStore((state) => state.snapshot);
   const signsInHere = useSignsInHere();
   const wanted = hasAccounts && snapshot && parseConnectCardInput(input, snapshot);

@@ -1,4 +1,5 @@
 import { create, type StateCreator, type StoreApi, type UseBoundStore } from "zustand";
+import { combine } from "zustand/middleware";
 
 const resets = new Set<() => void>();
 
@@ -19,6 +20,12 @@ export function createHqStore<State>(build: StateCreator<State>): UseBoundStore<
   onHqSwitch(() => store.setState(begin(store.setState, store.getState, store), true));
   return store;
 }
+
+/** The same from what it holds at first and what it does, each of which is written down once. */
+export const createHqStoreWith = <Data extends object, Actions extends object>(
+  data: Data,
+  actions: StateCreator<Data, [], [], Actions>,
+) => createHqStore(combine(data, actions));
 
 /** For what a module remembers of the active HQ outside such a store. */
 export function onHqSwitch(forget: () => void): void {

@@ -1,7 +1,6 @@
 import { type ComponentType, memo, type ReactNode, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
-import { letter } from "../../shared/shortcuts.ts";
-import { isChord } from "../hands/is-chord.ts";
+import { selectsPage } from "../hands/is-chord.ts";
 import { isSameList } from "../lib/reuse.ts";
 
 export const BUNCH_SIZE = 24;
@@ -37,11 +36,8 @@ export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
   useEffect(() => {
     if (share >= 1) return;
     const frame = requestAnimationFrame(() => setShare(share + 1 / 32));
-    // The browser selects only what is there, and in a field what is written in it.
     const onKeyDown = (event: KeyboardEvent) => {
-      const isAll = (event.ctrlKey || event.metaKey) && isChord(event, letter("a"));
-      const isHere = !(event.target as Element).matches("input, textarea");
-      if (isAll && isHere) flushSync(() => setShare(1));
+      if (selectsPage(event)) flushSync(() => setShare(1));
     };
     addEventListener("keydown", onKeyDown);
     return () => {

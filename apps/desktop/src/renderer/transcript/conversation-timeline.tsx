@@ -2,11 +2,7 @@ import { memo, type RefObject, useMemo, useState } from "react";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { newestReply } from "../chat-state/projection/replies.ts";
 import { Boundary } from "../ui/part-boundary.tsx";
-import {
-  type RecoveryControls,
-  type TranscriptControls,
-  TranscriptControlsContext,
-} from "./controls.ts";
+import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
 import type { ReadOut } from "./markdown/read-out.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
@@ -17,8 +13,9 @@ import { ThreadStateAfter } from "./threads/thread-state-row.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
 
-interface ConversationTimelineProps extends Omit<TranscriptControls, keyof RecoveryControls> {
-  recovery?: RecoveryControls;
+interface ConversationTimelineProps {
+  /** The same for as long as nothing changes in them. */
+  controls: TranscriptControls;
   projection: ConversationProjection;
   /** The element that scrolls around the transcript. */
   scrollContainerRef: RefObject<HTMLElement | null>;
@@ -26,13 +23,9 @@ interface ConversationTimelineProps extends Omit<TranscriptControls, keyof Recov
 
 /** One open conversation, from its oldest message to what its agent is doing right now. */
 export function ConversationTimeline({
+  controls,
   projection,
   scrollContainerRef,
-  questionCards,
-  onAnswerQuestion,
-  answerAttempts,
-  onStopStep,
-  recovery,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
@@ -41,10 +34,6 @@ export function ConversationTimeline({
   const newest = newestReply(projection)?.id;
   const [first] = useState(newest);
   const newsKey = newest !== first && `reply:${newest}`;
-  const controls = useMemo(
-    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
-    [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
-  );
   const key = projection.conversation.id;
   const place = useMemo(() => ({ conversationKey: key, depth: 0 }), [key]);
 

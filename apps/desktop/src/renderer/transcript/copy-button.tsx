@@ -10,11 +10,7 @@ export function CopyButton({ text }: { text: string }) {
     <IconButton
       // A screen reader lists all the page's buttons: without the text they would sound the same.
       label={`Copy message “${truncateText(text.trim(), 40)}”`}
-      // With this title from the start, the button would be read out with two names.
-      onPointerEnter={({ currentTarget }) => {
-        currentTarget.title = "Copy message";
-      }}
-      tooltip={null}
+      tooltip="Copy message"
       size="small"
       onClick={copy}
       className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"

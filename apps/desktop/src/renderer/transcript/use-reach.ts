@@ -7,10 +7,9 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
-import { letter } from "../../shared/shortcuts.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { entryId } from "../chat-state/projection/timeline.ts";
-import { isChord } from "../hands/is-chord.ts";
+import { selectsPage } from "../hands/is-chord.ts";
 
 /** In entries. */
 const STEP = 6;
@@ -41,12 +40,11 @@ export function useReach(
   const addOlder = useEffectEvent(() => setOldest(idAt(Math.max(0, start - STEP))));
   const addAll = () => flushSync(() => setOldest(idAt(0)));
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const { key, target, ctrlKey, metaKey } = event;
+    const { key, target } = event;
     const container = scrollContainer.current;
     const isTyping = target instanceof Element && target.matches("input, textarea");
     if (!container || isTyping) return;
-    // The browser selects only what is there.
-    if ((ctrlKey || metaKey) && isChord(event, letter("a"))) addAll();
+    if (selectsPage(event)) addAll();
     if ((key !== "Home" && key !== "End") || hasOwnEnd(target, container)) return;
     // The browser would glide to where it takes the end to be, but the rows' sizes turn out on the way.
     event.preventDefault();

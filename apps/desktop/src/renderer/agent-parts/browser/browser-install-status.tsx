@@ -6,14 +6,14 @@ import { Progress } from "../../ui/progress.tsx";
 interface BrowserInstallStatusProps {
   install: BrowserInstall;
   onRetry: () => void;
-  retryDisabled?: boolean;
+  retryDisabled: boolean;
 }
 
 /** How far the managed browser's install has come; nothing before it and after its success. */
 export function BrowserInstallStatus({
   install: { state, done, total, error },
   onRetry,
-  retryDisabled = false,
+  retryDisabled,
 }: BrowserInstallStatusProps) {
   if (state === "failed") {
     const retry = (

@@ -3,77 +3,54 @@ import { createHqStore } from "../../lib/hq-store.ts";
 import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
 import { isAnotherPerson } from "./creation-target.ts";
 
-export interface CreationDraft {
-  readonly name: string;
-  readonly model: string;
+const EMPTY_DRAFT = {
+  name: "",
+  model: "",
   /** These two are for display only. */
-  readonly modelLabel: string;
-  readonly modelProvider: string;
-  readonly fallbackModels: readonly string[];
-  readonly systemPrompt: string;
-  readonly tools: readonly string[];
+  modelLabel: "",
+  modelProvider: "",
+  fallbackModels: [] as readonly string[],
+  systemPrompt: "",
+  tools: ALL_TOOL_IDS,
   /** Empty: the HQ chooses the folder. */
-  readonly workspace: string;
-}
+  workspace: "",
+};
+export type CreationDraft = Readonly<typeof EMPTY_DRAFT>;
 
 /** What the user can change where the draft is refused. */
 export type DraftField = "name" | "model" | "fallbacks";
 
-export interface CreationState {
-  /** The target that the draft was made for, and the sign-in that made it. */
-  readonly scope: string | null;
-  readonly account: string | null;
-  readonly draft: CreationDraft;
-  /** In "chat-…" the agent exists; in "uncertain" it was asked for and no answer came. */
-  readonly phase:
-    | "draft"
-    | "submitting"
-    | "chat-pending"
-    | "chat-ready"
-    | "chat-error"
-    | "uncertain";
-  readonly createdId: string | null;
-  readonly conversationId: string | null;
-  /** Every attempt at the first chat sends the same, so that the HQ makes only one. */
-  readonly conversationRequestId: string | null;
-  /** The user has looked at the list of agents since the outcome became uncertain. */
-  readonly crewletChecked: boolean;
-  readonly previousUncertainDraft: CreationDraft | null;
-  readonly error: string | null;
-  /** The field that the error is about. */
-  readonly wrongField: DraftField | null;
-  /** The token of the operation that owns the store now. */
-  readonly request: symbol | null;
-}
+/** In "chat-…" the agent exists; in "uncertain" it was asked for and no answer came. */
+type CreationPhase =
+  "draft" | "submitting" | "chat-pending" | "chat-ready" | "chat-error" | "uncertain";
 
-const emptyDraft: CreationDraft = {
-  name: "",
-  model: "",
-  modelLabel: "",
-  modelProvider: "",
-  fallbackModels: [],
-  systemPrompt: "",
-  tools: ALL_TOOL_IDS,
-  workspace: "",
+export const NO_ERROR = {
+  error: null as string | null,
+  /** The field that the error is about. */
+  wrongField: null as DraftField | null,
 };
 
-export const NO_ERROR = { error: null, wrongField: null };
+const NOT_BEGUN = {
+  /** The target that the draft was made for, and the sign-in that made it. */
+  scope: null as string | null,
+  account: null as string | null,
+  draft: EMPTY_DRAFT as CreationDraft,
+  phase: "draft" as CreationPhase,
+  createdId: null as string | null,
+  conversationId: null as string | null,
+  /** Every attempt at the first chat sends the same, so that the HQ makes only one. */
+  conversationRequestId: null as string | null,
+  /** The user has looked at the list of agents since the outcome became uncertain. */
+  crewletChecked: false,
+  previousUncertainDraft: null as CreationDraft | null,
+  ...NO_ERROR,
+  /** The token of the operation that owns the store now. */
+  request: null as symbol | null,
+};
+export type CreationState = Readonly<typeof NOT_BEGUN>;
 
 /** The agent that is being made. It outlives its page, so that no outcome is lost by leaving. */
-export const useCreationDraft = createHqStore<CreationState>(() => ({
-  scope: null,
-  account: null,
-  draft: emptyDraft,
-  phase: "draft",
-  createdId: null,
-  conversationId: null,
-  conversationRequestId: null,
-  crewletChecked: false,
-  previousUncertainDraft: null,
-  error: null,
-  wrongField: null,
-  request: null,
-}));
+export const useCreationDraft = createHqStore<CreationState>(() => NOT_BEGUN);
 
 export function updateCreationDraft(patch: Partial<CreationDraft>): void {
   useCreationDraft.setState(({ draft }) => ({ draft: { ...draft, ...patch }, ...NO_ERROR }));
@@ -96,7 +73,7 @@ export function keptCreationDraft(account: string): Partial<CreationState> {
   return { draft: { ...kept.draft, ...Object.fromEntries(typedSince.filter(([, text]) => text)) } };
 }
 
-const NOTHING_KEPT = { account: "", wasSent: false, draft: emptyDraft };
+const NOTHING_KEPT = { account: "", wasSent: false, draft: EMPTY_DRAFT };
 
 const keptKey = () => draftKey("hq", "new agent");
 

@@ -1,23 +1,18 @@
-import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { KnownFailure } from "../../../shared/known-failure.ts";
 import { parseJson } from "../../../shared/records.ts";
 import { api } from "../../lib/api.ts";
 
-/** The HQ in which a new agent would land. */
-export interface CreationTarget {
-  /** The same text only for the same HQ and way to it. */
-  readonly scope: string;
-  readonly label: string;
-  readonly health: GatewayConnectionStatus["health"];
-}
+export type CreationTarget = Awaited<ReturnType<typeof readCreationTarget>>;
 
-export async function readCreationTarget(): Promise<CreationTarget> {
+/** The HQ in which a new agent would land. */
+export async function readCreationTarget() {
   const { profile, health } = await api.gatewayConnectionGet();
   const { mode, name, managementBaseUrl = "", chatBaseUrl = "" } = profile;
   const isLocal = mode === "local";
   const hqId = isLocal ? await api.hqId() : profile.gatewayId;
   if (!hqId) throw new KnownFailure("Reconnect this HQ to confirm its identity", "hqUnidentified");
   return {
+    /** The same text only for the same HQ and way to it. */
     scope: JSON.stringify([hqId, mode, managementBaseUrl, chatBaseUrl]),
     label: name || (isLocal ? "This HQ" : hqId),
     health,

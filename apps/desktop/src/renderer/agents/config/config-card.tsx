@@ -45,21 +45,21 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
   );
 }
 
-interface DraftCardProps<Draft> extends Omit<ConfigCardProps, "place" | "error"> {
-  card: CardDraft<Draft>;
+interface DraftCardProps extends Omit<ConfigCardProps, "place" | "error"> {
+  card: CardDraft;
   onSave: () => void;
   cancel?: boolean;
 }
 
 /** A card that saves only on its Save button. */
-export function DraftCard<Draft>({
+export function DraftCard({
   card,
   title,
   onSave,
   cancel = true,
   children,
   ...header
-}: DraftCardProps<Draft>) {
+}: DraftCardProps) {
   const heading = (
     <>
       {title}

@@ -19,18 +19,13 @@ interface Change {
 const usePending = createHqStore<Readonly<Record<string, readonly Change[]>>>(() => ({}));
 const NONE: readonly Change[] = [];
 
-export interface Assignments {
-  /** With the changes that are still on their way. Null: none chosen, which for some means all. */
-  readonly list: List;
-  readonly error: string | null;
-  change(change: Change): void;
-}
+export type Assignments = ReturnType<typeof useAssignments>;
 
 /**
  * A list of an agent's that is saved at every change. The HQ takes whole lists, so each change is
  * laid over what the HQ holds by then: a refusal takes back only its own.
  */
-export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assignments {
+export function useAssignments(agent: ConfiguredAgent, field: ScopeField) {
   const key = `${agent.id} ${field}`;
   const pending = usePending((changes) => changes[key] ?? NONE);
   const [error, setError] = useRefusal([agent.name, "changed"]);
@@ -61,12 +56,13 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
   }
 
   return {
+    /** With the changes that are still on their way. Null: none chosen, which for some means all. */
     list: pending.reduce<List>(
       (list, waiting) => apply(agent.config, list, waiting),
       agent.config[field] ?? null,
     ),
     error,
-    change(change) {
+    change(change: Change): void {
       setError(null);
       setPending((changes) => [...changes, change]);
       persist(change);

@@ -7,20 +7,7 @@ import { followChange } from "../../hq-state/changes-under-way.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
-export interface CardDraft<Draft> extends CardPlace {
-  /** What is saved, until the user has changed it. */
-  readonly draft: Draft;
-  readonly isEdited: boolean;
-  /** The summary tells of the draft, which must not pass for what is saved. */
-  readonly summarisesDraft: boolean;
-  readonly saving: boolean;
-  readonly error: string | null;
-  edit(draft: Draft): void;
-  /** Closes the card without its draft. */
-  cancel(): void;
-  /** Whether the HQ took it. The patch is made from the agent as it stands by then. */
-  save(patchFrom: (draft: Draft, config: AgentConfig) => AgentConfig): Promise<boolean>;
-}
+export type CardDraft = ReturnType<typeof useCardDraft<unknown>>;
 
 /**
  * A card's draft and its save. The outcome of a save belongs to this card, whichever is open by
@@ -31,7 +18,7 @@ export function useCardDraft<Draft>(
   field: string,
   read: (config: AgentConfig) => Draft,
   { summarisesDraft = false } = {},
-): CardDraft<Draft> {
+) {
   const { agent, open } = place;
   const saved = read(agent.config);
   const typed = useDraft(`agent:${agent.id}`, field, saved);
@@ -49,21 +36,25 @@ export function useCardDraft<Draft>(
 
   return {
     ...place,
+    /** What is saved, until the user has changed it. */
     draft,
     isEdited: reuse(saved, draft) !== saved,
+    /** The summary tells of the draft, which must not pass for what is saved. */
     summarisesDraft,
     saving: write.busy,
     error: write.failure,
-    edit(draft) {
+    edit(draft: Draft): void {
       setCancelled({ agent, draft: saved });
       typed.write(draft);
     },
-    cancel() {
+    /** Closes the card without its draft. */
+    cancel(): void {
       setCancelled({ agent, draft });
       typed.letGo();
       place.onOpenChange(false);
     },
-    async save(patchFrom) {
+    /** Whether the HQ took it. The patch is made from the agent as it stands by then. */
+    async save(patchFrom: (draft: Draft, config: AgentConfig) => AgentConfig): Promise<boolean> {
       const isSaved = await write.run(() => {
         const saving = useAgentsStore
           .getState()

@@ -47,29 +47,25 @@ export function CardActions({ item, limit, asksItself }: CardActionsProps) {
   // Nothing that these cards offer would set a disabled agent to work.
   const isHeldUp =
     useDisabledAgent(agentId) && ["question", "thread", "routine", "limit"].includes(kind);
-  const ways = {
-    async send(command: () => Promise<unknown>) {
-      const isDone = await write(() =>
-        command().catch((failure) => {
-          // The matter may have been settled elsewhere.
-          useNeedsYouStore.getState().load();
-          throw failure;
-        }),
-      );
-      if (isDone) useNeedsYouStore.getState().resolve(id);
-    },
-    snooze: (until: number) => useNeedsYouStore.getState().snooze(id, until),
-    openConnectors: () => navigate({ to: "/settings/connectors" }),
-    openWork: () =>
-      navigate({ to: "/agents/$id", params: { id: agentId }, search: { tab: "work" } }),
+  const settleBy = async (command: () => Promise<unknown>) => {
+    const isDone = await write(() =>
+      command().catch((failure) => {
+        // The matter may have been settled elsewhere.
+        useNeedsYouStore.getState().load();
+        throw failure;
+      }),
+    );
+    if (isDone) useNeedsYouStore.getState().resolve(id);
   };
-  const own = isHeldUp || isSingle === undefined ? [] : ownActions(item, limit, isSingle, ways);
+  const own = isHeldUp ? [] : ownActions(item, limit, isSingle === true, settleBy, navigate);
   const openChat: CardAction = {
     label: "Open chat",
     isPrimary: own.length === 0 && !asksItself,
     run: () => navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } }),
   };
 
+  // The buttons come together, or "Open chat" would be moved by those before it.
+  if (isSingle === undefined) return <div className="h-8" />;
   return (
     <>
       {isHeldUp && <DisabledAgentNotice agentId={agentId} />}
@@ -112,18 +108,13 @@ function ownActions(
   { id, kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
   limit: AutonomyStatus | null,
   isSingle: boolean,
-  ways: {
-    send(command: () => Promise<unknown>): void;
-    snooze(until: number): void;
-    openConnectors(): void;
-    openWork(): void;
-  },
+  settleBy: (command: () => Promise<unknown>) => void,
+  navigate: ReturnType<typeof useNavigate>,
 ): CardAction[] {
-  const { send, snooze, openConnectors, openWork } = ways;
   const primary = (label: string, command: () => Promise<unknown>): CardAction => ({
     label,
     isPrimary: true,
-    run: () => send(command),
+    run: () => settleBy(command),
   });
 
   if (kind === "thread" && threadId) {
@@ -133,12 +124,14 @@ function ownActions(
       settle(() => api.threadAction(threadId, action), isSettled);
     return [
       primary("Resume", () => act("resume")),
-      { label: "Close thread", run: () => send(() => act("close")) },
+      { label: "Close thread", run: () => settleBy(() => act("close")) },
     ];
   }
   if (kind === "routine" && routineId) {
     const { runRoutine, updateRoutine } = useWorkStore.getState();
     if (isSingle) {
+      const openWork = () =>
+        navigate({ to: "/agents/$id", params: { id: agentId }, search: { tab: "work" } });
       return [
         primary("Run now", () => runRoutine(agentId, routineId)),
         // It may be done by now, or have another time.
@@ -149,14 +142,16 @@ function ownActions(
     return [primary("Resume routine", resume)];
   }
   if (kind === "account_needs_reauth") {
+    const openConnectors = () => navigate({ to: "/settings/connectors" });
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];
   }
   if (kind !== "limit") return [];
+  const { snooze } = useNeedsYouStore.getState();
   const reset = localClock(limit?.resetsAt);
   const wait: CardAction =
     limit && reset
-      ? { label: `Wait until ${reset}`, run: () => snooze(Date.parse(limit.resetsAt)) }
-      : { label: "Wait 1 hour", run: () => snooze(Date.now() + HOUR_MS) };
+      ? { label: `Wait until ${reset}`, run: () => snooze(id, Date.parse(limit.resetsAt)) }
+      : { label: "Wait 1 hour", run: () => snooze(id, Date.now() + HOUR_MS) };
   if (!limit) return [wait];
   const { label, patch } = limitRaise(limit);
   return [primary(label, () => raiseLimits(agentId, patch)), wait];

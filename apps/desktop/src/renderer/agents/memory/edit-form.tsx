@@ -2,7 +2,7 @@ import { useRef } from "react";
 import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../drafts/drafts.ts";
-import { inputOf } from "../../hq-state/agent-memory-store.ts";
+import { inputOf, useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -17,20 +17,20 @@ interface EditFormProps {
   agentId: string;
   entry: MemoryEntry;
   error: string | null;
-  onSave: (inputFrom: (held: MemoryInput | undefined) => MemoryInput) => Promise<void>;
   /** Also called once the form was left: the entry may be open again, with its old text. */
   onSaved: (input: MemoryInput) => void;
   onClose: () => void;
 }
 
-export function EditForm({ agentId, entry, error, onSave, onSaved, onClose }: EditFormProps) {
+export function EditForm({ agentId, entry, error, onSaved, onClose }: EditFormProps) {
   const { name } = entry;
   const draft = useDraft(`agent:${agentId}`, memoryDraft(name), inputOf(entry));
   const change = (fields: Partial<MemoryInput>) => draft.write({ ...draft.value, ...fields });
   const { busy: saving, run: attempt } = useWrite([name, "saved"]);
   const firstField = useRef<HTMLInputElement>(null);
   const save = async () => {
-    if (!(await attempt(() => onSave(draft.over), onClose))) return;
+    const { put } = useAgentMemoryStore.getState();
+    if (!(await attempt(() => put(agentId, name, draft.over), onClose))) return;
     onSaved(draft.value);
     draft.letGo();
   };

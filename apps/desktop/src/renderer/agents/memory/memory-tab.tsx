@@ -43,7 +43,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
       {!isRead && error === null && <Reading>Loading…</Reading>}
       {isRead && (
         <>
-          <MemoryConfigStrip config={config} onSave={(patch) => store.saveConfig(agentId, patch)} />
+          <MemoryConfigStrip agentId={agentId} config={config} />
           <MemoryList {...{ agentId, memories }} onEdit={open} onDelete={remove} />
         </>
       )}
@@ -52,7 +52,6 @@ export function MemoryTab({ agentId }: { agentId: string }) {
           agentId={agentId}
           entry={editing}
           error={error}
-          onSave={(inputFrom) => store.put(agentId, editing.name, inputFrom)}
           onSaved={(input) =>
             setEditing((shown) => (shown?.name === editing.name ? { ...shown, ...input } : shown))
           }
@@ -69,15 +68,11 @@ const SWEEPS = [
   { value: "off", label: "Off" },
 ] as const;
 
-interface MemoryConfigStripProps {
-  config: MemoryConfig;
-  onSave: (patch: Partial<MemoryConfig>) => Promise<void>;
-}
-
 /** It shows what the HQ holds: a change appears once the HQ has answered, and only then comes the next. */
-function MemoryConfigStrip({ config, onSave }: MemoryConfigStripProps) {
+function MemoryConfigStrip({ agentId, config }: { agentId: string; config: MemoryConfig }) {
   const { busy, run } = useWrite(["The memory settings", "saved"]);
-  const change = (patch: Partial<MemoryConfig>) => run(() => onSave(patch));
+  const change = (patch: Partial<MemoryConfig>) =>
+    run(() => useAgentMemoryStore.getState().saveConfig(agentId, patch));
   return (
     <Card className="flex flex-wrap items-center justify-between gap-x-6 gap-y-3 py-3">
       <Checkbox

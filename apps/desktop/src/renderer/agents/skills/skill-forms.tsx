@@ -14,13 +14,12 @@ import { goneText } from "../use-open-forms.ts";
 /** The fields of their drafts. */
 export const SKILL_DRAFTS = { create: "new skill", install: "skill to install" } as const;
 
-interface CreateFormProps {
+interface NewSkillProps {
   agentId: string;
-  onCreate: (skill: { name: string; description: string; content: string }) => Promise<void>;
   onClose: () => void;
 }
 
-export function CreateForm({ agentId, onCreate, onClose }: CreateFormProps) {
+export function CreateForm({ agentId, onClose }: NewSkillProps) {
   const draft = useDraft(`agent:${agentId}`, SKILL_DRAFTS.create, NEW_SKILL);
   const field = fieldsOf(draft);
   return (
@@ -29,7 +28,7 @@ export function CreateForm({ agentId, onCreate, onClose }: CreateFormProps) {
         submitLabel="Create"
         id={`${agentId} ${SKILL_DRAFTS.create}`}
         draft={draft}
-        onSubmit={() => onCreate(draft.value)}
+        onSubmit={() => useAgentSkillsStore.getState().create(agentId, draft.value)}
         onClose={onClose}
       >
         <TextField
@@ -52,16 +51,11 @@ export function CreateForm({ agentId, onCreate, onClose }: CreateFormProps) {
   );
 }
 
-interface InstallFormProps {
-  agentId: string;
-  onInstall: (source: string, name: string | undefined) => Promise<void>;
-  onClose: () => void;
-}
-
-export function InstallForm({ agentId, onInstall, onClose }: InstallFormProps) {
+export function InstallForm({ agentId, onClose }: NewSkillProps) {
   const draft = useDraft(`agent:${agentId}`, SKILL_DRAFTS.install, { source: "", name: "" });
   const field = fieldsOf(draft);
   const { source, name } = draft.value;
+  const install = () => useAgentSkillsStore.getState().install(agentId, source, name || undefined);
   return (
     <Card>
       <SkillForm
@@ -69,7 +63,7 @@ export function InstallForm({ agentId, onInstall, onClose }: InstallFormProps) {
         id={`${agentId} ${SKILL_DRAFTS.install}`}
         draft={draft}
         note="Installs are text-only and security-scanned; dangerous skills are refused."
-        onSubmit={() => onInstall(source, name || undefined)}
+        onSubmit={install}
         onClose={onClose}
       >
         <TextField

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../drafts/drafts.ts";
+import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -11,10 +12,9 @@ interface SkillsConfigStripProps {
   agentId: string;
   paths: readonly string[];
   disabled: boolean;
-  onSave: (pathsFrom: (held: readonly string[]) => readonly string[]) => Promise<void>;
 }
 
-export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsConfigStripProps) {
+export function SkillsConfigStrip({ agentId, paths, disabled }: SkillsConfigStripProps) {
   const [isOpen, setOpen] = useState(false);
   const draft = useDraft(`agent:${agentId}`, "skill directories", paths.join("\n"));
   const { busy: saving, run: attempt } = useWrite(["The skill directories", "saved"]);
@@ -24,7 +24,8 @@ export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsCo
         .over(held.join("\n"))
         .split("\n")
         .flatMap((line) => line.trim() || []);
-    if (await attempt(() => onSave(pathsFrom))) draft.letGo();
+    const { savePaths } = useAgentSkillsStore.getState();
+    if (await attempt(() => savePaths(agentId, pathsFrom))) draft.letGo();
   };
   return (
     <div className="flex flex-col gap-2">

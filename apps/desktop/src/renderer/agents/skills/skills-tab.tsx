@@ -69,21 +69,11 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         {opener("create", "+ Create")}
       </TabHeading>
       <TabError error={error} canRetry={store.loadFailed} onRetry={() => store.load(agentId)} />
-      {panel === "create" && (
-        <CreateForm
-          agentId={agentId}
-          onCreate={(skill) => store.create(agentId, skill)}
-          onClose={() => setPanel(null)}
-        />
-      )}
+      {panel === "create" && <CreateForm agentId={agentId} onClose={() => setPanel(null)} />}
       {panel === "install" && (
         // Only hidden: once gone, the form would call the install a failure in a toast.
         <div hidden={picker !== null}>
-          <InstallForm
-            agentId={agentId}
-            onInstall={(source, name) => store.install(agentId, source, name)}
-            onClose={closeInstall}
-          />
+          <InstallForm agentId={agentId} onClose={closeInstall} />
         </div>
       )}
       {panel === "install" && picker && (
@@ -96,12 +86,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
           onClose={closeInstall}
         />
       )}
-      <SkillsConfigStrip
-        agentId={agentId}
-        paths={config.paths ?? []}
-        disabled={!isRead}
-        onSave={(pathsFrom) => store.savePaths(agentId, pathsFrom)}
-      />
+      <SkillsConfigStrip agentId={agentId} paths={config.paths ?? []} disabled={!isRead} />
       {!isRead && error === null && <Reading>Loading…</Reading>}
       {isRead && <SkillList agentId={agentId} skills={skills} />}
     </>

@@ -1,13 +1,12 @@
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { timeZoneInWords } from "../../words/time-zones.ts";
 import { localDate } from "../../words/times.ts";
-import { typedNumber } from "../../words/typed.ts";
+import { typedNumber, typedTime } from "../../words/typed.ts";
 import type { FormUnits, RoutineFormState } from "./routine-draft.ts";
-import { TimeField } from "./time-field.tsx";
 
 const WHEN_LABELS = [
   { value: "daily", label: "Every day" },
@@ -110,4 +109,28 @@ const InSentence = (props: { before: string; after: string; children: ReactNode 
     {props.children}
     {props.after}
   </label>
+);
+
+interface TimeFieldProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+  /** As it is typed, for `typedTime` to read. */
+  value: string;
+  onChange: (text: string) => void;
+}
+
+/**
+ * A time of day on the clock of 24 hours that the whole application shows. The browser's own field
+ * follows the system's language, and reads 20:30 as something else where that has twelve hours.
+ */
+const TimeField = ({ value, onChange, ...input }: TimeFieldProps) => (
+  <span className="w-20">
+    <input
+      {...input}
+      autoComplete="off"
+      placeholder="08:00"
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+      onBlur={() => onChange(typedTime(value) || value)}
+      className={cx(inputClass, "h-8 text-ui tabular-nums")}
+    />
+  </span>
 );

@@ -3,6 +3,7 @@ import { useIsShown } from "../../asking/use-is-shown.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { firstBroken, useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
+import { useSpoken } from "../../lib/say.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -14,31 +15,32 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const navigate = useNavigate();
   const [isRepairing, run] = useUnderWay(`repair of ${broken?.name}`);
   const isShown = useIsShown();
+  const needsSignIn = broken?.status === "needs_reauth";
+  const trouble = needsSignIn ? "needs re-authorization" : "is offline";
+  const sentence = broken ? `${broken.name} connector ${trouble}` : null;
+  useSpoken(sentence);
 
   if (!broken) return null;
-  const { name, status } = broken;
-  const needsSignIn = status === "needs_reauth";
   const repair = async () => {
     const { reauthorizeConnector, reconnectConnector } = useConnectorsStore.getState();
     // After a failure the banner stays.
-    const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(name).catch(
-      () => null,
-    );
+    const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(
+      broken.name,
+    ).catch(() => null);
     if (repaired?.status === "awaiting_authorization" && isShown()) {
-      navigate({ to: "/settings/connectors", state: { authorizeConnector: name } });
+      navigate({ to: "/settings/connectors", state: { authorizeConnector: broken.name } });
     }
   };
   return (
     <Notice
       tone="warn"
-      role="status"
       action={
         <Button size="small" busy={isRepairing} onClick={() => run(repair)}>
           {needsSignIn ? "Re-authorize" : "Reconnect"}
         </Button>
       }
     >
-      {name} connector {needsSignIn ? "needs re-authorization" : "is offline"}
+      {sentence}
     </Notice>
   );
 }

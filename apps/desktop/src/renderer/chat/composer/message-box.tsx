@@ -1,7 +1,6 @@
 import { comingChatKey } from "../../chat-state/coming-chat.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { UnsentMessages } from "../outbox/unsent-messages.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -15,7 +14,7 @@ const WRITE = "Type a message…";
 export function MessageBox({ chat }: { chat: SelectedChat | null }) {
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const comingKey = useChatStore(comingChatKey);
-  const archives = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
+  const archives = useHqCapability("chat-archive-v1");
 
   if (archives && chat?.status === "archived") {
     return (

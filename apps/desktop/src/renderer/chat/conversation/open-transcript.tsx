@@ -1,13 +1,12 @@
-import { useCallback, useEffect, useRef } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { hasPendingRunStop } from "../../chat-state/delivery.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { withoutOptimisticMessage } from "../../chat-state/projection/optimistic.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { CANCEL_STEP_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { HeldActionsContext, useHeldActions } from "../../integrations/held-actions.ts";
 import { ChatHistory } from "../../transcript/chat-history.tsx";
-import type { RecoveryControls } from "../../transcript/controls.ts";
+import type { RecoveryControls, TranscriptControls } from "../../transcript/controls.ts";
 import { ConversationTimeline } from "../../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
 import { useHeldMessages } from "../outbox/held-messages.ts";
@@ -54,17 +53,24 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
     if (ownTurn && !isLeaving) follower.current?.follow(true);
   }, [key, ownTurn, follower]);
 
-  const answer = useCallback(
-    (questionId: string, text: string) => {
+  const canAnswer = isEditable && Boolean(activeTurnId);
+  const controls = useMemo((): TranscriptControls => {
+    const answer = (questionId: string, text: string) => {
       try {
         useChatStore.getState().answerQuestion(key, questionId, text);
       } catch (failure) {
         console.error("[Chat] Failed to answer question:", failure);
       }
-    },
-    [key],
-  );
-  const stopStep = useCallback(() => useChatStore.getState().cancelStep(key), [key]);
+    };
+    const stopStep = () => useChatStore.getState().cancelStep(key);
+    return {
+      ...recovery,
+      questionCards,
+      answerAttempts,
+      onAnswerQuestion: canAnswer ? answer : undefined,
+      onStopStep: canStopStep ? stopStep : undefined,
+    };
+  }, [key, recovery, questionCards, answerAttempts, canAnswer, canStopStep]);
 
   const heldActions = useHeldActions(key);
 
@@ -101,11 +107,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
                   <ConversationTimeline
                     projection={withoutHeld}
                     scrollContainerRef={scroller}
-                    questionCards={questionCards}
-                    onAnswerQuestion={isEditable && activeTurnId ? answer : undefined}
-                    answerAttempts={answerAttempts}
-                    recovery={recovery}
-                    onStopStep={canStopStep ? stopStep : undefined}
+                    controls={controls}
                   />
                   <MessagesOnTheirWay conversationKey={key} projection={projection} />
                 </HeldActionsContext>
@@ -120,7 +122,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
 
 /** Not once the whole reply is on its way to being stopped. */
 function useCanStopStep({ key }: SelectedChat): boolean {
-  const isSupported = useHqCapability(CANCEL_STEP_CAPABILITY);
+  const isSupported = useHqCapability("cancel-step-v1");
   const isStopping = useChatStore((state) =>
     hasPendingRunStop(state.pendingLegacyCommandsByConversation[key]),
   );

@@ -8,7 +8,6 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { isChord } from "../../hands/is-chord.ts";
 import { isComposing } from "../../hands/is-composing.ts";
 import { isPressedAgain } from "../../hands/stray-presses.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
 import { archiveSelected } from "./archive-selected.ts";
@@ -25,7 +24,7 @@ interface ChatCommands {
 /** The keys of the chat screen itself, and the commands that the window's frame hands it. */
 export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
   const pending = useShortcutStore((state) => state.pending);
-  const canArchive = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
+  const canArchive = useHqCapability("chat-archive-v1");
 
   const run = useEffectEvent((command: ChatCommand) => {
     switch (command) {

@@ -34,10 +34,11 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
 
   function keepPlace(): void {
     box.toggleAttribute("data-keeps-end", keepsEnd());
-    // It has none to keep where the area gets lower, or has only now more than it can show.
+    // The browser keeps it, but not where the area gets lower, or has only now more than it can show.
     if (keepsEnd() && placeIn(box).left >= ROUNDED_PX) box.scrollTop = box.scrollHeight;
     const now = placeIn(box);
-    const added = Math.max(0, now.left - seen.left);
+    // Who has just scrolled up has more below too, which is no news.
+    const added = now.top < seen.top ? 0 : Math.max(0, now.left - seen.left);
     late += added;
     if (added > 0) setTimeout(() => (late -= added), AIMING_MS);
     seen = now;

@@ -6,7 +6,6 @@ import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -29,7 +28,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
     () => chatsByAgent(conversations, selectedKey),
     [conversations, selectedKey],
   );
-  const archiveSupported = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
+  const archiveSupported = useHqCapability("chat-archive-v1");
   const list = useRef<HTMLUListElement>(null);
   const overflows = useOverflowFade(list);
 

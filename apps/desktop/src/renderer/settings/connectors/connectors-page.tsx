@@ -3,7 +3,6 @@ import { Cable, Plus } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useConnectors, useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
@@ -20,7 +19,7 @@ import { type ConnectorFlows, useConnectorFlows } from "./use-connector-flows.ts
 export function ConnectorsPage() {
   const store = useConnectorsStore();
   const connectors = useConnectors();
-  const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
+  const hasAccounts = useHqCapability("accounts-v1");
   const areAccountsRead = useConnectedAccountsStore(
     ({ snapshot, missing, readError }) => snapshot !== null || missing || readError !== null,
   );

@@ -29,10 +29,7 @@ export const Markdown = memo(function Markdown({
   const document = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
   const { blocks, definitions } = document;
   useReadOut(document, isGrowing, readOut);
-  const [Box] = useState(() => {
-    if (place !== "reply") return Blocks;
-    return isGrowing ? NewBlocksInSight : BlocksInSight;
-  });
+  const Box = place === "reply" ? BlocksOfReply : Blocks;
   return (
     <div
       ref={ref}
@@ -63,22 +60,11 @@ export const Markdown = memo(function Markdown({
 const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
 
 /**
- * What lies out of sight isn't painted at all: it would cost each new word that glides in below it. Whether
- * a box may be hidden, and how high it counts until it is seen, is settled as it is made: a later change
- * would cost a reader in it the place.
+ * Of a long reply, what is out of sight isn't painted at all: it would cost each new word that glides in below
+ * it. The browser shows it again a frame or two late, and a chat opens at its end.
  */
-const IN_SIGHT = "isolate flow-root [overflow-clip-margin:60rem]";
-/** Each begins with a line. */
-const NewBlocksInSight = ({ children }: BoxProps) => (
-  <div className={`${IN_SIGHT} [contain-intrinsic-height:auto_1lh] [content-visibility:auto]`}>
-    {children}
-  </div>
-);
-/** The browser shows them a frame or two late, and a chat opens at its end. */
-const BlocksInSight = ({ children }: BoxProps) => (
-  <div
-    className={`${IN_SIGHT} nth-last-[n+3]:[contain-intrinsic-height:auto_130rem] nth-last-[n+3]:[content-visibility:auto]`}
-  >
+const BlocksOfReply = ({ children }: BoxProps) => (
+  <div className="isolate flow-root [overflow-clip-margin:60rem] [contain-intrinsic-height:auto_130rem] nth-last-[n+3]:[content-visibility:auto]">
     {children}
   </div>
 );

@@ -1,12 +1,13 @@
 import { Link } from "@tanstack/react-router";
 import { CornerDownRight } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
+import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { areAgentsKnown, currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useOverflow } from "../../lib/use-overflow.ts";
+import { plural } from "../../words/plural.ts";
 import { localClock } from "../../words/times.ts";
 import { Markdown } from "../markdown/markdown.tsx";
-import { ThreadLink } from "../threads/thread-link.tsx";
 import { agentOriginDetail } from "./origin-detail.ts";
 import { agentMessageBody } from "./origin-text.ts";
 
@@ -82,5 +83,23 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
         {origin && <ThreadLink threadId={origin.threadId} />}
       </footer>
     </article>
+  );
+}
+
+/** Opens the thread that a message belongs to, and reads it if nobody has yet. */
+function ThreadLink({ threadId }: { threadId: string }) {
+  const count = useThreadStore(({ details }) => details[threadId]?.thread.messageCount);
+  const isKnown = useThreadStore(({ details }) => threadId in details);
+  useEffect(() => {
+    if (!isKnown) void useThreadStore.getState().load(threadId);
+  }, [threadId, isKnown]);
+  return (
+    <button
+      type="button"
+      onClick={() => useThreadStore.getState().openPanel(threadId)}
+      className="rounded-small hover:text-ink"
+    >
+      {count ? `Thread · ${plural(count, "message")}` : "Thread"}
+    </button>
   );
 }

@@ -4,14 +4,7 @@ import { localClock, localDay } from "../../words/times.ts";
 import { shorten } from "../../words/truncate-text.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
-export interface OriginRow {
-  readonly kind: "routine" | "goal" | "wake" | "system";
-  readonly label: string;
-  /** The message's text is an instruction that nobody needs to read again. */
-  readonly textOnDemand?: true;
-}
-
-export function originRow(origin: string, detail: OriginDetail | undefined): OriginRow {
+export function originLabel(origin: string, detail: OriginDetail | undefined): string {
   const fields = detail?.kind === origin ? detail : null;
   switch (origin) {
     case "routine": {
@@ -19,39 +12,25 @@ export function originRow(origin: string, detail: OriginDetail | undefined): Ori
       const clock = localClock(fields?.scheduledFor);
       // Its own chat holds the runs of many days, all at the same hour.
       const time = clock && `${localDay(fields?.scheduledFor)} ${clock}`;
-      const label = title ? ["Routine", title, time].filter(Boolean).join(" · ") : "Scheduled run";
-      return { kind: "routine", label, textOnDemand: true };
+      return title ? ["Routine", title, time].filter(Boolean).join(" · ") : "Scheduled run";
     }
     case "goal": {
       const iteration = Number(fields?.iteration);
-      const label = iteration > 0 ? `Goal · iteration ${iteration}` : "Goal";
-      return { kind: "goal", label, textOnDemand: true };
+      return iteration > 0 ? `Goal · iteration ${iteration}` : "Goal";
     }
     case "wake": {
       const note = labelPart(fields?.note);
-      return { kind: "wake", label: note ? `Wake-up · ${note}` : "Wake-up", textOnDemand: true };
+      return note ? `Wake-up · ${note}` : "Wake-up";
     }
     default:
-      return { kind: "system", label: "System message" };
+      return "System message";
   }
 }
 
-export interface AgentOriginDetail {
-  readonly fromAgentId: string;
-  readonly fromAgentName: string;
-  readonly threadId: string;
-  readonly messageId: string;
-}
-
-export const agentOriginDetail = (detail: OriginDetail | undefined): AgentOriginDetail | null =>
+export const agentOriginDetail = (detail: OriginDetail | undefined) =>
   readDetail(detail, "agent", ["fromAgentId", "fromAgentName", "threadId", "messageId"]);
 
-export interface HandoffOriginDetail {
-  readonly fromConversationId: string;
-  readonly fromConversationTitle: string;
-}
-
-export const handoffOriginDetail = (detail: OriginDetail | undefined): HandoffOriginDetail | null =>
+export const handoffOriginDetail = (detail: OriginDetail | undefined) =>
   readDetail(detail, "handoff", ["fromConversationId", "fromConversationTitle"]);
 
 /** A detail counts only with all of its fields. */

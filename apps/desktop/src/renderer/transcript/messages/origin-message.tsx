@@ -2,14 +2,14 @@ import { AlarmClock, CalendarClock, Info, type LucideIcon, Target } from "lucide
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { Disclosure } from "../disclosure.tsx";
 import { MutedRow } from "./muted-row.tsx";
-import { type OriginRow, originRow } from "./origin-detail.ts";
+import { originLabel } from "./origin-detail.ts";
 
-const icons: Readonly<Record<OriginRow["kind"], LucideIcon>> = {
-  routine: CalendarClock,
-  wake: AlarmClock,
-  goal: Target,
-  system: Info,
-};
+/** Their text is an instruction that nobody needs to read again. */
+const RUNS: ReadonlyMap<string, LucideIcon> = new Map([
+  ["routine", CalendarClock],
+  ["wake", AlarmClock],
+  ["goal", Target],
+]);
 
 interface OriginMessageProps {
   origin: string;
@@ -21,12 +21,12 @@ interface OriginMessageProps {
 
 /** A run that a routine, a goal or a wake-up started. */
 export function OriginMessage({ origin, detail, text, isQuiet }: OriginMessageProps) {
-  const { kind, label, textOnDemand } = originRow(origin, detail);
+  const label = originLabel(origin, detail);
   return (
-    <MutedRow icon={icons[kind]}>
+    <MutedRow icon={RUNS.get(origin) ?? Info}>
       {isQuiet ? `${label} · No update` : label}
-      {!textOnDemand && text && <p dir="auto">{text}</p>}
-      {textOnDemand && !isQuiet && <Disclosure what="instruction">{text}</Disclosure>}
+      {!RUNS.has(origin) && text && <p dir="auto">{text}</p>}
+      {RUNS.has(origin) && !isQuiet && <Disclosure what="instruction">{text}</Disclosure>}
     </MutedRow>
   );
 }

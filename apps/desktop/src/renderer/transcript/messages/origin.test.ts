@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { agentOriginDetail, originRow } from "./origin-detail.ts";
+import { agentOriginDetail, originLabel } from "./origin-detail.ts";
 import { agentMessageBody, handoffBody, notificationRowLabel } from "./origin-text.ts";
 
 const at = new Date(new Date().getFullYear(), 0, 5, 14, 5).toISOString();
@@ -19,7 +19,7 @@ test.each<[string, OriginDetail | undefined, string]>([
   ["wake", { kind: "wake", note: "x".repeat(121) }, `Wake-up · ${"x".repeat(119)}…`],
   ["telepathy", undefined, "System message"],
 ])("a run of the origin %s with %j reads %j", (origin, detail, label) => {
-  expect(originRow(origin, detail).label).toBe(label);
+  expect(originLabel(origin, detail)).toBe(label);
 });
 
 test("an agent's message needs all of its details", () => {

@@ -4,10 +4,11 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../drafts/drafts.ts";
+import { useSpoken } from "../../lib/say.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
-import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { inputClass } from "../../ui/field.tsx";
+import { NoticeBox } from "../../ui/notice.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 
 interface PlainQuestionProps {
@@ -38,6 +39,8 @@ export function QuestionBlock({
   const { value: text, write, letGo } = useDraft(draftOwner(conversation), `question ${id}`, "");
   const questionId = useId();
   const rejected = attempt?.state === "rejected" ? attempt.answer : null;
+  const failure = `Answer was not delivered: ${rejected}`;
+  useSpoken(isOpen && rejected !== null ? failure : null);
   useEffect(() => {
     if (attempt?.state === "ended") letGo();
   });
@@ -91,7 +94,8 @@ export function QuestionBlock({
       </p>
       {rejected !== null && (
         <div dir="ltr">
-          <FailureNotice
+          <NoticeBox
+            tone="bad"
             action={
               <Button
                 size="small"
@@ -103,8 +107,8 @@ export function QuestionBlock({
               </Button>
             }
           >
-            Answer was not delivered: {rejected}
-          </FailureNotice>
+            {failure}
+          </NoticeBox>
         </div>
       )}
       {options.length > 0 ? (

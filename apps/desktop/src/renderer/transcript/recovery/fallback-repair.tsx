@@ -2,7 +2,7 @@ import type { ProviderFailure } from "../../../shared/chat-frames.ts";
 import { useProviderLabel } from "../../providers/use-available-models.ts";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { useTranscriptControls } from "../controls.ts";
-import { actionHandler, actionLabel, type RecoveryAction, recoveryFor } from "./recovery.ts";
+import { ACTION_LABELS, actionHandler, type RecoveryAction, recoveryFor } from "./recovery.ts";
 
 /** The agent got past this failure by itself, but its cause is still there. */
 export function FallbackRepair({ failure }: { failure: ProviderFailure }) {
@@ -17,5 +17,7 @@ export function FallbackRepair({ failure }: { failure: ProviderFailure }) {
     sign_in: `Sign in to ${provider} again`,
     replace_key: `Replace ${provider} key`,
   };
-  return <LinkButton onClick={onClick}>{namingProvider[action] ?? actionLabel(action)}</LinkButton>;
+  return (
+    <LinkButton onClick={onClick}>{namingProvider[action] ?? ACTION_LABELS[action]}</LinkButton>
+  );
 }

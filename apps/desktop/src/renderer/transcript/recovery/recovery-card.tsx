@@ -7,8 +7,8 @@ import { Disclosure } from "../disclosure.tsx";
 import { Actions, Frame, NextStep, RetryFailed, ViewLogs } from "./card-parts.tsx";
 import { cardCategory, providerErrorDetail } from "./error-text.ts";
 import {
+  ACTION_LABELS,
   actionHandler,
-  actionLabel,
   keyCheckLine,
   outdatedService,
   recoveryFor,
@@ -111,7 +111,7 @@ function Failing(card: Card) {
         <Actions>
           {onClick && (
             <NextStep takesFocus={isKeyRefused} onClick={onClick}>
-              {actionLabel(action ?? "try_again")}
+              {ACTION_LABELS[action ?? "try_again"]}
             </NextStep>
           )}
           {onClick && onRetry && retryFailed && <RetryFailed />}

@@ -2,7 +2,7 @@ import type { ProviderFailure } from "../../../shared/chat-frames.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
 import { providerName } from "../../providers/provider-labels.ts";
 
-const ACTION_LABELS = {
+export const ACTION_LABELS = {
   connect: "Connect provider",
   sign_in: "Sign in again",
   try_again: "Try again",
@@ -110,8 +110,6 @@ export function recoveryFor(failure: NamedFailure): ProviderRecovery {
 
 export const withMessage = (sentence: string, isUnasked: boolean): string =>
   isUnasked ? sentence : `${sentence} Your message is saved.`;
-
-export const actionLabel = (action: RecoveryAction): string => ACTION_LABELS[action];
 
 export const outdatedService = (provider: string | undefined, label: string | undefined): string =>
   provider === "anthropic" ? "Claude" : label || providerName(provider) || "this provider";

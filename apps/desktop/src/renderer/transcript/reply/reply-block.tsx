@@ -2,7 +2,8 @@ import { Brain, RotateCw, Unplug } from "lucide-react";
 import { memo, useContext } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
-import { FailureLine } from "../../ui/failure-line.tsx";
+import { useSpoken } from "../../lib/say.ts";
+import { cx } from "../../ui/cx.ts";
 import { Boundary } from "../../ui/part-boundary.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { BunchedProps } from "../bunches.tsx";
@@ -21,7 +22,6 @@ import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
 import { SendMessageGroup } from "../threads/send-message-group.tsx";
 import { RunningStep } from "../tools/running-step.tsx";
 import { ToolBlock } from "../tools/tool-block.tsx";
-import { CompactionDivider } from "./compaction-divider.tsx";
 import type { ReplyBlock } from "./reply-blocks.ts";
 import type { ReplyPart } from "./reply-part.ts";
 import { useNewsOf } from "./seen-blocks.ts";
@@ -91,15 +91,34 @@ function BlockContent({ block }: { block: ReplyBlock }) {
   }
 }
 
+/** Where the agent's memory of the conversation was condensed. */
+function CompactionDivider({ overflow }: { overflow: boolean }) {
+  return (
+    <div
+      className={cx(
+        "flex items-center gap-3 text-small before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line",
+        overflow ? "text-bad" : "text-ink-faint",
+      )}
+    >
+      {overflow ? "Context compacted (overflow)" : "Context compacted"}
+    </div>
+  );
+}
+
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {
   const { questionCards } = useTranscriptControls();
-  const { conversationKey = "" } = useContext(CardPlaceContext);
+  const { conversationKey } = useContext(CardPlaceContext);
   const state = questionCards?.stateFor(toolCallId) ?? PENDING;
   const haveLeft = useChatStore(({ ordinarySendIntentsByConversation: intents }) =>
     Object.values(intents[conversationKey] ?? {}).some(
       ({ questionAnswers }) => questionAnswers?.toolCallId === toolCallId,
     ),
   );
+  const failure =
+    state.kind === "pending" && haveLeft
+      ? "HQ did not confirm your answers. Submit them again."
+      : null;
+  useSpoken(failure);
   return (
     <>
       <QuestionCard
@@ -111,11 +130,7 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
         onSubmit={(answers) => questionCards?.submit(toolCallId, answers)}
         onSkip={() => questionCards?.skip()}
       />
-      <FailureLine>
-        {state.kind === "pending" &&
-          haveLeft &&
-          "HQ did not confirm your answers. Submit them again."}
-      </FailureLine>
+      {failure && <p className="text-bad text-small">{failure}</p>}
     </>
   );
 }
@@ -126,7 +141,7 @@ function Question({
   part: Part<"question">;
 }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
-  const { conversationKey = "", depth } = useContext(CardPlaceContext);
+  const { conversationKey, depth } = useContext(CardPlaceContext);
   return (
     <QuestionBlock
       conversation={conversationKey}

@@ -33,9 +33,6 @@ interface OpenCall {
   readonly input: unknown;
 }
 
-/** Folds what an agent did into what is shown of it, in the order in which it happened. */
-type BlockReader = (events: readonly MobileAgentEvent[], isLive: boolean) => readonly ReplyBlock[];
-
 /** What an agent wrote, in the pieces between which it did something else. */
 export function writtenTexts(events: readonly MobileAgentEvent[]): string[] {
   const fold = startFold(events, false);
@@ -44,15 +41,16 @@ export function writtenTexts(events: readonly MobileAgentEvent[]): string[] {
 }
 
 /**
- * Reads a reply while it grows: only what is new in it, unless that tells of a sub-agent, whose block
- * may stand anywhere. Blocks that a longer reply leaves as they are stay the same objects.
+ * Folds what an agent did into what is shown of it, in the order in which it happened. Of a growing reply it
+ * reads only what is new, unless that tells of a sub-agent, whose block may stand anywhere. Blocks that a
+ * longer reply leaves as they are stay the same objects.
  */
-export function createBlockReader(): BlockReader {
+export function createBlockReader() {
   let known: readonly MobileAgentEvent[] = [];
   let fold: BlockFold | null = null;
   let shown: readonly ReplyBlock[] = [];
 
-  return (events, isLive) => {
+  return (events: readonly MobileAgentEvent[], isLive: boolean): readonly ReplyBlock[] => {
     const goesOn =
       fold?.isLive === isLive &&
       goesOnFrom(known, events) &&

@@ -34,10 +34,7 @@ export function Reply({ events, status, runId, news }: ReplyProps) {
   if (blocks.length === 0 && !stopped && !failsSilently) return null;
 
   return (
-    <article
-      aria-label="Agent's reply"
-      className="group [&:nth-last-child(-n+12)]:[--last-bunch:visible] [&>*+*]:mt-3"
-    >
+    <article aria-label="Agent's reply" className="group [&>*+*]:mt-3">
       <FailedRunContext value={status === "failed" ? runId : undefined}>
         <SeenBlocks value={seen}>
           <Bunches items={blocks} keyOf={keyOf} View={ReplyBlockView} Box={BunchOfBlocks} />
@@ -66,40 +63,22 @@ const STOPPED: ReadonlyMap<string, string> = new Map([
 
 const keyOf = ({ key }: ReplyBlock) => key;
 
-/**
- * What is out of sight is neither laid out nor painted, however many tools an agent has used. The browser
- * shows it a frame or two late. So the ends of the newest replies, with which a chat opens, are always
- * drawn: they are there at once, and stand where they stay.
- */
-function BunchOfBlocks({ items, children }: BoxProps<ReplyBlock>) {
-  // Counts until it has been in sight. Changed later, it would cost the reader's place.
-  const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), -GAP));
-  return (
-    <div
-      data-blocks
-      style={{ containIntrinsicHeight: `auto ${height}px` }}
-      className={cx(
-        "contain-content [overflow-clip-margin:60rem]",
-        "[content-visibility:var(--last-bunch,auto)] [&:has(+[data-blocks])]:[content-visibility:auto]",
-        "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5 [&>[data-tool]]:isolate",
-        // Without the attribute, the browser would ask it of everything, and style the whole page anew for a word.
-        "[&:has(>[data-tool]:last-child)+[data-blocks]:has(>[data-tool]:first-child)]:mt-0.5",
-      )}
-    >
-      {children}
-    </div>
-  );
-}
-
-/** Between two blocks. */
-const GAP = 12;
-
-/**
- * With the gap before it, and roughly: it makes the scroll bar right for what hasn't been in sight
- * yet. A short reply has just this height, so that it doesn't move once it is drawn.
- */
-const heightOf = (block: ReplyBlock): number =>
-  block.kind === "text" ? GAP + 24 * Math.ceil(block.text.length / 85) : 40;
+/** Of a long reply, what is out of sight is neither laid out nor painted: an agent may use a thousand tools. */
+const BunchOfBlocks = ({ children }: BoxProps) => (
+  <div
+    data-blocks
+    className={cx(
+      "contain-content [contain-intrinsic-height:auto_60rem] [overflow-clip-margin:60rem]",
+      // The browser shows them a frame or two late, and a chat opens at its end.
+      "[&:has(+[data-blocks])]:[content-visibility:auto]",
+      "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5 [&>[data-tool]]:isolate",
+      // Without the attribute, the browser would ask it of everything, and style the whole page anew for a word.
+      "[&:has(>[data-tool]:last-child)+[data-blocks]:has(>[data-tool]:first-child)]:mt-0.5",
+    )}
+  >
+    {children}
+  </div>
+);
 
 const ThinkingIndicator = () => (
   <p className="flex h-6 items-center gap-2 text-ink-muted">

@@ -17,12 +17,6 @@ interface ToolLineProps {
   isOpen?: boolean;
 }
 
-/**
- * So many letters have room in a chat that is wide enough. To cut a text costs the browser work in every
- * frame, so only a narrower chat (`@max-xl`) cuts these lines too.
- */
-const SHORT = /^[ -~]{0,60}$/;
-
 /** What a call is about, in one line. */
 export function ToolLine({
   name,
@@ -40,8 +34,6 @@ export function ToolLine({
     [isCommand, highlighter, shown],
   );
   const label = toolLabel(name);
-  const isShort = SHORT.test(namespace + label + shown + outcome);
-  const cut = isShort ? "whitespace-nowrap @max-xl:truncate" : "truncate";
   return (
     <span
       className={cx(
@@ -50,9 +42,11 @@ export function ToolLine({
       )}
     >
       <span
-        title={isShort ? undefined : label}
+        title={label}
         className={
-          isOpen ? "line-clamp-3 min-w-0" : cx("shrink-0", cut, shown ? "max-w-1/2" : "max-w-2/3")
+          isOpen
+            ? "line-clamp-3 min-w-0"
+            : cx("shrink-0 truncate", shown ? "max-w-1/2" : "max-w-2/3")
         }
       >
         {namespace && <span className="text-ink-muted">{namespace} · </span>}
@@ -64,7 +58,7 @@ export function ToolLine({
           "min-w-0 grow text-ink-muted",
           isCommand && "font-mono text-small",
           isOpen && "basis-48",
-          (!isOpen || summary.includes("…")) && cut,
+          (!isOpen || summary.includes("…")) && "truncate",
         )}
       >
         {command ? <CodeTokens tokens={command} /> : shown}
@@ -72,9 +66,7 @@ export function ToolLine({
       {!isOpen && outcome && (
         <span
           className={cx(
-            "shrink-0 text-small @max-md:hidden",
-            isShort ? "@max-xl:max-w-1/3" : "max-w-1/3",
-            cut,
+            "max-w-1/3 shrink-0 truncate text-small @max-md:hidden",
             !isError && "text-ink-faint",
           )}
         >
