@@ -147,6 +147,8 @@ test.each([
   await send(app, "then once");
   await expect.poll(tries).toHaveLength(1);
   await messageBox(app).fill("then more");
+  // The browser takes a moment to keep the picture.
+  await page.waitForTimeout(500);
   await page.reload();
   await conversation(app).getByText("then once", { exact: true }).waitFor();
   expect(await messageBox(app).inputValue()).toBe("then more");

@@ -134,6 +134,17 @@ test("one undo takes back what was typed in one go", async () => {
   expect(await messageBox(app).inputValue()).toBe("");
 });
 
+test("Shift+Tab breaks the line at the caret, as if it was typed", async () => {
+  const app = await openChat();
+  await messageBox(app).pressSequentially("Hello there");
+  await messageBox(app).press("Control+ArrowLeft");
+  await messageBox(app).press("Shift+Tab");
+  await messageBox(app).pressSequentially("all ");
+  expect(await messageBox(app).inputValue()).toBe("Hello \nall there");
+  for (const _ of "all") await messageBox(app).press("Control+Z");
+  expect(await messageBox(app).inputValue()).toBe("");
+});
+
 test("undo and redo go through what was typed before a message left, and after", async () => {
   const app = await openChat();
   await send(app, "Hello");
@@ -171,6 +182,13 @@ test("the keyboard keeps a place when the control that had it goes", async () =>
   await button(page, "Archive chat").press("Enter");
   await row.waitFor({ state: "detached" });
   await focusOn(sidebar.getByRole("listitem")).toBe(1);
+});
+
+test("the button that pauses a goal gets the focus back to go on", async () => {
+  const app = await openChat(0.1);
+  await send(app, "/goal Ship it");
+  await button(app.page, "Pause").press("Enter");
+  await focusReaches(button(app.page, "Resume"));
 });
 
 test("one area knows what another has done, and the keyboard reaches what stands for a moment", async () => {

@@ -3,7 +3,7 @@ import { api } from "../lib/api.ts";
 import { isHqAway } from "./ipc-error.ts";
 
 /** The main process tells of the HQ's return after each absence, also one that only a call has met. */
-export const onHqReturn = (run: () => void): (() => void) =>
+const onHqReturn = (run: () => void): (() => void) =>
   api.gatewayOnStatus((status) => status === "healthy" && run());
 
 /** An HQ that was away needs no click: what failed meanwhile is tried again, or no longer said. */

@@ -8,14 +8,10 @@ export interface ChatRefusal {
   readonly reason: string | null;
 }
 
-interface Surroundings {
-  readonly hasPendingWakeUp: boolean;
-}
-
 interface Obstacle {
   readonly reason: string;
   readonly sentence: string;
-  readonly isThere: (chat: ConversationSummary, around: Surroundings) => boolean;
+  readonly isThere: (chat: ConversationSummary, hasPendingWakeUp: boolean) => boolean;
 }
 
 /** While one of these lasts, the HQ refuses to change the chat. */
@@ -33,7 +29,7 @@ const OBSTACLES: readonly Obstacle[] = [
   {
     reason: "wake_up",
     sentence: "Cancel the wake-up first (agent page → Work).",
-    isThere: (_chat, { hasPendingWakeUp }) => hasPendingWakeUp,
+    isThere: (_chat, hasPendingWakeUp) => hasPendingWakeUp,
   },
 ];
 
@@ -48,18 +44,19 @@ const obstacleOf = (reason: string | null) =>
 /** Why archiving the conversation would be refused, as far as the page can tell. */
 export const archiveBlockReason = (
   chat: ConversationSummary,
-  around: Surroundings,
-): string | null => OBSTACLES.find(({ isThere }) => isThere(chat, around))?.sentence ?? null;
+  hasPendingWakeUp: boolean,
+): string | null =>
+  OBSTACLES.find(({ isThere }) => isThere(chat, hasPendingWakeUp))?.sentence ?? null;
 
 /** Whether a refusal's reason has ended since. Offline, a chat can't be asked to change at all. */
 export function isObstacleGone(
   { reason }: ChatRefusal,
   chat: ConversationSummary,
-  around: Surroundings,
+  hasPendingWakeUp: boolean,
 ): boolean {
   if (reason === "offline") return !chat.offline;
   const obstacle = obstacleOf(reason);
-  return obstacle !== undefined && !obstacle.isThere(chat, around);
+  return obstacle !== undefined && !obstacle.isThere(chat, hasPendingWakeUp);
 }
 
 export const canRestore = ({

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { MessageOrigin } from "../../shared/chat-frames.ts";
 import type { MobileEffort } from "../../shared/conversations.ts";
-import { composerKeyAction, insertNewlineAtSelection } from "./composer-keys.ts";
+import { composerKeyAction } from "./composer-keys.ts";
 import { parseConnectCardInput } from "./connect-card.ts";
 import { inputDeliveryPresentation } from "./delivery.ts";
 import { clampEffortForDisplay } from "./effort.ts";
@@ -122,6 +122,4 @@ it("knows what a key does in the message box", () => {
   expect(composerKeyAction("Enter", false, false, false)).toBe("newline");
   expect(composerKeyAction("Tab", true, false, true)).toBe("newline");
   expect(composerKeyAction("Escape", false, false, true)).toBe("focus");
-  expect(insertNewlineAtSelection("0123456789", 5, 2)).toEqual({ value: "01\n56789", caret: 3 });
-  expect(insertNewlineAtSelection("ab", 9, Number.NaN)).toEqual({ value: "ab\n", caret: 3 });
 });

@@ -1,6 +1,6 @@
 import type { PendingInput } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
-import type { LegacyCommand } from "./chat-store/state.ts";
+import type { OneWayCommand } from "./chat-store/state.ts";
 
 export interface DeliveryPresentation {
   readonly label: string;
@@ -8,48 +8,44 @@ export interface DeliveryPresentation {
   /** The input never reached the agent. */
   readonly alert: boolean;
   /** The HQ chose between steering and queueing. */
-  readonly auto?: true;
+  readonly auto: boolean;
 }
 
 const NAMES = {
   steer: { user: "Steered", auto: "Auto-steered" },
+  /** A steer that failed didn't steer. */
+  failedSteer: { user: "Steer", auto: "Auto-steer" },
   follow_up: { user: "Follow Up", auto: "Auto-queued" },
 };
-/** A steer that failed didn't steer. */
-const FAILED_NAMES = { ...NAMES, steer: { user: "Steer", auto: "Auto-steer" } };
 
 /** The badge of a steer or follow-up; an ordinary message has none. */
 export function inputDeliveryPresentation(
   kind: NonNullable<ConversationMessage["deliveryKind"]>,
-  deliveryStatus?: ConversationMessage["deliveryStatus"],
+  deliveryStatus: ConversationMessage["deliveryStatus"] = kind === "steer"
+    ? "pending"
+    : "delivered",
   routedBy?: "auto",
 ): DeliveryPresentation | null {
   if (kind === "normal") return null;
-  const auto = routedBy === "auto" && ({ auto: true } as const);
-  const name = NAMES[kind][routedBy ?? "user"];
-  switch (deliveryStatus ?? (kind === "follow_up" ? "delivered" : "pending")) {
-    case "not_delivered": {
-      const failed = FAILED_NAMES[kind][routedBy ?? "user"];
-      return {
-        label: `${failed} · Not delivered`,
-        ariaLabel: `${failed}, not delivered`,
-        alert: true,
-        ...auto,
-      };
-    }
-    case "delivered": {
-      const label = kind === "steer" ? name : `${name} · Delivered`;
-      return { label, ariaLabel: `${name}, delivered`, alert: false, ...auto };
-    }
-    default:
-      return { label: `${name} · Pending`, ariaLabel: `${name}, pending`, alert: false, ...auto };
-  }
+  const isFailed = deliveryStatus === "not_delivered";
+  const name = NAMES[isFailed && kind === "steer" ? "failedSteer" : kind][routedBy ?? "user"];
+  // A newer HQ may know further ones.
+  const outcome = OUTCOMES[deliveryStatus] ?? OUTCOMES.pending;
+  const saysItAll = kind === "steer" && deliveryStatus === "delivered";
+  return {
+    label: saysItAll ? name : `${name} · ${outcome}`,
+    ariaLabel: `${name}, ${outcome.toLowerCase()}`,
+    alert: isFailed,
+    auto: routedBy === "auto",
+  };
 }
+
+const OUTCOMES = { pending: "Pending", delivered: "Delivered", not_delivered: "Not delivered" };
 
 /** A steer that still waits for the agent to finish its step. */
 export const isPendingSteer = ({ kind, state }: PendingInput): boolean =>
   kind !== "follow_up" && state !== "failed" && state !== "delivered";
 
 /** The user asked to stop the run, and it hasn't ended yet. */
-export const hasPendingRunStop = (commands?: Readonly<Record<string, LegacyCommand>>): boolean =>
+export const hasPendingRunStop = (commands?: Readonly<Record<string, OneWayCommand>>): boolean =>
   Object.values(commands ?? {}).some(({ kind }) => kind === "cancel");

@@ -27,27 +27,22 @@ export function goalStateLabel(
   /** Its agent is off. */
   isHeld = false,
 ): GoalState {
-  switch (status) {
-    case "active":
-      if (isHeld) return { label: "Waiting · the agent is disabled", glyph: "waiting" };
-      if (activity === "verifying") return { label: "Checking result", glyph: "checking" };
-      return { label: activity === "stopping" ? "Stopping" : "Working", glyph: "working" };
-    case "waiting":
-      return { label: waitingLabel(reasonCode, localClock(wakeAt)), glyph: "waiting" };
-    case "paused":
-      return { label: "Paused", glyph: "paused" };
-    case "blocked":
-      return { label: "Blocked", glyph: "blocked" };
-    case "limit_reached":
-      return { label: "Limit reached", glyph: "limit" };
-    case "completed":
-      return { label: "Completed", glyph: "done" };
-    case "cancelled":
-      return { label: "Cleared", glyph: "cancelled" };
-    default:
-      return { label: "Goal", glyph: "unknown" };
+  if (status === "waiting") {
+    return { label: waitingLabel(reasonCode, localClock(wakeAt)), glyph: "waiting" };
   }
+  if (status !== "active") return STATES.get(status) ?? { label: "Goal", glyph: "unknown" };
+  if (isHeld) return { label: "Waiting · the agent is disabled", glyph: "waiting" };
+  if (activity === "verifying") return { label: "Checking result", glyph: "checking" };
+  return { label: activity === "stopping" ? "Stopping" : "Working", glyph: "working" };
 }
+
+const STATES = new Map<string, GoalState>([
+  ["paused", { label: "Paused", glyph: "paused" }],
+  ["blocked", { label: "Blocked", glyph: "blocked" }],
+  ["limit_reached", { label: "Limit reached", glyph: "limit" }],
+  ["completed", { label: "Completed", glyph: "done" }],
+  ["cancelled", { label: "Cleared", glyph: "cancelled" }],
+]);
 
 function waitingLabel(reasonCode: string | undefined, time: string | null): string {
   switch (reasonCode) {
@@ -91,11 +86,9 @@ export function goalBandMode(
 export function goalMetaLine(
   summary: Pick<GoalSummary, "checksVerified" | "checksTotal" | "iteration">,
   record: Pick<GoalRecord, "pursuingDurationMs" | "usage"> | null | undefined,
-  { compact = false }: { readonly compact?: boolean } = {},
 ): string {
-  const checks = `${summary.checksVerified} of ${summary.checksTotal}`;
-  if (compact) return checks;
-  const parts = [`${checks} checks`, `iteration ${summary.iteration}`];
+  const { checksVerified, checksTotal, iteration } = summary;
+  const parts = [`${checksVerified} of ${checksTotal} checks`, `iteration ${iteration}`];
   if (record) {
     parts.push(formatDuration(record.pursuingDurationMs));
     const { usdEstimate } = record.usage;
@@ -142,23 +135,18 @@ export function visibleChecks(
     "id" | "description" | "status" | "verifiedBy"
   >[],
 ): VisibleCheck[] {
-  const checks = new Map<string, VisibleCheck>();
-  for (const { id, description, status, verifiedBy } of criteria) {
-    const text = description.replace(INTERNAL_ID, "").replace(/\s+/g, " ").trim();
-    if (text === "") continue;
-    const key = text.toLowerCase();
-    const known = checks.get(key) ?? { id, text, verified: false, fromReply: false };
-    const verified = status === "verified";
-    checks.set(
-      key,
-      verified
-        ? {
-            ...known,
-            verified,
-            fromReply: verifiedBy === "reply" && (known.fromReply || !known.verified),
-          }
-        : known,
-    );
-  }
-  return [...checks.values()];
+  const named = criteria.map((check) => ({
+    ...check,
+    text: check.description.replace(INTERNAL_ID, "").replace(/\s+/g, " ").trim(),
+  }));
+  const checks = Map.groupBy(named, ({ text }) => text.toLowerCase());
+  checks.delete("");
+  return [...checks.values()].flatMap((same) => {
+    const [first] = same;
+    if (!first) return [];
+    const proofs = same.filter(({ status }) => status === "verified");
+    const verified = proofs.length > 0;
+    const fromReply = verified && proofs.every(({ verifiedBy }) => verifiedBy === "reply");
+    return { id: first.id, text: first.text, verified, fromReply };
+  });
 }

@@ -49,31 +49,18 @@ export function sendMessageOutcome(result: SendMessageResult | null, to: string)
   }
 }
 
-export function refusalReason(code: string, agent: string): string | null {
-  switch (code) {
-    case "messaging_off":
-      return `${agent} has messaging off`;
-    case "not_accepting":
-      return `${agent} does not accept messages`;
-    case "rate_limited":
-      return "too many messages this hour";
-    case "duplicate":
-      return "already sent";
-    case "thread_paused":
-      return "the thread is paused";
-    case "thread_closed":
-      return "the thread is closed";
-    case "recipient_queue_full":
-      return `${agent} has too many messages waiting`;
-    case "budget_reached":
-      return `${agent} reached today's limit`;
-    case "unknown_agent":
-      return "no agent with that name";
-    case "self":
-      return "an agent cannot message itself";
-    case "channel_turn":
-      return "open channel";
-    default:
-      return null;
-  }
-}
+/** By the HQ's code; nothing for one that a newer HQ may give. */
+export const refusalReason = (code: string, agent: string): string | undefined =>
+  new Map([
+    ["messaging_off", `${agent} has messaging off`],
+    ["not_accepting", `${agent} does not accept messages`],
+    ["rate_limited", "too many messages this hour"],
+    ["duplicate", "already sent"],
+    ["thread_paused", "the thread is paused"],
+    ["thread_closed", "the thread is closed"],
+    ["recipient_queue_full", `${agent} has too many messages waiting`],
+    ["budget_reached", `${agent} reached today's limit`],
+    ["unknown_agent", "no agent with that name"],
+    ["self", "an agent cannot message itself"],
+    ["channel_turn", "open channel"],
+  ]).get(code);

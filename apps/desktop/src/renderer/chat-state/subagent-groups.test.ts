@@ -43,7 +43,6 @@ describe("one sub-agent's events", () => {
       question: "Which one?",
       detail: "Which one?",
       toolCallCount: 4,
-      depth: 1,
     });
   });
 
@@ -67,7 +66,7 @@ describe("one sub-agent's events", () => {
 it("clusters sub-agents that were started back to back", () => {
   const call = { type: "tool_use_start", name: "agent" };
   const events = [started("a"), call, started("b"), words, started("c"), progress("orphan")];
-  const clusters = clusterAdjacent(groupSubagentEvents(events, true));
+  const clusters = clusterAdjacent(groupSubagentEvents(events, true), events);
   expect(clusters.map((cluster) => cluster.map(({ subagentId }) => subagentId))).toEqual([
     ["a", "b"],
     ["c"],

@@ -1,37 +1,32 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { SubagentEntry } from "../../shared/conversations.ts";
+import { textOf } from "../../shared/records.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
 
-export type SubagentStatus =
-  "running" | "waiting" | "done" | "failed" | "cancelled" | "interrupted" | "max_turns";
+const TERMINAL_STATUSES = ["done", "failed", "cancelled", "interrupted", "max_turns"] as const;
+type TerminalStatus = (typeof TERMINAL_STATUSES)[number];
+export type SubagentStatus = "running" | "waiting" | TerminalStatus;
 
-/** One sub-agent, folded from the events of the reply that started it. */
+/** One sub-agent, as the events of the reply that started it tell of it. */
 export interface SubagentGroup {
   readonly subagentId: string;
   readonly type: string;
-  readonly name?: string;
+  readonly name: string | undefined;
   readonly description: string;
   readonly status: SubagentStatus;
-  readonly background: boolean;
-  readonly depth: number;
   readonly startedAt: string;
-  readonly endedAt?: string;
+  readonly endedAt: string | undefined;
   readonly toolCallCount: number;
   /** Where in the event list the group is drawn. */
   readonly anchorIndex: number;
   /** The list doesn't hold its start. */
   readonly orphan: boolean;
-  /** It was started back to back with the group before it. */
-  readonly adjacentToPrevious: boolean;
-  readonly model?: string;
-  readonly usage?: unknown;
-  readonly report?: string;
-  readonly question?: string;
-  readonly detail?: string;
+  readonly model: string | undefined;
+  readonly usage: unknown;
+  readonly report: string;
+  readonly question: string | undefined;
+  readonly detail: string;
 }
-
-const TERMINAL_STATUSES = ["done", "failed", "cancelled", "interrupted", "max_turns"] as const;
-type TerminalStatus = (typeof TERMINAL_STATUSES)[number];
 
 const FOLDED_EVENT_TYPES = ["subagent_started", "subagent_progress", "subagent_finished"];
 const RETIRED_EVENT_TYPES = ["worker_spawned", "worker_status", "worker_done"];
@@ -65,144 +60,87 @@ export const resolveSubagentQuestion = (
 export const isOneShotBlocked = (entry?: SubagentEntry): boolean =>
   entry?.oneShot === true && entry.status !== "waiting_input";
 
-/** What the events so far have told about one sub-agent. */
-interface Fold {
-  readonly subagentId: string;
-  anchorIndex: number;
-  started: boolean;
-  live: "running" | "waiting";
-  terminal?: TerminalStatus;
-  name?: string;
-  type?: string;
-  description?: string;
-  background?: boolean;
-  depth?: number;
-  startedAt?: string;
-  endedAt?: string;
-  model?: string;
-  question?: string;
-  detail?: string;
-  report?: string;
-  usage?: unknown;
-  progressCount?: number;
-  finishCount?: number;
-}
+const subagentIdOf = (event: MobileAgentEvent): string =>
+  FOLDED_EVENT_TYPES.includes(event.type) ? textOf(event.subagentId) : "";
 
 /** The sub-agents of one event list, in the order in which they are drawn. */
 export function groupSubagentEvents(
   events: readonly MobileAgentEvent[],
   isStreaming: boolean,
 ): SubagentGroup[] {
-  const folds = new Map<string, Fold>();
-  events.forEach((event, index) => {
-    const subagentId = subagentIdOf(event);
-    if (!subagentId) return;
-    const fold = folds.get(subagentId) ?? {
-      subagentId,
-      anchorIndex: index,
-      started: false,
-      live: "running",
-    };
-    folds.set(subagentId, fold);
-    foldEvent(fold, event, index);
-  });
-
-  return [...folds.values()]
-    .toSorted((a, b) => a.anchorIndex - b.anchorIndex)
-    .map((fold, index, ordered) =>
-      groupOf(fold, isStreaming, isAdjacent(ordered[index - 1], fold, events)),
-    );
+  const eventsById = Map.groupBy(events, subagentIdOf);
+  eventsById.delete("");
+  return [...eventsById]
+    .map(([subagentId, own]) => groupOf(subagentId, own, events, isStreaming))
+    .toSorted((a, b) => a.anchorIndex - b.anchorIndex);
 }
 
-const subagentIdOf = (event: MobileAgentEvent): string | undefined =>
-  FOLDED_EVENT_TYPES.includes(event.type) ? text(event.subagentId) : undefined;
+function groupOf(
+  subagentId: string,
+  own: readonly MobileAgentEvent[],
+  events: readonly MobileAgentEvent[],
+  isStreaming: boolean,
+): SubagentGroup {
+  const start = own.find(({ type }) => type === "subagent_started");
+  const progress = own.findLast(({ type }) => type === "subagent_progress");
+  const end = own.findLast(({ type }) => type === "subagent_finished");
+  /** A later event may leave out what is known. */
+  const last = (field: string) => own.map((event) => textOf(event[field])).findLast(Boolean);
+  const counts = own.map(({ toolCallCount }) => toolCallCount);
 
-function foldEvent(fold: Fold, event: MobileAgentEvent, index: number): void {
-  const named = {
-    name: text(event.name) ?? fold.name,
-    type: text(event.subagentType) ?? fold.type,
-    description: text(event.description) ?? fold.description,
-  };
-  switch (event.type) {
-    case "subagent_started":
-      if (!fold.started) fold.anchorIndex = index;
-      Object.assign(fold, named, {
-        started: true,
-        background: typeof event.background === "boolean" ? event.background : fold.background,
-        depth: number(event.depth) ?? fold.depth,
-        startedAt: text(event.startedAt) ?? fold.startedAt,
-        model: text(event.model) ?? fold.model,
-      });
-      break;
-    case "subagent_progress":
-      fold.live = event.status === "waiting_input" ? "waiting" : "running";
-      fold.question = text(event.question);
-      fold.detail = fold.question ?? text(event.detail) ?? fold.detail;
-      fold.progressCount = number(event.toolCallCount) ?? fold.progressCount;
-      break;
-    case "subagent_finished": {
-      const status = text(event.status) ?? "";
-      Object.assign(fold, named, {
-        terminal: isTerminalSubagentStatus(status) ? status : "done",
-        report: text(event.report),
-        finishCount: number(event.toolCallCount) ?? fold.finishCount,
-        startedAt: text(event.startedAt) ?? fold.startedAt,
-        endedAt: text(event.endedAt) ?? fold.endedAt,
-        usage: event.usage ?? fold.usage,
-      });
-    }
-  }
-}
-
-function groupOf(fold: Fold, isStreaming: boolean, adjacentToPrevious: boolean): SubagentGroup {
-  const { background = false, description = "" } = fold;
-  // Nobody waits any more for a sub-agent that a finished reply left without an end.
-  const status = fold.terminal ?? (isStreaming || background ? fold.live : "cancelled");
+  const isAwaited = isStreaming || own.some(({ background }) => background === true);
+  const status = end ? outcomeOf(end) : isAwaited ? liveStatusOf(progress) : "cancelled";
+  const question = textOf(progress?.question) || undefined;
+  const description = last("description") ?? "";
   return {
-    subagentId: fold.subagentId,
-    type: fold.type ?? "",
+    subagentId,
+    type: last("subagentType") ?? "",
+    name: last("name"),
     description,
     status,
-    background,
-    depth: fold.depth ?? 1,
-    startedAt: fold.startedAt ?? "",
-    toolCallCount: fold.finishCount ?? fold.progressCount ?? 0,
-    anchorIndex: fold.anchorIndex,
-    orphan: !fold.started,
-    adjacentToPrevious,
-    name: fold.name,
-    endedAt: fold.endedAt,
-    model: fold.model,
-    usage: fold.usage,
-    report: fold.report,
-    question: isTerminalSubagentStatus(status) ? undefined : fold.question,
-    detail: fold.detail ?? (description || undefined),
+    startedAt: last("startedAt") ?? "",
+    endedAt: last("endedAt"),
+    toolCallCount: counts.findLast((count) => typeof count === "number") ?? 0,
+    anchorIndex: events.findIndex((event) => event === (start ?? own[0])),
+    orphan: !start,
+    model: last("model"),
+    usage: end?.usage,
+    report: textOf(end?.report),
+    question: isTerminalSubagentStatus(status) ? undefined : question,
+    detail: question ?? last("detail") ?? description,
   };
 }
 
-const isAdjacent = (
-  previous: Fold | undefined,
-  fold: Fold,
-  events: readonly MobileAgentEvent[],
-): boolean =>
-  previous?.started === true &&
-  fold.started &&
-  events.slice(previous.anchorIndex + 1, fold.anchorIndex).every(isChrome);
+function outcomeOf({ status }: MobileAgentEvent): SubagentStatus {
+  const told = textOf(status);
+  return isTerminalSubagentStatus(told) ? told : "done";
+}
 
-const isChrome = ({ type, name }: MobileAgentEvent): boolean =>
-  CHROME_EVENT_TYPES.includes(type) ||
-  ((type === "tool_use_start" || type === "tool_result") && name === SPAWNING_TOOL);
+const liveStatusOf = (progress: MobileAgentEvent | undefined): SubagentStatus =>
+  progress?.status === "waiting_input" ? "waiting" : "running";
 
 /** Groups that were started back to back are drawn as one cluster. */
-export function clusterAdjacent(groups: readonly SubagentGroup[]): SubagentGroup[][] {
+export function clusterAdjacent(
+  groups: readonly SubagentGroup[],
+  events: readonly MobileAgentEvent[],
+): SubagentGroup[][] {
   const clusters: SubagentGroup[][] = [];
   for (const group of groups) {
-    const last = clusters.at(-1);
-    if (last && group.adjacentToPrevious) last.push(group);
+    const cluster = clusters.at(-1);
+    const before = cluster?.at(-1);
+    const isAdjacent =
+      before?.orphan === false &&
+      !group.orphan &&
+      events.slice(before.anchorIndex + 1, group.anchorIndex).every(isChrome);
+    if (cluster && isAdjacent) cluster.push(group);
     else clusters.push([group]);
   }
   return clusters;
 }
+
+const isChrome = ({ type, name }: MobileAgentEvent): boolean =>
+  CHROME_EVENT_TYPES.includes(type) ||
+  ((type === "tool_use_start" || type === "tool_result") && name === SPAWNING_TOOL);
 
 type EventList = readonly MobileAgentEvent[] | null;
 
@@ -216,29 +154,22 @@ export const subagentEventsIn = reduceGrowing<MobileAgentEvent, readonly MobileA
  * and gain nothing stay the same objects: this runs over a whole conversation for each new word.
  */
 export function mergeSubagentEventLists(lists: readonly EventList[]): readonly EventList[] {
-  const homes = new Map<string, number>();
-  lists.forEach((events, index) => {
-    for (const event of events ? subagentEventsIn(events) : []) {
-      const id = subagentIdOf(event);
-      if (id && event.type === "subagent_started" && !homes.has(id)) homes.set(id, index);
-    }
-  });
+  const told = lists.flatMap((events, place) =>
+    (events ? subagentEventsIn(events) : []).map((event) => ({ event, place })),
+  );
+  const starts = told.filter(({ event }) => event.type === "subagent_started").toReversed();
+  const homes = new Map(starts.map(({ event, place }) => [subagentIdOf(event), place]));
+  const homeOf = (event: MobileAgentEvent) => homes.get(subagentIdOf(event));
+  const strays = told.filter(({ event, place }) => (homeOf(event) ?? place) !== place);
+  if (strays.length === 0) return lists;
 
-  const homeOf = (event: MobileAgentEvent) => homes.get(subagentIdOf(event) ?? "");
-  const changed = new Map<number, MobileAgentEvent[]>();
-  lists.forEach((events, index) => {
-    for (const event of events ? subagentEventsIn(events) : []) {
-      const home = homeOf(event) ?? index;
-      if (home !== index) changed.set(index, []).set(home, []);
-    }
+  const moved = new Set(strays.map(({ event }) => event));
+  const changed = new Set(strays.flatMap(({ event, place }) => [place, homeOf(event)]));
+  return lists.map((events, place) => {
+    if (!events || !changed.has(place)) return events;
+    const coming = [...moved].filter((event) => homeOf(event) === place);
+    return [...events.filter((event) => !moved.has(event)), ...coming];
   });
-  if (changed.size === 0) return lists;
-
-  lists.forEach((events, index) => {
-    if (!changed.has(index)) return;
-    for (const event of events ?? []) changed.get(homeOf(event) ?? index)?.push(event);
-  });
-  return lists.map((events, index) => changed.get(index) ?? events);
 }
 
 export type Workers = readonly Pick<SubagentGroup, "subagentId" | "type" | "status">[];
@@ -259,9 +190,3 @@ export function workersOf(
   const isLive = workers.some(({ status }) => status === "running" || status === "waiting");
   return isLive ? workers : null;
 }
-
-const text = (value: unknown): string | undefined =>
-  typeof value === "string" && value !== "" ? value : undefined;
-
-const number = (value: unknown): number | undefined =>
-  typeof value === "number" && Number.isFinite(value) ? value : undefined;

@@ -1,6 +1,6 @@
 import { isRecord } from "../../shared/records.ts";
 import { plural } from "../words/plural.ts";
-import { truncateText } from "../words/truncate-text.ts";
+import { shorten } from "../words/truncate-text.ts";
 import { withoutMarks } from "../words/without-marks.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
 
@@ -32,16 +32,16 @@ export function formatClusterSummary(
   return [plural(groups.length, "agent"), ...counts.filter(Boolean)].join(" · ");
 }
 
+const LONGEST_SUMMARY = 120;
+
 /** The first line of a report that says something, without its Markdown marks. */
-export function subagentReportSummary(report: string, limit = 120): string {
+export function subagentReportSummary(report: string): string {
   for (const line of report.split("\n")) {
     const words = withoutMarks(line)
       .replace(/^[\s>#*|-]+/, "")
       .replace(/\s+/g, " ")
       .trim();
-    if (words) {
-      return words.length > limit ? `${truncateText(words, limit - 1).trimEnd()}…` : words;
-    }
+    if (words) return shorten(words, LONGEST_SUMMARY);
   }
   return "";
 }

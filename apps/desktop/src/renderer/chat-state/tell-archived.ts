@@ -1,4 +1,5 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
+import { say } from "../lib/say.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { refusalFor } from "./chat-errors.ts";
 import { useChatStore } from "./use-chat-store.ts";
@@ -10,5 +11,6 @@ export function tellArchived(chat: ConversationSummary): void {
     const { restoreConversation } = useChatStore.getState();
     const refusal = await restoreConversation(chat.id, "undo").catch((error) => refusalFor(error));
     if (refusal) show(refusal.sentence);
+    else say(`Restored "${chat.title}".`);
   });
 }

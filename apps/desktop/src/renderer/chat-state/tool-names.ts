@@ -6,27 +6,16 @@ const ALIASES = new Map([
   ["TodoWrite", "todowrite"],
 ]);
 
+/** Of the tools whose own names don't say it. */
 const TOOL_LABELS = new Map([
-  ["bash", "Bash"],
-  ["read", "Read"],
-  ["write", "Write"],
-  ["edit", "Edit"],
-  ["find", "Find"],
-  ["grep", "Grep"],
   ["ls", "List Directory"],
-  ["web_search", "Web Search"],
-  ["web_fetch", "Web Fetch"],
-  ["task", "Task"],
   ["todowrite", "To-Do List"],
-  ["load_skill", "Load Skill"],
-  ["create_skill", "Create Skill"],
   ["browser_open", "Open Browser"],
   ["browser_navigate", "Navigate"],
   ["browser_snapshot", "Page Snapshot"],
   ["browser_act", "Page Action"],
   ["browser_screenshot", "Screenshot"],
   ["browser_tabs", "Tabs"],
-  ["browser_profiles", "Browser Profiles"],
   ["browser_close", "Close Browser"],
 ]);
 
@@ -37,10 +26,9 @@ export const isTodoWrite = (name: string): boolean =>
   ["task", "todowrite"].includes(normalizeTool(name));
 
 export function toolLabel(name: string): string {
-  const label = TOOL_LABELS.get(normalizeTool(name));
-  if (label) return label;
-  const words = name.split("__").at(-1)?.split("_").filter(Boolean) ?? [];
-  return words.map(capitalize).join(" ") || name;
+  const tool = normalizeTool(name);
+  const words = tool.split("__").at(-1)?.split("_").filter(Boolean) ?? [];
+  return TOOL_LABELS.get(tool) ?? (words.map(capitalize).join(" ") || name);
 }
 
 /** The connector in front of a tool's name: "Github" for "github__create_issue". */

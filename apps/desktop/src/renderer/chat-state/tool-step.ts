@@ -1,6 +1,7 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import { reduceGrowing } from "../lib/growing-lists.ts";
 import { formatElapsed } from "../words/durations.ts";
+import { shorten } from "../words/truncate-text.ts";
 import { summarize } from "./tool-input.ts";
 import { toolLabel } from "./tool-names.ts";
 
@@ -40,16 +41,10 @@ const STEP_SUMMARY_MAX = 40;
 /** Why a steer hasn't reached the agent yet: the step that it waits for. */
 export function steerWait(step: ToolStep | null, elapsedMs: number | null): SteerWait | null {
   if (!step) return null;
-  const command = [...summarize(step.name, step.input)];
+  const command = summarize(step.name, step.input);
   return {
     tool: toolLabel(step.name),
-    command:
-      command.length > STEP_SUMMARY_MAX
-        ? `${command
-            .slice(0, STEP_SUMMARY_MAX - 1)
-            .join("")
-            .trimEnd()}…`
-        : command.join(""),
+    command: shorten(command, STEP_SUMMARY_MAX),
     elapsed: elapsedMs !== null && elapsedMs >= 1000 ? formatElapsed(elapsedMs) : "",
   };
 }

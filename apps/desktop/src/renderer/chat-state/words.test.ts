@@ -38,7 +38,6 @@ describe("a goal", () => {
     const record = { pursuingDurationMs: 3_660_000, usage: { usdEstimate: 0.5 } };
     expect(goalMetaLine(summary, null)).toBe("1 of 3 checks · iteration 2");
     expect(goalMetaLine(summary, record)).toBe("1 of 3 checks · iteration 2 · 1 h 1 m · USD 0.50");
-    expect(goalMetaLine(summary, record, { compact: true })).toBe("1 of 3");
     const limits = {
       maxIterations: 5,
       maxDurationMs: 60_000,

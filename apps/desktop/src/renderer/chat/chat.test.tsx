@@ -475,6 +475,7 @@ test("a change that failed is told also to whoever has left the chat screen", as
   });
   fireEvent.click(screen.getByRole("button", { name: "Effort: Default" }));
   fireEvent.click(screen.getByRole("option", { name: "High" }));
+  await after(0);
   cleanup();
   refuse(new Error("Busy"));
   await after(20);

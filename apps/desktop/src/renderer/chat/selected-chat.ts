@@ -5,6 +5,7 @@ import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { rowOf, summaryOf } from "../chat-state/chat-store/summaries.ts";
 import { isDeletable, isLocked, isWritable } from "../chat-state/chat-store/writable.ts";
 import type { ConversationKey } from "../chat-state/conversation-keys.ts";
+import { firstMessageOf } from "../chat-state/projection/messages.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { currentAgentName, useAgentsStore } from "../hq-state/agents-store.ts";
@@ -62,13 +63,8 @@ export const useSelectedChat = (): SelectedChat | null => useChatStore(useShallo
 export const useAgentName = ({ agentId, row }: SelectedChat): string =>
   useAgentsStore((state) => currentAgentName(state, { agentId, agentName: row?.agentName ?? "" }));
 
-/** A steer joins a run and doesn't begin it; routines and other agents begin runs of their own. */
+/** Routines and other agents begin runs of their own. */
 function isUserRun(projection: ConversationProjection | undefined, runId: string): boolean {
-  const first = projection?.messages
-    .values()
-    .find(
-      (message) =>
-        message.role === "user" && message.runId === runId && message.deliveryKind !== "steer",
-    );
-  return first?.deliveryKind === "normal" && (first.origin ?? "user") === "user";
+  const { deliveryKind, origin = "user" } = firstMessageOf(projection, runId) ?? {};
+  return deliveryKind === "normal" && origin === "user";
 }

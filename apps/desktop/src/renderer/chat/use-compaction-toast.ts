@@ -1,47 +1,32 @@
 import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
-import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { newestReply } from "../chat-state/projection/replies.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { reduceGrowing } from "../lib/growing-lists.ts";
 import { showToast } from "./toasts.tsx";
 
 /** Tells when the agent's memory is condensed while the user looks on, not when an old chat opens. */
 export function useCompactionToast(): void {
-  const now = useChatStore(useShallow(compactionsOnShow));
+  const now = useChatStore(useShallow(lastCompactionOnShow));
   const last = useRef(now);
-
   useEffect(() => {
     const before = last.current;
     last.current = now;
-    if (!now.key || now.key !== before.key || !before.isOpen) return;
-    const known = now.replyId === before.replyId ? before.compactions : 0;
-    if (now.compactions <= known) return;
+    const { key, event } = now;
+    if (!event || event === before.event || key !== before.key || !before.isOpen) return;
+    const isFailure = event.overflow === true;
     showToast("compaction", {
-      text: now.isOverflow
+      text: isFailure
         ? "Context overflow — older turns summarized"
         : "Context compacted — older turns summarized",
-      isFailure: now.isOverflow,
+      isFailure,
     });
   }, [now]);
 }
 
-function compactionsOnShow({ selectedKey, projections }: ChatState) {
-  const key = selectedKey;
-  const projection = key === null ? undefined : projections[key];
+function lastCompactionOnShow({ selectedKey: key, projections }: ChatState) {
+  const projection = projections[key ?? ""];
   const reply = projection && newestReply(projection);
-  const compactions = compactionsIn(reply?.content.events ?? []);
-  return {
-    key,
-    isOpen: projection !== undefined,
-    replyId: reply?.id,
-    compactions: compactions.length,
-    isOverflow: compactions.at(-1)?.overflow === true,
-  };
+  const event = reply?.content.events.findLast(({ type }) => type === "context_compacted");
+  return { key, isOpen: projection !== undefined, event };
 }
-
-const compactionsIn = reduceGrowing<MobileAgentEvent, readonly MobileAgentEvent[]>(
-  (found, event) => (event.type === "context_compacted" ? [...found, event] : found),
-  [],
-);

@@ -2,7 +2,7 @@
 import { fireEvent } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { focusUnlessWriting } from "./focus-unless-writing.ts";
-import { ignoreStrayPresses } from "./stray-presses.ts";
+import { ignoreStrayPresses, isPressedAgain } from "./stray-presses.ts";
 import { isFocusLost, mindWhatGoes } from "./what-goes.ts";
 
 /** What the browser says has moved. */
@@ -94,6 +94,17 @@ test("a click does nothing on what has come there by itself within half a second
   click(first, 60);
   click(first, 60);
   expect(pressed).toEqual(["Second", "Second", "Second", "Second", "First"]);
+});
+
+test("a shortcut is no second press of its letter, which was just typed", () => {
+  const [button] = show("<button>Archive</button>");
+  const isAgain: boolean[] = [];
+  button?.addEventListener("keydown", (event) => isAgain.push(isPressedAgain(event)));
+  press(button, "a", 300, { code: "KeyA" });
+  const archive = { code: "KeyA", ctrlKey: true, shiftKey: true };
+  press(button, "A", 60, archive);
+  press(button, "A", 60, archive);
+  expect(isAgain).toEqual([false, false, true]);
 });
 
 test("a key that bounces or is held presses only what it did first", () => {

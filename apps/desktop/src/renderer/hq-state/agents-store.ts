@@ -9,7 +9,6 @@ import { api } from "../lib/api.ts";
 import { createHqStoreWith } from "../lib/hq-store.ts";
 import { includes } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
-import { followChange } from "./changes-under-way.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
 import { settle } from "./settle.ts";
@@ -68,17 +67,15 @@ export const useAgentsStore = createHqStoreWith(UNREAD, (set, get) => {
       return created;
     },
     async updateAgent(id: string, patch: AgentPatch): Promise<void> {
-      await followChange(id, change(update(id, patch)));
+      await change(update(id, patch));
     },
     /** For a patch that sends a whole list back: it is made from the agent as it stands by then. */
-    rewriteAgent(id: string, patchFor: (agent: AgentRecord) => AgentPatch): Promise<void> {
-      const rewriting = rewrite(async (agents) => {
+    rewriteAgent: (id: string, patchFor: (agent: AgentRecord) => AgentPatch): Promise<void> =>
+      rewrite(async (agents) => {
         const agent = agents.find((one) => one.id === id);
         if (!agent) throw new Error("This agent no longer exists.");
         await change(update(id, patchFor(agent)));
-      });
-      return followChange(id, rewriting);
-    },
+      }),
     async removeAgent(id: string): Promise<void> {
       await remove(
         () => api.agentsRemove(id),

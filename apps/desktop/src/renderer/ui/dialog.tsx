@@ -27,8 +27,6 @@ interface DialogProps {
   keepsKeys?: boolean;
   /** Where the focus goes on opening instead of the first control. */
   onOpenAutoFocus?: (event: Event) => void;
-  /** Where it goes on closing instead of back to where it was. */
-  onCloseAutoFocus?: (event: Event) => void;
 }
 
 /** A dialog over the page: it holds the focus and gives it back where it was. */
@@ -46,7 +44,6 @@ export function Dialog({
   closeButton = false,
   keepsKeys = false,
   onOpenAutoFocus,
-  onCloseAutoFocus,
 }: DialogProps) {
   const opener = useOpener(open);
   return (
@@ -56,10 +53,7 @@ export function Dialog({
         <Radix.Content
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={onOpenAutoFocus}
-          onCloseAutoFocus={(event) => {
-            onCloseAutoFocus?.(event);
-            if (!event.defaultPrevented) focusIfLost(opener.current);
-          }}
+          onCloseAutoFocus={() => focusIfLost(opener.current)}
           // After signing in elsewhere, the user may click anywhere to get the window back.
           onInteractOutside={(event) => {
             if (document.querySelector("[role=dialog] [data-awaits-browser]"))

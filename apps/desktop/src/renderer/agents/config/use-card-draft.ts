@@ -3,6 +3,7 @@ import type { AgentConfig } from "../../../shared/agents.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useDraft } from "../../drafts/drafts.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { followChange } from "../../hq-state/changes-under-way.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
@@ -54,13 +55,16 @@ export function useCardDraft<Draft>(
     },
     /** Whether the HQ took it. The patch is made from the agent as it stands by then. */
     async save(patchFrom: (draft: Draft, config: AgentConfig) => AgentConfig): Promise<boolean> {
-      const isSaved = await write.run(() =>
-        useAgentsStore
+      const isSaved = await write.run(() => {
+        const saving = useAgentsStore
           .getState()
           .rewriteAgent(agent.id, ({ config }) =>
             patchFrom(typed.over(read(config ?? {}), draft), config ?? {}),
-          ),
-      );
+          );
+        // A message that is sent next is meant for the new model or folder.
+        const isMeant = field === "models" || field === "workspace";
+        return isMeant ? followChange(agent.id, saving) : saving;
+      });
       // What was typed while the save ran isn't saved yet.
       if (isSaved && typed.letGo()) place.onOpenChange(false);
       return isSaved;

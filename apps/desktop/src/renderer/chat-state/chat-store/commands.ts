@@ -5,6 +5,7 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { hqOffline } from "../../../shared/hq-away.ts";
+import { type OneByOne, oneByOne } from "../../../shared/one-by-one.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { followChange } from "../../hq-state/changes-under-way.ts";
 import { archiveRefusalSentence, type ChatRefusal } from "../archive.ts";
@@ -20,32 +21,18 @@ import { assertWritable } from "./writable.ts";
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
 export function commands({ chat, get, set, track, randomId, leaving, inner }: ChatContext) {
-  /** The latest change of each chat that is on its way. */
-  const changing = new Map<ConversationKey, Promise<unknown>>();
-
+  const changesOf = new Map<ConversationKey, OneByOne>();
   /** One after the other: a change names the revision that the one before has left. */
-  async function inTurn<Answer>(
-    key: ConversationKey,
-    command: () => Promise<Answer>,
-  ): Promise<Answer> {
-    const running = changing.get(key)?.then(command, command) ?? command();
-    changing.set(key, running);
-    try {
-      return await running;
-    } finally {
-      if (changing.get(key) === running) changing.delete(key);
-    }
+  function change<Answer>(key: ConversationKey, command: () => Promise<Answer>): Promise<Answer> {
+    const runInOrder = changesOf.get(key) ?? oneByOne();
+    changesOf.set(key, runInOrder);
+    return runInOrder(command).catch((error) => {
+      // It may tell that the HQ is gone, or hold its newer copy.
+      inner.adoptConflict(key, error);
+      inner.handleApiError(error);
+      throw error;
+    });
   }
-
-  /** Every failed one may tell that the HQ is gone, or hold its newer copy. */
-  const change = <Answer>(key: ConversationKey, command: () => Promise<Answer>): Promise<Answer> =>
-    inTurn(key, () =>
-      command().catch((error) => {
-        inner.adoptConflict(key, error);
-        inner.handleApiError(error);
-        throw error;
-      }),
-    );
 
   /** Into the archive, or out of it. */
   const move = (

@@ -737,8 +737,7 @@ describe("a conversation that is gone", () => {
     await chat.openChat();
     await chat.get().selectConversation("c3");
     chat.get().closeTab("c3");
-    chat.get().openTab(c2);
-    chat.get().openTab("c3");
+    chat.store.setState({ openTabKeys: ["c1", c2, "c3"] });
     await chat.get().selectConversation(c2);
     chat.hq.conversations = [row("c1"), row("c3")];
     await notice(chat);
@@ -767,6 +766,7 @@ describe("a conversation that is gone", () => {
     const chat = chatHarness({ chatSetConversationEffort: () => answer.promise });
     await chat.openChat();
     const changed = chat.get().setConversationEffort(c1, "high");
+    await settle();
     await chat.get().invalidateConversation({ type: "deleted", conversation: refOf(c1) });
     answer.resolve(row("c1", { revision: 2 }));
     await changed;

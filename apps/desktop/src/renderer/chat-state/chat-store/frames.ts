@@ -20,26 +20,19 @@ import { mirrorProjectionSummary } from "./summaries.ts";
 /** Only the chat screen shows every word; for the other screens a frame apiece is wasted. */
 const UNWATCHED_BATCH_MS = 100;
 
-interface Batch {
-  readonly frames: EventFrame[];
-  readonly applied: PromiseWithResolvers<void>;
-}
-
 /**
  * What the HQ streams. The events of a reply come faster than the page can be drawn, so they wait
  * for its next frame and are applied together; every other frame applies them first, then itself.
  */
 export function frames(context: ChatContext, turns: TurnTracker) {
   const { get, set, change, after, beforeNextFrame, inner } = context;
-  let batch: Batch | null = null;
+  let waiting: EventFrame[] = [];
 
   function flushFrames(): void {
-    if (!batch) return;
-    const { frames, applied } = batch;
-    batch = null;
-    const conversations = Map.groupBy(frames, ({ conversationId }) => conversationId);
-    const reads = [...conversations].map(([id, events]) => apply(id, events));
-    applied.resolve(Promise.all(reads).then(() => {}));
+    const conversations = Map.groupBy(waiting, ({ conversationId }) => conversationId);
+    waiting = [];
+    // What a re-read fails for, it tells by itself.
+    for (const [id, events] of conversations) apply(id, events).catch(() => {});
   }
 
   /** Resolves when the frames are in the projection, after a re-read where they call for one. */
@@ -98,13 +91,12 @@ export function frames(context: ChatContext, turns: TurnTracker) {
           flushFrames();
           return apply(frame.conversationId, [frame]);
         }
-        if (!batch) {
-          batch = { frames: [], applied: Promise.withResolvers() };
+        if (waiting.length === 0) {
           if (get().mainChatSurfaceActive) beforeNextFrame(flushFrames);
           else after(UNWATCHED_BATCH_MS, flushFrames);
         }
-        batch.frames.push(frame);
-        return batch.applied.promise;
+        waiting.push(frame);
+        return Promise.resolve();
       },
 
       applySubagentProgress(frame) {
@@ -116,10 +108,6 @@ export function frames(context: ChatContext, turns: TurnTracker) {
 
       applyBrowserSession({ conversationId, state }) {
         change(conversationId, { browserSessions: state === "open" });
-      },
-
-      markBrowserSessionClosed(key) {
-        change(key, { browserSessions: false });
       },
     } satisfies Partial<ChatActions>,
     inner: { flushFrames },

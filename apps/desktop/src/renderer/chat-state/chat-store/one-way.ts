@@ -1,6 +1,6 @@
 import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
-import type { ChatActions, LegacyCommand } from "./state.ts";
+import type { ChatActions, OneWayCommand } from "./state.ts";
 import { rowOf, summaryOf } from "./summaries.ts";
 import { isWritable, READ_ONLY } from "./writable.ts";
 
@@ -9,7 +9,7 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
   const activeTurnOf = (key: ConversationKey) => summaryOf(get(), key)?.activeTurnId ?? null;
 
   /** Remembers a command for the case that it is refused; the token names this very dispatch. */
-  function remember(key: ConversationKey, command: LegacyCommand): string {
+  function remember(key: ConversationKey, command: OneWayCommand): string {
     const token = randomId();
     change(key, ({ pendingLegacyCommandsByConversation: pending }) => ({
       pendingLegacyCommandsByConversation: { ...pending[key], [token]: command },

@@ -3,15 +3,14 @@ import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { withoutKey } from "../../lib/without.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import { tellIfLeft } from "../tell-if-left.ts";
-import { holdsWords } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
-import { knownChat, summaryOf } from "./summaries.ts";
+import { summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ get, set, change, followers, leaving, inner }: ChatContext) {
+export function pushes({ get, change, followers, inner }: ChatContext) {
   const isEvery = (key: ConversationKey) => key === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areLinksLost: boolean): Promise<void> {
@@ -53,23 +52,11 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
     return projections[key]?.conversation.activeTurnId === activeTurnId;
   }
 
-  /** Where the removed chat was on show, another one takes its place, and the user is told why. */
-  function removed(key: ConversationKey): void {
-    const isShown = key === get().selectedKey;
-    const chat = knownChat(get(), key);
-    const name = chat?.title ? `“${chat.title}”` : "The last chat";
-    const heir = holdsWords(key) && chat?.agentName;
-    inner.purgeConversation(key);
-    if (!isShown || leaving.has(key)) return;
-    const words = heir ? ` Your unsent message is kept for your next chat with ${heir}.` : "";
-    set({ selectionFailure: `${name} was deleted elsewhere.${words}` });
-  }
-
   async function changed(key: ConversationKey): Promise<void> {
     const earlierReading = inner.readingEnd(key);
     const summary = await inner.ask(key);
     if (!summary) {
-      removed(key);
+      inner.purgeConversation(key);
       return;
     }
     inner.reconcile(summary);
@@ -162,7 +149,7 @@ export function pushes({ get, set, change, followers, leaving, inner }: ChatCont
         for (const follower of followers()) follower.refreshForConversation(key);
       }
       if (type === "deleted") {
-        removed(key);
+        inner.purgeConversation(key);
         return;
       }
       // Were it not read, a chat could seem to work for good.

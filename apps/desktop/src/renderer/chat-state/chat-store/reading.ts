@@ -112,23 +112,17 @@ export function reading(context: ChatContext) {
       if (!cursor) return "stale";
       const isOpen = inner.whileOpen(key);
       const epoch = epochOf(key);
-      const overtaken = () => {
-        if (!isOpen()) return "stale";
-        return epochOf(key) === epoch ? null : "superseded";
-      };
-      try {
-        const page = await chat.chatGetOlderMessages(refOf(key), cursor);
-        const projection = get().projections[key];
-        const reason = overtaken();
-        if (reason || !projection) return reason ?? "stale";
-        change(key, { projections: prependMessagePage(projection, page) });
-        return "loaded";
-      } catch (error) {
-        const reason = overtaken();
-        if (reason) return reason;
-        inner.handleApiError(error);
-        throw error;
+      const [read] = await Promise.allSettled([chat.chatGetOlderMessages(refOf(key), cursor)]);
+      // What the chat has become meanwhile counts, also where the read has failed.
+      const projection = get().projections[key];
+      if (!isOpen() || !projection) return "stale";
+      if (epochOf(key) !== epoch) return "superseded";
+      if (read.status === "rejected") {
+        inner.handleApiError(read.reason);
+        throw read.reason;
       }
+      change(key, { projections: prependMessagePage(projection, read.value) });
+      return "loaded";
     },
   } satisfies Partial<ChatActions>;
 

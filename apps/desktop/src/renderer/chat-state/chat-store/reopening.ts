@@ -17,9 +17,9 @@ interface Reopen {
   attempt: number;
   /** The latest issue that the reopening is to end. */
   issue: ConnectionIssue;
+  /** Null while an attempt runs. */
   cancelWait: (() => void) | null;
-  inFlight: boolean;
-  /** A hint that came while an attempt was running; 0 is one too. */
+  /** What the HQ asks for meanwhile; 0 is an answer too. */
   nextDelayMs?: number | undefined;
 }
 
@@ -46,22 +46,27 @@ export function reopening(context: ChatContext) {
 
   function scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void {
     const key = issue.conversation.id;
-    const reopen = reopens.get(key) ?? { attempt: 0, issue, cancelWait: null, inFlight: false };
-    reopens.set(key, reopen);
+    const reopen = reopens.get(key);
+    if (!reopen) {
+      tryLater(key, { attempt: 0, issue, cancelWait: null }, delayHintMs);
+      return;
+    }
     reopen.issue = issue;
-    if (reopen.inFlight) {
-      reopen.nextDelayMs = delayHintMs;
-    } else if (reopen.cancelWait) {
-      if (delayHintMs !== undefined) wait(key, reopen, delayHintMs);
-    } else if (reopen.attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) {
+    if (!reopen.cancelWait) reopen.nextDelayMs = delayHintMs;
+    else if (delayHintMs !== undefined) wait(key, reopen, delayHintMs);
+  }
+
+  function tryLater(key: ConversationKey, reopen: Reopen, delayHintMs: number | undefined): void {
+    if (reopen.attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) {
       reopens.delete(key);
       gaveUp.add(key);
       const message = CONVERSATION_RECONNECT_GAVE_UP_MESSAGE;
-      show({ ...issue, retryable: false, hasGivenUp: true, message });
-    } else {
-      wait(key, reopen, delayHintMs ?? reopenDelayMs(reopen.attempt));
-      reopen.attempt += 1;
+      show({ ...reopen.issue, retryable: false, hasGivenUp: true, message });
+      return;
     }
+    reopens.set(key, reopen);
+    wait(key, reopen, delayHintMs ?? reopenDelayMs(reopen.attempt));
+    reopen.attempt += 1;
   }
 
   async function runReopen(key: ConversationKey, reopen: Reopen): Promise<void> {
@@ -73,7 +78,6 @@ export function reopening(context: ChatContext) {
       reopens.delete(key);
       return;
     }
-    reopen.inFlight = true;
     try {
       await get().openConversation(key, owner);
       if (isCurrent()) reopens.delete(key);
@@ -81,16 +85,14 @@ export function reopening(context: ChatContext) {
       if (!isCurrent()) return;
       // An HQ that is away resumes its chats when it is back.
       if (isOffline(get())) return cancelReopen(key);
-      reopen.inFlight = false;
       const final = nonRetryableReopenIssue(error, key);
       if (final) {
         cancelReopen(key);
         show(final);
         return;
       }
-      const { issue, nextDelayMs } = reopen;
-      reopen.nextDelayMs = undefined;
-      scheduleReopen(issue, nextDelayMs);
+      const { nextDelayMs, ...last } = reopen;
+      tryLater(key, last, nextDelayMs);
     }
   }
 
@@ -138,7 +140,7 @@ export function reopening(context: ChatContext) {
 
       recoverOpening(key, error) {
         // An attempt goes on by itself.
-        if (reopens.get(key)?.inFlight) return;
+        if (reopens.get(key)?.cancelWait === null) return;
         const final = nonRetryableReopenIssue(error, key);
         if (final) {
           cancelReopen(key);

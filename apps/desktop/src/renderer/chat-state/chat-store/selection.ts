@@ -2,9 +2,10 @@ import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { forgetDrafts } from "../../drafts/drafts.ts";
 import { withoutMember } from "../../lib/without.ts";
 import { type ConversationKey, draftOwner, refOf } from "../conversation-keys.ts";
+import { holdsWords } from "../unsent.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { noEntries, withEntries } from "./conversation-records.ts";
-import type { ChatActions, ChatState } from "./state.ts";
+import type { ChatActions, ChatState, KnownChat } from "./state.ts";
 import { knownChat } from "./summaries.ts";
 import { noteRead } from "./unread.ts";
 
@@ -13,7 +14,7 @@ const GLANCE_MS = 300;
 
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
 export function selection(context: ChatContext) {
-  const { chat, get, set, after, leaving, inner } = context;
+  const { chat: bridge, get, set, after, leaving, inner } = context;
   const gone = new Set<ConversationKey>();
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
@@ -41,9 +42,6 @@ export function selection(context: ChatContext) {
     if (next && mainChatSurfaceActive) hold(next).catch(ignoreFailure);
   }
 
-  const withTab = (tabs: readonly ConversationKey[], key: ConversationKey) =>
-    tabs.includes(key) ? tabs : [...tabs, key];
-
   const actions = {
     reserveMainChatSelection() {
       set({ mainChatSelectionGeneration: get().mainChatSelectionGeneration + 1 });
@@ -69,7 +67,9 @@ export function selection(context: ChatContext) {
       set((state) => ({
         selectedKey: key,
         comingChat: null,
-        openTabKeys: withTab(state.openTabKeys, key),
+        openTabKeys: state.openTabKeys.includes(key)
+          ? state.openTabKeys
+          : [...state.openTabKeys, key],
         unreadConversations: withoutMember(state.unreadConversations, key),
         selectionFailure: null,
       }));
@@ -105,10 +105,6 @@ export function selection(context: ChatContext) {
 
     dismissSelectionFailure: () => set({ selectionFailure: null }),
 
-    openTab(key) {
-      set(({ openTabKeys }) => ({ openTabKeys: withTab(openTabKeys, key) }));
-    },
-
     closeTab(key) {
       const before = get();
       set(withoutTab(before, key));
@@ -124,25 +120,40 @@ export function selection(context: ChatContext) {
       purgeConversation(key) {
         const before = get();
         const isLinked = key in before.projections && inner.isHeld(key);
+        const isOwn = leaving.has(key);
+        const chat = knownChat(before, key);
+        // Another chat takes its place, and the user is told why.
+        const isTold = key === before.selectedKey && !isOwn;
+        const selectionFailure = isTold ? deletedElsewhere(key, chat) : before.selectionFailure;
 
         gone.add(key);
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
         set((state) => ({
-          lastRemoval: { key, chat: knownChat(state, key), isOwn: leaving.has(key) },
+          lastRemoval: { key, chat, isOwn },
+          selectionFailure,
           conversations: state.conversations.filter(({ id }) => id !== key),
           ...withoutTab(state, key),
           unreadConversations: withoutMember(state.unreadConversations, key),
           ...withEntries(state, key, noEntries),
         }));
         forgetDrafts((owner) => owner === draftOwner(key));
-        if (isLinked) chat.chatUnsubscribeConversation(refOf(key)).catch(ignoreFailure);
+        if (isLinked) bridge.chatUnsubscribeConversation(refOf(key)).catch(ignoreFailure);
         followSelectionSwitch(before);
       },
 
       isGone: (key) => gone.has(key),
     } satisfies Partial<InnerOperations>,
   };
+}
+
+function deletedElsewhere(key: ConversationKey, chat: KnownChat | undefined): string {
+  const name = chat?.title ? `“${chat.title}”` : "The last chat";
+  const words =
+    holdsWords(key) && chat
+      ? ` Your unsent message is kept for your next chat with ${chat.agentName}.`
+      : "";
+  return `${name} was deleted elsewhere.${words}`;
 }
 
 /**

@@ -94,7 +94,7 @@ export interface ConversationRecords {
   readonly ordinarySendIntentsByConversation: PerConversation<Readonly<Record<string, SendIntent>>>;
   /** By dispatch token: stops and answers that the HQ may still refuse. */
   readonly pendingLegacyCommandsByConversation: PerConversation<
-    Readonly<Record<string, LegacyCommand>>
+    Readonly<Record<string, OneWayCommand>>
   >;
   readonly commandIssuesByConversation: PerConversation<CommandIssue>;
   /** By question id. */
@@ -127,7 +127,7 @@ export interface SendIntent extends SentMessage {
   readonly acceptedByHq?: true;
 }
 
-export interface LegacyCommand {
+export interface OneWayCommand {
   readonly runId: string;
   readonly kind: CommandIssue["kind"];
   readonly questionId?: string;
@@ -175,7 +175,6 @@ export interface ChatActions {
   /** The chat screen calls it when it mounts, and the answer when it unmounts. */
   retainMainChatSurface(): () => void;
   dismissSelectionFailure(): void;
-  openTab(key: ConversationKey): void;
   closeTab(key: ConversationKey): void;
 
   createConversation(agentId: string): Promise<ConversationSummary>;
@@ -207,8 +206,7 @@ export interface ChatActions {
   clearCommandIssue(key: ConversationKey): void;
 
   applyFrame(frame: MobileSequencedFrame): Promise<void>;
-  applyBrowserSession(frame: BrowserSessionFrame): void;
-  markBrowserSessionClosed(key: ConversationKey): void;
+  applyBrowserSession(session: Pick<BrowserSessionFrame, "conversationId" | "state">): void;
   applySubagentProgress(frame: SubagentProgressFrame): void;
   handleCommandIssue(issue: CommandIssue): void;
   handleConnectionIssue(issue: ConnectionIssue): void;

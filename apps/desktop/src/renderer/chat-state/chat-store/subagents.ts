@@ -48,17 +48,15 @@ export function subagents(context: ChatContext) {
   const cardOf = (id: string) => get().subagentUi[id] ?? CLOSED_CARD;
   const isSubscribed = (id: string) => id in get().subscribedConversations;
 
-  const change = (id: string, changes: Partial<SubagentUiState>) =>
+  const changeCard = (id: string, changes: Partial<SubagentUiState>) =>
     set(({ subagentUi }) => ({
       subagentUi: { ...subagentUi, [id]: { ...CLOSED_CARD, ...subagentUi[id], ...changes } },
     }));
 
-  const sayOn = (id: string) => (notice: string) => change(id, { notice });
-
   /** The sentence for a request that failed. */
-  const failureOn = (id: string) => (error: unknown) => {
+  const failureOn = (id: string, error: unknown) => {
     const said = ipcErrorMessage(error);
-    forgetOnReturn(error, () => cardOf(id).notice === said && change(id, { notice: null }));
+    forgetOnReturn(error, () => cardOf(id).notice === said && changeCard(id, { notice: null }));
     return said;
   };
 
@@ -146,10 +144,11 @@ export function subagents(context: ChatContext) {
         const entry = list.find((one) => one.id === id);
         return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
       };
-      change(id, { notice: null });
+      changeCard(id, { notice: null });
       const stopping = settle(() => chat.subagentStop(id), isStopped);
-      const notice = await untilKnown(stopping, sayOn(id)).then(refusalOf, failureOn(id));
-      change(id, { notice });
+      const told = untilKnown(stopping, (notice) => changeCard(id, { notice }));
+      const notice = await told.then(refusalOf, (error) => failureOn(id, error));
+      changeCard(id, { notice });
       if (notice !== null) tellIfLeft(get(), selected, "Stopping a sub-agent", notice);
       await get().refreshSubagents();
     },
@@ -162,7 +161,7 @@ export function subagents(context: ChatContext) {
       // A sub-agent that waits for an answer takes it into its running turn.
       const isParked = answering || entry?.status === "waiting_input";
       const isShownAtOnce = !isParked && actions.isSubagentSubscribed(id);
-      change(id, { sending: message, notice: null });
+      changeCard(id, { sending: message, notice: null });
       if (isShownAtOnce) {
         const submittedAt = new Date(now()).toISOString();
         const intent = { turnId: requestId, text: message, submittedAt };
@@ -170,23 +169,23 @@ export function subagents(context: ChatContext) {
       }
 
       const resuming = settle(() => chat.subagentResume(id, message, requestId));
-      const notice = await resuming.then(refusalOf, failureOn(id));
+      const notice = await resuming.then(refusalOf, (error) => failureOn(id, error));
       if (notice !== null) {
         tellIfLeft(get(), selected, "Your message to a sub-agent", notice);
         context.change(id, (state) => withMessageTakenBack(state, id, requestId));
-        change(id, { sending: null, notice });
+        changeCard(id, { sending: null, notice });
         return false;
       }
       keepDraft(typed, writtenBehind(message, readDraft(typed, "")) || undefined);
-      change(id, { sending: null, notice: null });
+      changeCard(id, { sending: null, notice: null });
       // An answer to a question begins no turn whose frame would tell of it.
       await Promise.all([get().refreshSubagents(), inner.refreshProjection(id).catch(() => {})]);
       return true;
     },
 
-    toggleSubagent: (id) => change(id, { expanded: !cardOf(id).expanded }),
-    toggleSubagentGroup: (id) => change(id, { groupCollapsed: !cardOf(id).groupCollapsed }),
-    dismissSubagentNotice: (id) => change(id, { notice: null }),
+    toggleSubagent: (id) => changeCard(id, { expanded: !cardOf(id).expanded }),
+    toggleSubagentGroup: (id) => changeCard(id, { groupCollapsed: !cardOf(id).groupCollapsed }),
+    dismissSubagentNotice: (id) => changeCard(id, { notice: null }),
   } satisfies Partial<ChatActions>;
 
   return {

@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import type { SendIntent } from "../chat-store/state.ts";
 import { type ConversationProjection, optimisticMessageId, UNPLACED_ORDINAL } from "./model.ts";
+import { withMessage } from "./replies.ts";
 import { messageEntry, withoutMessage } from "./timeline.ts";
 
 /** The user's message as it stands before the HQ has answered. */
@@ -63,7 +64,6 @@ const append = (
   projection: ConversationProjection,
   message: ConversationMessage,
 ): ConversationProjection => ({
-  ...projection,
-  messages: new Map(projection.messages).set(message.id, message),
+  ...withMessage(projection, message),
   timeline: [...projection.timeline, messageEntry(message.id)],
 });

@@ -1,5 +1,5 @@
 import { Globe, MonitorOff } from "lucide-react";
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -47,7 +47,11 @@ export function BrowserViewPanel({ chat, onClose }: BrowserViewPanelProps) {
       return readWriting(canvas.current, controller.text);
     }
   }, [isDriving, controller]);
-  useKeptKeyboard(canvas, panel, phase === "live");
+  // Passwords are typed into the agent's browser. When it ends in the middle of one, the rest must not go
+  // to the message box.
+  useLayoutEffect(() => {
+    if (phase !== "live" && document.activeElement === canvas.current) panel.current?.focus();
+  }, [phase]);
 
   return (
     <SidePanel
@@ -122,20 +126,6 @@ export function BrowserViewPanel({ chat, onClose }: BrowserViewPanelProps) {
       </div>
     </SidePanel>
   );
-}
-
-/**
- * Passwords are typed into the agent's browser. When it ends in the middle of one, the rest must not
- * go to the message box: the panel keeps the keyboard.
- */
-function useKeptKeyboard(
-  canvas: RefObject<HTMLElement | null>,
-  panel: RefObject<HTMLElement | null>,
-  isLive: boolean,
-): void {
-  useLayoutEffect(() => {
-    if (!isLive && document.activeElement === canvas.current) panel.current?.focus();
-  }, [canvas, panel, isLive]);
 }
 
 /**

@@ -35,11 +35,7 @@ export function canvasInput(
   return {
     onPointerDown(event) {
       event.currentTarget.focus();
-      try {
-        event.currentTarget.setPointerCapture(event.pointerId);
-      } catch {
-        // Only a drag beyond the edge is lost.
-      }
+      event.currentTarget.setPointerCapture(event.pointerId);
       press(event, "down");
     },
     onPointerUp: (event) => press(event, "up"),

@@ -32,7 +32,7 @@ export function useBrowserView(
     });
     const stopListening = api.onBrowserViewFrame((frame) => {
       if (frame.id === id && frame.type === "browser_view_error" && frame.code === "no_session") {
-        useChatStore.getState().markBrowserSessionClosed(chat);
+        useChatStore.getState().applyBrowserSession({ conversationId: chat, state: "closed" });
       }
       viewer.handleServerFrame(frame);
     });

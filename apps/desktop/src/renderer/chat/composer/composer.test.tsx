@@ -17,7 +17,6 @@ import {
 } from "../../testing/open-chat.tsx";
 import { after, type OpenWindow } from "../../testing/open-window.tsx";
 import { draftFor } from "./conversation-drafts.ts";
-import { writeText } from "./draft.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -210,7 +209,7 @@ test("what is typed for a coming chat leaves alone what stands in an older unuse
   await after(20);
   const older = { ...plans, id: "c3", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, older);
-  writeText(draftFor("c3"), "Written long ago");
+  draftFor("c3").setState({ text: "Written long ago" });
   await show(older);
   expect(messageBox().value).toBe("Written long ago");
 });

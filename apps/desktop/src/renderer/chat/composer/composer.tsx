@@ -7,9 +7,8 @@ import {
   useLayoutEffect,
   useState,
 } from "react";
-import { flushSync } from "react-dom";
 import { useStore } from "zustand";
-import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
+import { composerKeyAction } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { stopReply } from "../../chat-state/stop-reply.ts";
 import { focusUnlessWriting } from "../../hands/focus-unless-writing.ts";
@@ -31,7 +30,7 @@ import { draftFor } from "./conversation-drafts.ts";
 import { deliver } from "./deliver.ts";
 import type { Delivery } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
-import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { addImageFiles, isComplete, removeImage } from "./draft.ts";
 import { isNameOf, pastedFiles } from "./images.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useMaxImages } from "./use-max-images.ts";
@@ -102,7 +101,8 @@ export function ChatComposer({
     // keyboard goes up, to what stands above.
     if (action === "newline" && key === "Tab" && currentTarget.value !== "") {
       event.preventDefault();
-      breakLine(currentTarget, draftStore);
+      // As if it was typed: it can be undone.
+      document.execCommand("insertText", false, "\n");
     }
   };
 
@@ -146,7 +146,7 @@ export function ChatComposer({
           value={draft.text}
           placeholder={placeholder}
           disabled={!isEditable}
-          onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
+          onChange={({ currentTarget }) => draftStore.setState({ text: currentTarget.value })}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
             const files = pastedFiles(event.clipboardData);
@@ -172,13 +172,7 @@ export function ChatComposer({
           </IconButton>
         )}
       </form>
-      {askedFor && (
-        <DeliveryChooser
-          onChoose={choose}
-          onDismiss={() => askFor(null)}
-          onClosed={() => messageBox.current?.focus()}
-        />
-      )}
+      {askedFor && <DeliveryChooser onChoose={choose} onDismiss={() => askFor(null)} />}
     </div>
   );
 }
@@ -194,13 +188,6 @@ function OnItsWay({ conversationKey }: Pick<ComposerProps, "conversationKey">) {
       </span>
     )
   );
-}
-
-function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
-  const { selectionStart, selectionEnd } = field;
-  const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
-  flushSync(() => writeText(draft, value));
-  field.setSelectionRange(caret, caret);
 }
 
 /** Ready to type, unless the user is typing somewhere else already. */

@@ -6,7 +6,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { moveOutgoing, outgoing, removeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
-import { type ComposerDraft, createDraft, type DraftStore, joined, rewrite } from "./draft.ts";
+import { type ComposerDraft, createDraft, type DraftStore, joined } from "./draft.ts";
 
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "no-conversation";
@@ -66,7 +66,7 @@ useChatStore.subscribe(({ lastMade }, before) => {
   const [draft, own] = [draftFor(lastMade.key), draftFor(key)];
   if (isEmpty(draft) && !isEmpty(own)) return;
   // An older unused chat may hold words of its own.
-  if (!isEmpty(own)) rewrite(draft, joined(own.getState(), draft.getState()));
+  if (!isEmpty(own)) draft.setState(joined(own.getState(), draft.getState()));
   assign(draft, placeOf(key));
   keep(draft, draft.getState());
   const { message, pictures } = placeOf(lastMade.key);
@@ -86,7 +86,8 @@ onRemoval(({ key, chat, isOwn }) => {
     const [first] = outgoing(key);
     if (first) returnOutgoing(first.id, "Its chat was deleted elsewhere.");
     moveOutgoing(key, next);
-    rewrite(draftFor(next), draftFor(key).getState());
+    const { text, images } = draftFor(key).getState();
+    draftFor(next).setState({ text, images });
   }
   removeOutgoing(key, () => true);
   drafts.delete(placeOf(key).message);

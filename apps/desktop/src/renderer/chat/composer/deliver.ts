@@ -1,7 +1,9 @@
 import type { DeliveryBehavior } from "../../../shared/chat-commands.ts";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
+import { changesSaved } from "../../chat-state/changes-saved.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { addOutgoing, changeOutgoing, returnOutgoing } from "../outbox/outbox.ts";
 import { asSent, type DraftStore, emptyDraft } from "./draft.ts";
 import { validateImageGroup } from "./images.ts";
@@ -18,6 +20,10 @@ export function deliver(
   const isReading = reading.length > 0;
   emptyDraft(draft);
   addOutgoing(key, { id, ...asSent(message), delivery, isReading });
+  // It comes back at once, also where the HQ is away and it would leave only later.
+  if (delivery !== "steer") {
+    changesSaved(useChatStore.getState(), key).catch(({ message }) => returnOutgoing(id, message));
+  }
   if (isReading) void addPictures(id, [...images, ...reading]);
 }
 

@@ -16,25 +16,30 @@ export const DELIVERIES = [
   },
 ] as const satisfies readonly { delivery: Delivery; [text: string]: string }[];
 
-const CHOOSER_ARROW_STEPS = new Map([
-  ["ArrowUp", -1],
-  ["ArrowLeft", -1],
-  ["ArrowDown", 1],
-  ["ArrowRight", 1],
-]);
-
 interface DeliveryChooserProps {
   onChoose: (delivery: Delivery) => void;
   onDismiss: () => void;
-  /** The focus goes back to the message, whatever had it before. */
-  onClosed: () => void;
 }
 
 /** The user wants to say whether a message guides the running reply or waits for its end. */
-export function DeliveryChooser({ onChoose, onDismiss, onClosed }: DeliveryChooserProps) {
+export function DeliveryChooser({ onChoose, onDismiss }: DeliveryChooserProps) {
   const id = useId();
-  const buttons = useRef<Partial<Record<Delivery, HTMLButtonElement | null>>>({});
-  useChooserKeys(buttons, onChoose);
+  const options = useRef<HTMLDivElement>(null);
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (isComposing(event)) return;
+    const chosen = deliveryFor(event);
+    const isArrow = event.key.startsWith("Arrow");
+    if (!chosen && !isArrow) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (chosen) onChoose(chosen);
+    else options.current?.querySelector<HTMLElement>("button:not(:focus)")?.focus();
+  });
+  // Before anything else on the page has a use for the key.
+  useEffect(() => {
+    window.addEventListener("keydown", onKeyDown, { capture: true });
+    return () => window.removeEventListener("keydown", onKeyDown, { capture: true });
+  }, []);
 
   return (
     <Dialog
@@ -43,16 +48,8 @@ export function DeliveryChooser({ onChoose, onDismiss, onClosed }: DeliveryChoos
       title="A response is in progress"
       hint="↑↓ to choose · Enter to send · S Steer · F Follow Up · Esc to cancel"
       keepsKeys
-      onOpenAutoFocus={(event) => {
-        event.preventDefault();
-        buttons.current.steer?.focus();
-      }}
-      onCloseAutoFocus={(event) => {
-        event.preventDefault();
-        onClosed();
-      }}
     >
-      <div className="flex flex-col gap-2">
+      <div ref={options} className="flex flex-col gap-2">
         {DELIVERIES.map(({ delivery, name, effect, key }) => (
           <div
             key={delivery}
@@ -60,9 +57,6 @@ export function DeliveryChooser({ onChoose, onDismiss, onClosed }: DeliveryChoos
           >
             <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
               <button
-                ref={(button) => {
-                  buttons.current[delivery] = button;
-                }}
                 type="button"
                 aria-describedby={`${id}-${delivery}`}
                 onClick={() => onChoose(delivery)}
@@ -82,40 +76,9 @@ export function DeliveryChooser({ onChoose, onDismiss, onClosed }: DeliveryChoos
   );
 }
 
-type Buttons = { readonly current: Partial<Record<Delivery, HTMLButtonElement | null>> };
-
-function useChooserKeys(buttons: Buttons, onChoose: (delivery: Delivery) => void): void {
-  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (isComposing(event)) return;
-    // The Return that opened the dialog may still be held down.
-    const isLeftover = event.key === "Enter" && event.repeat;
-    const chosen = deliveryFor(event);
-    const step = CHOOSER_ARROW_STEPS.get(event.key);
-    if (!isLeftover && !chosen && !step) return;
-    event.preventDefault();
-    event.stopPropagation();
-    if (chosen) onChoose(chosen);
-    if (step) focusOption(buttons, step);
-  });
-
-  // Before anything else on the page has a use for the key.
-  useEffect(() => {
-    window.addEventListener("keydown", onKeyDown, { capture: true });
-    return () => window.removeEventListener("keydown", onKeyDown, { capture: true });
-  }, []);
-}
-
 /** A Latin letter counts by what it types; on other keyboards the key's place counts. */
 function deliveryFor(event: KeyboardEvent): Delivery | undefined {
   if (event.metaKey || event.ctrlKey || event.altKey) return undefined;
   const letter = /^[a-z]$/i.test(event.key) ? event.key.toUpperCase() : event.code.slice(3);
   return DELIVERIES.find(({ key }) => key === letter)?.delivery;
-}
-
-function focusOption({ current }: Buttons, step: number): void {
-  const place = DELIVERIES.findIndex(
-    ({ delivery }) => current[delivery] === document.activeElement,
-  );
-  const next = DELIVERIES.at(place < 0 ? Math.min(step, 0) : (place + step) % DELIVERIES.length);
-  if (next) current[next.delivery]?.focus();
 }

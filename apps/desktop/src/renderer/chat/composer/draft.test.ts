@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImageFiles, createDraft, emptyDraft, sendDraft, writeText } from "./draft.ts";
+import { addImageFiles, createDraft, emptyDraft, sendDraft } from "./draft.ts";
 import { isNameOf, pastedFiles } from "./images.ts";
 
 const MIB = 1024 * 1024;
@@ -69,8 +69,8 @@ test("what was changed while it was sent is not what was sent, also when it read
   const draft = createDraft(" Hello ", [{ mediaType: "image/png", data: "AAAA" }]);
   const isUnchanged = await sendDraft(draft, async (message) => {
     expect(message).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
-    writeText(draft, "Bye");
-    writeText(draft, " Hello ");
+    draft.setState({ text: "Bye" });
+    draft.setState({ text: " Hello " });
   });
   expect(isUnchanged).toBe(false);
   expect(await sendDraft(draft, async () => {})).toBe(true);

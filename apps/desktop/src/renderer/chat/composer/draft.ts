@@ -16,12 +16,9 @@ export interface Message {
 /** A message that is being written: in the message box, or once more in the queue. */
 export interface ComposerDraft extends Message {
   readonly id: string;
-  /** Grows with every change, so that an answer from the HQ can tell what it is about. */
-  readonly revision: number;
   /** Files that are being read. A message that leaves takes them along. */
   readonly reading: readonly Promise<MobileImage>[];
   readonly imageProblem: string | null;
-  readonly isSending: boolean;
   readonly failure: string | null;
 }
 
@@ -32,17 +29,13 @@ export const createDraft = (text = "", images: readonly MobileImage[] = []): Dra
     id: crypto.randomUUID(),
     text,
     images,
-    revision: 0,
     reading: [],
     imageProblem: null,
-    isSending: false,
     failure: null,
   }));
 
-export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
-
 export const removeImage = (draft: DraftStore, removed: MobileImage): void =>
-  updateDraft(draft, {
+  draft.setState({
     images: draft.getState().images.filter((image) => image !== removed),
     imageProblem: null,
   });
@@ -52,16 +45,9 @@ export const joined = (first: Message, second: Message): Message => ({
   images: [...first.images, ...second.images],
 });
 
-export const rewrite = (draft: DraftStore, { text, images }: Message): void =>
-  updateDraft(draft, { text, images });
-
 /** The message has left; what is written from now on is the next one. */
 export const emptyDraft = (draft: DraftStore): void =>
-  updateDraft(draft, { text: "", images: [], reading: [], imageProblem: null });
-
-function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
-  draft.setState(({ revision }) => ({ ...changes, revision: revision + 1 }));
-}
+  draft.setState({ text: "", images: [], reading: [], imageProblem: null });
 
 /** Whether the draft holds something that may go out. */
 export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
@@ -80,14 +66,8 @@ export async function sendDraft(
   send: (message: Message) => Promise<unknown>,
 ): Promise<boolean> {
   const sent = draft.getState();
-  draft.setState({ isSending: true, failure: null });
-  try {
-    await send(asSent(sent));
-    const { revision, reading } = draft.getState();
-    return revision === sent.revision && reading.length === 0;
-  } finally {
-    draft.setState({ isSending: false });
-  }
+  await send(asSent(sent));
+  return draft.getState() === sent;
 }
 
 /** Adds files in their order. A file that can't be taken is explained and doesn't stop the others. */
@@ -132,5 +112,5 @@ function add(draft: DraftStore, image: MobileImage, maxImages: number): void {
   const images = [...draft.getState().images, image];
   const imageProblem = validateImageGroup(images, maxImages);
   if (imageProblem) draft.setState({ imageProblem });
-  else updateDraft(draft, { images });
+  else draft.setState({ images });
 }

@@ -16,17 +16,6 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
   const comingKey = useChatStore(comingChatKey);
   const archives = useHqCapability("chat-archive-v1");
 
-  if (comingKey) {
-    return (
-      <ChatComposer
-        key={fieldKey(comingKey)}
-        conversationKey={comingKey}
-        activeTurnId={null}
-        isEditable
-        placeholder={WRITE}
-      />
-    );
-  }
   if (archives && chat?.status === "archived") {
     return (
       <>
@@ -35,7 +24,7 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       </>
     );
   }
-  const conversationKey = chat?.key ?? NO_CONVERSATION;
+  const conversationKey = comingKey ?? chat?.key ?? NO_CONVERSATION;
   // After a start the list, which tells whether the HQ is there, may come later than the chat itself.
   const isListed = chat?.row !== undefined;
   const isAway = isListed && (!isOnline || chat.row.offline);
@@ -45,8 +34,8 @@ export function MessageBox({ chat }: { chat: SelectedChat | null }) {
       conversationKey={conversationKey}
       activeTurnId={chat?.activeTurnId ?? null}
       // The line may drop in the middle of a sentence, which the user goes on writing.
-      isEditable={chat !== null && (!isListed || isAway || chat.isEditable)}
-      placeholder={placeholderFor(chat, isAway)}
+      isEditable={comingKey !== null || (chat !== null && (!isListed || isAway || chat.isEditable))}
+      placeholder={comingKey ? WRITE : placeholderFor(chat, isAway)}
     />
   );
 }

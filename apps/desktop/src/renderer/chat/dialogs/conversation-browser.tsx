@@ -63,6 +63,13 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
     };
     // While a change was on its way, another row may have been opened.
     const close = () => setOpen((now) => (now?.key === key ? null : now));
+    const remove = () => {
+      close();
+      useChatStore
+        .getState()
+        .deleteConversation(key)
+        .catch((error) => report(deleteFailure(error)));
+    };
     return {
       key,
       texts: [chat.title, chat.agentName],
@@ -98,7 +105,9 @@ export function ConversationBrowser({ onClose }: { onClose: () => void }) {
             className="w-full"
           />
         ) : (
-          <DeleteQuestion chat={chat} onClose={close} onFailure={report} />
+          <Question yes="Delete" onYes={remove} onNo={close}>
+            Delete "{chat.title}"?
+          </Question>
         )),
     };
   };
@@ -167,24 +176,3 @@ const Tag = ({ className, children }: { className?: string; children: ReactNode 
     {children}
   </span>
 );
-
-interface DeleteQuestionProps {
-  chat: ConversationSummary;
-  onClose: () => void;
-  onFailure: (sentence: string) => void;
-}
-
-function DeleteQuestion({ chat, onClose, onFailure }: DeleteQuestionProps) {
-  const remove = () => {
-    onClose();
-    useChatStore
-      .getState()
-      .deleteConversation(chat.id)
-      .catch((error) => onFailure(deleteFailure(error)));
-  };
-  return (
-    <Question yes="Delete" onYes={remove} onNo={onClose}>
-      Delete "{chat.title}"?
-    </Question>
-  );
-}

@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { ChevronUp, X } from "lucide-react";
-import { useEffect, useId, useRef } from "react";
+import { useEffect, useId } from "react";
 import type { GoalSummary } from "../../../shared/conversations.ts";
 import type { GoalOperation } from "../../../shared/work.ts";
 import { useToastIfLeft } from "../../asking/use-refusal.ts";
@@ -8,7 +8,6 @@ import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { Workers } from "../../chat-state/subagent-groups.ts";
 import { useHeldGoal } from "../../chat-state/use-held-goal.ts";
-import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -49,15 +48,12 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
     sayIfLeft(failure ? `The goal could not be changed: ${failure}` : null);
   };
   const detailsId = useId();
-  const mainButton = useRef<HTMLButtonElement>(null);
 
   const { isEditable: isReachable } = chat;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
   useEffect(() => {
     if (isReachable) void load(id);
   }, [load, id, goal.updatedAt, isReachable]);
-  // The button that gave the command may have gone with it.
-  useFocusAfter(pending === "pause" || pending === "resume", mainButton);
 
   const { status, activity, objective } = record ?? goal;
   const { code, wakeAt } = record?.reason ?? {};
@@ -83,7 +79,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
           {glyph !== "unknown" && (
             <p className="@max-sm:hidden shrink-0 text-ink-faint text-small tabular-nums">
               <span className="@[53rem]:hidden">
-                {goalMetaLine(goal, record, { compact: true })}
+                {goal.checksVerified} of {goal.checksTotal}
               </span>
               <span className="hidden @[53rem]:inline">{goalMetaLine(goal, record)}</span>
             </p>
@@ -96,12 +92,7 @@ export function GoalBand({ chat, goal, workers, dismissible }: GoalBandProps) {
           </>
         )}
         {(main === "pause" || main === "resume") && (
-          <Button
-            ref={mainButton}
-            size="small"
-            disabled={pending !== undefined}
-            onClick={() => act({ type: main })}
-          >
+          <Button size="small" disabled={pending !== undefined} onClick={() => act({ type: main })}>
             {commandWord(main === "pause" ? "Pause" : "Resume", main, pending)}
           </Button>
         )}

@@ -1,11 +1,9 @@
-import { archiveBlockReason } from "../../chat-state/archive.ts";
 import { refusalFor } from "../../chat-state/chat-errors.ts";
 import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { goOnTyping } from "../../hands/typing.ts";
-import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 import { holdHq } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { messageBox } from "./keyboard-home.ts";
@@ -20,13 +18,10 @@ export async function archiveSelected(): Promise<void> {
   // It may be a slip of the keys, and the rest of the message follows.
   if (messageBox.current?.matches(":focus:not(:placeholder-shown)")) goOnTyping();
   const isSameHq = holdHq();
-  const refusal =
-    archiveBlockReason(chat, {
-      hasPendingWakeUp: hasPendingWakeUp(useWorkStore.getState(), chat),
-    }) ??
-    (await store.archiveConversation(chat.id, "shortcut").catch((error) => refusalFor(error)))
-      ?.sentence;
+  const refusal = await store
+    .archiveConversation(chat.id, "shortcut")
+    .catch((error) => refusalFor(error));
   if (!isSameHq()) return;
-  if (refusal) useUndoToastStore.getState().show(refusal);
+  if (refusal) useUndoToastStore.getState().show(refusal.sentence);
   else tellArchived(chat);
 }

@@ -10,7 +10,6 @@ import { isComposing } from "../../hands/is-composing.ts";
 import { isPressedAgain } from "../../hands/stray-presses.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
-import { tabBeside, tabForDigit } from "../tabs/tab-steps.ts";
 import { archiveSelected } from "./archive-selected.ts";
 import { messageBox } from "./keyboard-home.ts";
 
@@ -28,7 +27,6 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
   const canArchive = useHqCapability("chat-archive-v1");
 
   const run = useEffectEvent((command: ChatCommand) => {
-    const { openTabKeys: tabs, selectedKey: selected } = useChatStore.getState();
     switch (command) {
       case "new-chat":
         return newChat();
@@ -42,11 +40,11 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
         return;
       }
       case "next-tab":
-        return showTab(tabBeside(tabs, selected, 1));
+        return showTabBeside(1);
       case "previous-tab":
-        return showTab(tabBeside(tabs, selected, -1));
+        return showTabBeside(-1);
       default:
-        return showTab(tabForDigit(tabs, Number(command.slice("tab-".length))));
+        return showTabAt(Number(command.slice("tab-".length)));
     }
   });
 
@@ -73,18 +71,15 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
 function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
   const { key, metaKey, ctrlKey, altKey } = event;
   if (!metaKey && !ctrlKey) return undefined;
-  const { openTabKeys: tabs, selectedKey: selected } = useChatStore.getState();
   if (altKey) {
-    const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
-    return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
+    if (key === "ArrowLeft") return () => showTabBeside(-1);
+    return key === "ArrowRight" ? () => showTabBeside(1) : undefined;
   }
-  const action = isChord(event, CLOSE_TAB)
-    ? closeShown
-    : canArchive && isChord(event, ARCHIVE)
-      ? archiveSelected
-      : undefined;
   // The next chat takes the place of the one that was meant.
-  return action && (() => void (isPressedAgain(event) || action()));
+  const isMeant = !isPressedAgain(event);
+  if (isChord(event, CLOSE_TAB)) return () => isMeant && closeShown();
+  if (canArchive && isChord(event, ARCHIVE)) return () => isMeant && void archiveSelected();
+  return undefined;
 }
 
 /** A chat that the HQ is still making has no tab yet: the last one is on show again. */
@@ -93,6 +88,19 @@ function closeShown(): void {
   const shown = shownChatKey(useChatStore.getState());
   if (shown) closeTab(shown);
   else reserveMainChatSelection();
+}
+
+/** The tab some places further; both ends meet. */
+function showTabBeside(step: 1 | -1): void {
+  const { openTabKeys: tabs, selectedKey } = useChatStore.getState();
+  const place = tabs.indexOf(selectedKey ?? "");
+  showTab(tabs[(place + step + tabs.length) % tabs.length]);
+}
+
+/** The digit 9 stands for the last tab. */
+function showTabAt(digit: number): void {
+  const { openTabKeys: tabs } = useChatStore.getState();
+  showTab(digit === 9 ? tabs.at(-1) : tabs[digit - 1]);
 }
 
 /** Also the one on show: a new chat that is still being made would take its place. */

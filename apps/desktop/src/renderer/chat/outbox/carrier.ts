@@ -19,6 +19,7 @@ import {
   refOf,
 } from "../../chat-state/conversation-keys.ts";
 import { isPendingSteer } from "../../chat-state/delivery.ts";
+import { firstMessageOf } from "../../chat-state/projection/messages.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { when } from "../../chat-state/when.ts";
 import { draftKey, keepDraft, ownersOf, readDraft } from "../../drafts/drafts.ts";
@@ -123,7 +124,10 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
   const { makeConversation, openConversation, closeConversation } = useChatStore.getState();
   try {
     // All that waits for the chat moves on to it.
-    if (isComing(key)) return void (await makeConversation(key));
+    if (isComing(key)) {
+      await makeConversation(key);
+      return;
+    }
     // Nobody else would ask what became of it where the user has left the chat.
     await openConversation(key, "message-box");
     await send(key, message, isOver);
@@ -167,7 +171,7 @@ async function send(
   // A Steer joins a reply that has begun without the change.
   if (!earlier && delivery !== "steer") await changesSaved(useChatStore.getState(), key, sentAt);
   // Who began a reply is told by its first message, which may not have been read yet.
-  if (!earlier && activeTurnOf(key) && !firstMessageOf(key)) await readAnew();
+  if (!earlier && activeTurnOf(key) && !beginningOf(key)) await readAnew();
   // What may have left is asked for with the very same command.
   let command = earlier ?? newCommand(key, message);
   // A reply may begin or end while the message is on its way: then it goes in another one.
@@ -178,7 +182,8 @@ async function send(
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      return void followSteer(key, inputId);
+      void followSteer(key, inputId);
+      return;
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -238,7 +243,7 @@ function newCommand(
     return { behavior: "send", inputId, commandId: inputId, activeTurnId };
   }
   // The user's words aren't meant for a run that began by itself, nor for the one after theirs.
-  const isUnasked = ["routine", "wake", "agent"].includes(firstMessageOf(key)?.origin ?? "user");
+  const isUnasked = ["routine", "wake", "agent"].includes(beginningOf(key)?.origin ?? "user");
   const isNext = Boolean(aimedAt) && aimedAt !== activeTurnId;
   const behavior = delivery === "auto" && (isUnasked || isNext) ? "followUp" : delivery;
   return { behavior, inputId, commandId, activeTurnId };
@@ -247,12 +252,9 @@ function newCommand(
 const activeTurnOf = (key: ConversationKey): string | null =>
   useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
 
-/** The one that began the reply which runs. */
-function firstMessageOf(key: ConversationKey): ConversationMessage | undefined {
-  const chat = useChatStore.getState().projections[key];
-  const run = chat?.conversation.activeTurnId ?? "";
-  return chat?.messages.get(chat.firstMessageIds.get(run) ?? "");
-}
+/** What began the reply that runs. */
+const beginningOf = (key: ConversationKey): ConversationMessage | undefined =>
+  firstMessageOf(useChatStore.getState().projections[key], activeTurnOf(key));
 
 function hasArrived(key: ConversationKey, { command }: OutgoingMessage): boolean {
   const chat = useChatStore.getState().projections[key];

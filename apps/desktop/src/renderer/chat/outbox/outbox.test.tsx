@@ -24,6 +24,8 @@ import {
 import { chatsWithWords } from "../../chat-state/unsent.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft } from "../../drafts/drafts.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { toModelOption } from "../../providers/model-options.ts";
 import { failure } from "../../testing/fake-bridge.ts";
 import {
   dates,
@@ -36,6 +38,7 @@ import {
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 import { draftFor } from "../composer/conversation-drafts.ts";
+import { changeModel } from "../strip/changes.ts";
 import { resumeOutbox } from "./carrier.ts";
 import { outgoing, useOutbox } from "./outbox.ts";
 
@@ -198,6 +201,20 @@ test("what was sent while the HQ was away goes out when it is back, unless that 
   await after(20);
   expect(chat.sent()).toEqual(["Hello"]);
   within(unsent() as HTMLElement).getByText(/in time/);
+});
+
+test("a message comes back where the model that was chosen for it wasn't saved, at once and for no other change", async () => {
+  await openChat({ agentsUpdate: () => Promise.reject(new Error("Refused")) });
+  act(() => useChatStore.setState({ gatewayOnline: false }));
+  const rename = useAgentsStore.getState().rewriteAgent("a1", () => ({ name: "Eva" }));
+  rename.catch(() => {});
+  await say("Hello");
+  await after(20);
+  expect(unsent()?.textContent).toContain("as soon as your HQ is back");
+  void changeModel("a1", toModelOption({ value: "x/1", label: "One", provider: "x" }, [], []));
+  await say("Use that one");
+  await after(20);
+  expect(unsent()?.textContent).toMatch(/is back.*Use that one.*was not saved/);
 });
 
 const reload = () =>

@@ -5,7 +5,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DELIVERIES } from "../composer/delivery-chooser.tsx";
-import { type DraftStore, joined, rewrite } from "../composer/draft.ts";
+import { type DraftStore, joined } from "../composer/draft.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { messageBox } from "../keyboard/keyboard-home.ts";
 import { sendAgain, takeBack } from "./carrier.ts";
@@ -101,7 +101,7 @@ function withSameReason(held: readonly HeldMessage[], first: number): readonly H
 
 function edit(key: ConversationKey, message: HeldMessage, draft: DraftStore): void {
   takeBack(key, message.id);
-  rewrite(draft, joined(message, draft.getState()));
+  draft.setState(joined(message, draft.getState()));
   messageBox.current?.focus();
 }
 

@@ -5,42 +5,43 @@ import { inputClass } from "../../ui/field.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
 import { AttachButton } from "../composer/attach-button.tsx";
 import { ImageProblem } from "../composer/composer-problems.tsx";
-import {
-  addImageFiles,
-  type DraftStore,
-  isComplete,
-  removeImage,
-  writeText,
-} from "../composer/draft.ts";
+import { addImageFiles, type DraftStore, isComplete, removeImage } from "../composer/draft.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { useMaxImages } from "../composer/use-max-images.ts";
 
 interface FollowUpEditorProps {
   draft: DraftStore;
   position: string;
+  isSaving: boolean;
   onSave: () => void;
   onCancel: () => void;
 }
 
 /** It can be written in while it is being saved. */
-export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEditorProps) {
+export function FollowUpEditor({
+  draft,
+  position,
+  isSaving,
+  onSave,
+  onCancel,
+}: FollowUpEditorProps) {
   const maxImages = useMaxImages();
   const fileField = useId();
   const state = useStore(draft);
-  const { text, images, reading, isSending } = state;
+  const { text, images, reading } = state;
   return (
     <div data-takes-files={fileField} className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <TextBox
         aria-label={`Edit Follow Up text, ${position}`}
         rows={2}
         value={text}
-        onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}
+        onChange={({ currentTarget }) => draft.setState({ text: currentTarget.value })}
         className={`${inputClass} field-sizing-content max-h-40 min-h-16 resize-none py-2`}
       />
       <Thumbnails
         images={images}
         name="Editor attachment"
-        disabled={isSending}
+        disabled={isSaving}
         onRemove={(image) => removeImage(draft, image)}
       />
       <ImageProblem draft={draft} maxImages={maxImages} />
@@ -56,7 +57,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
           look="quiet"
           size="small"
           className="ml-auto"
-          disabled={isSending}
+          disabled={isSaving}
           onClick={onCancel}
         >
           Cancel edit
@@ -64,11 +65,11 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
         <Button
           look="primary"
           size="small"
-          busy={isSending}
+          busy={isSaving}
           disabled={!isComplete(state, maxImages) || reading.length > 0}
           onClick={onSave}
         >
-          {isSending ? "Saving…" : "Save Follow Up"}
+          {isSaving ? "Saving…" : "Save Follow Up"}
         </Button>
       </div>
     </div>

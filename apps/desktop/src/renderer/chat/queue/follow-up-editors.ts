@@ -5,7 +5,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftedFields, draftKey, keepDraft, PICTURES, readDraft } from "../../drafts/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { asSent, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
+import { asSent, createDraft, type DraftStore } from "../composer/draft.ts";
 import { onRemoval } from "../on-removal.ts";
 import { addOutgoing } from "../outbox/outbox.ts";
 
@@ -30,22 +30,18 @@ const picturesKey = (conversation: ConversationKey, inputId: string): string =>
 
 type Item = Pick<PendingInput, "inputId" | "text" | "images">;
 
-/** As it was left, and whether that differs from what the HQ holds. */
-function readEdit(conversation: ConversationKey, { inputId, text, images = [] }: Item) {
-  const kept = {
-    text: readDraft(editorKey(conversation, inputId), text),
-    images: readDraft(picturesKey(conversation, inputId), images),
-  };
-  return { ...kept, isChanged: !isEqual(kept, { text, images }) };
-}
+/** As it was left. */
+const readEdit = (conversation: ConversationKey, { inputId, text, images = [] }: Item) => ({
+  text: readDraft(editorKey(conversation, inputId), text),
+  images: readDraft(picturesKey(conversation, inputId), images),
+});
 
 export function openEditor(conversation: ConversationKey, item: Item): void {
   const { inputId, images = [] } = item;
   const key = editorKey(conversation, inputId);
   const pictures = picturesKey(conversation, inputId);
-  const kept = readEdit(conversation, item);
-  const draft = createDraft(item.text, kept.images);
-  if (kept.isChanged) writeText(draft, kept.text);
+  const draft = createDraft(item.text, images);
+  draft.setState(readEdit(conversation, item));
   draft.subscribe((now, before) => {
     // A picture or an answer may still come once the editor is closed.
     if (useFollowUpEditors.getState()[key]?.draft !== draft) return;
@@ -64,9 +60,11 @@ export function reopenEdits(conversation: ConversationKey, queued: readonly Pend
   for (const field of draftedFields(draftOwner(conversation))) {
     const [, inputId] = /^follow-up (.+?)( pictures)?$/.exec(field) ?? [];
     if (!inputId) continue;
-    const item = queued.find((item) => item.inputId === inputId) ?? { inputId, text: "" };
+    const { text = "", images = [] } = queued.find((item) => item.inputId === inputId) ?? {};
+    const item = { inputId, text, images };
     const isOpen = editorKey(conversation, inputId) in useFollowUpEditors.getState();
-    if (!isOpen && readEdit(conversation, item).isChanged) openEditor(conversation, item);
+    const isChanged = !isEqual(readEdit(conversation, item), { text, images });
+    if (!isOpen && isChanged) openEditor(conversation, item);
   }
 }
 
@@ -85,13 +83,13 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
   const orphans = editorsIn(conversation).filter(([, { inputId }]) => !queuedIds.includes(inputId));
   const inputs = useChatStore.getState().projections[conversation]?.inputs;
   for (const [key, { inputId, draft }] of orphans) {
-    const sent = inputs?.get(inputId);
-    const changed = draft.getState();
-    const message = asSent(changed);
+    const message = asSent(draft.getState());
     const isEmpty = message.text === "" && message.images.length === 0;
+    const isUnchanged = isEqual(message, asSent(draft.getInitialState()));
     // It may have gone out as it was just saved, before the answer to that was here.
-    const isSaved = isEqual(message, { text: sent?.text, images: sent?.images ?? [] });
-    if (changed.revision > 0 && !isSaved && !isEmpty) {
+    const { text, images = [] } = inputs?.get(inputId) ?? {};
+    const isSaved = isEqual(message, { text, images });
+    if (!isEmpty && !isUnchanged && !isSaved) {
       addOutgoing(conversation, { ...message, returned: TOO_LATE });
     }
     closeEditor(key);

@@ -3,7 +3,6 @@ import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useRefusal } from "../../asking/use-refusal.ts";
-import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { queuedFollowUps } from "../../chat-state/projection/order.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { focusIfLost } from "../../hands/use-focus-after.ts";
@@ -19,7 +18,9 @@ import { FollowUpRow } from "./follow-up-row.tsx";
 /** The messages that the HQ holds until the running reply has ended. */
 export function FollowUpQueue({ chat }: { chat: SelectedChat }) {
   const { key } = chat;
-  const items = useChatStore(useShallow(({ projections }) => followUps(projections[key])));
+  const items = useChatStore(
+    useShallow(({ projections }) => queuedFollowUps(projections[key]?.inputs.values() ?? [])),
+  );
   const isPaused = useChatStore((state) => state.projections[key]?.queuePaused ?? false);
 
   useEffect(() => {
@@ -89,6 +90,3 @@ function Queue({ items, isPaused, chat: { key } }: QueueProps) {
     </section>
   );
 }
-
-const followUps = (projection: ConversationProjection | undefined): readonly PendingInput[] =>
-  queuedFollowUps(projection?.inputs.values() ?? []);

@@ -9,7 +9,7 @@ import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
-import { sendDraft } from "../composer/draft.ts";
+import { type DraftStore, sendDraft } from "../composer/draft.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
@@ -27,22 +27,22 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
   const { inputId, revision, state } = item;
   const editor = editorKey(conversation, inputId);
   const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
-  const [isRemoving, run] = useUnderWay(`removal ${editor}`);
+  const [isRemoving, runRemoval] = useUnderWay(`removal ${editor}`);
+  const [isSaving, runSave] = useUnderWay(`saving ${editor}`);
   const row = useRef<HTMLLIElement>(null);
   const layOver = useLayOver();
   /** What is written while an edit is saved is a change of that. */
   const lastSaved = useRef<string>(null);
 
+  const begin = (run: typeof runSave, change: () => Promise<void>) => {
+    report(null);
+    run(() => change().catch(report));
+  };
   const remove = () => {
     const next = row.current?.nextElementSibling;
-    report(null);
-    run(async () => {
-      try {
-        await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
-        focusIfLost(editButton(next));
-      } catch (failure) {
-        report(failure);
-      }
+    begin(runRemoval, async () => {
+      await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
+      focusIfLost(editButton(next));
     });
   };
   const edit = () => {
@@ -56,12 +56,10 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
     flushSync(() => closeEditor(editor));
     focusIfLost(editButton(row.current));
   };
-  const save = async () => {
-    if (!draft) return;
-    report(null);
-    const { editFollowUp } = useChatStore.getState();
-    const before = lastSaved.current ?? draft.getInitialState().text;
-    try {
+  const save = (draft: DraftStore) =>
+    begin(runSave, async () => {
+      const { editFollowUp } = useChatStore.getState();
+      const before = lastSaved.current ?? draft.getInitialState().text;
       const isUnchanged = await sendDraft(draft, async ({ text, images }) => {
         const merged = layOver(before, text, item.text);
         await editFollowUp(conversation, inputId, revision, merged, images);
@@ -69,10 +67,7 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       });
       // What was written meanwhile stays open, to be saved over this.
       if (isUnchanged) close();
-    } catch (failure) {
-      report(failure);
-    }
-  };
+    });
 
   return (
     <li
@@ -81,7 +76,13 @@ export function FollowUpRow({ item, position, conversation, report }: FollowUpRo
       className="flex items-start gap-2 px-3.5 py-2"
     >
       {draft && state === "queued" ? (
-        <FollowUpEditor draft={draft} position={position} onSave={save} onCancel={close} />
+        <FollowUpEditor
+          draft={draft}
+          position={position}
+          isSaving={isSaving}
+          onSave={() => save(draft)}
+          onCancel={close}
+        />
       ) : (
         <>
           <FollowUpContent item={item} />

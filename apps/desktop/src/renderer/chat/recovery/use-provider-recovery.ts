@@ -4,6 +4,7 @@ import { useShallow } from "zustand/react/shallow";
 import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { isUnsafeRetryRefusal } from "../../chat-state/chat-errors.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { firstMessageOf } from "../../chat-state/projection/messages.ts";
 import { tellIfLeft } from "../../chat-state/tell-if-left.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { withoutKey } from "../../lib/without.ts";
@@ -13,7 +14,7 @@ import { refreshModels } from "../../providers/use-available-models.ts";
 import type { RecoveryControls } from "../../transcript/controls.ts";
 import type { OpenProviders } from "../../transcript/recovery/recovery.ts";
 import type { SelectedChat } from "../selected-chat.ts";
-import { isUnasked, latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
+import { latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
 
 interface ProviderRecovery {
   /** They stay the same while a reply streams. */
@@ -60,7 +61,7 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
     return {
       failedTurnRecovery: (runId) => ({
         repaired: checks.has(runId),
-        isUnasked: key !== undefined && isUnasked(useChatStore.getState().projections[key], runId),
+        isUnasked: isUnasked(key, runId),
         keyCheck: checks.get(runId),
         retryRefused: retries[runId] === "refused",
         retryFailed: retries[runId] === "failed",
@@ -86,4 +87,10 @@ export function useProviderRecovery(chat: SelectedChat | null): ProviderRecovery
       onUnknownProvider: openProvidersPage,
     },
   };
+}
+
+/** Whether a run was begun by anybody but the user. */
+function isUnasked(chat: ConversationKey | undefined, runId: string): boolean {
+  const projection = useChatStore.getState().projections[chat ?? ""];
+  return (firstMessageOf(projection, runId)?.origin ?? "user") !== "user";
 }

@@ -4,6 +4,7 @@ import { untilKnown } from "../../asking/outcome-unknown.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { followChange } from "../../hq-state/changes-under-way.ts";
 import { createHqStore } from "../../lib/hq-store.ts";
 import { withPrimary } from "../../providers/model-chain.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
@@ -14,6 +15,10 @@ import { showFailure, showToast } from "../toasts.tsx";
 export const useComingModels = createHqStore<Readonly<Record<string, ModelOption | null>>>(
   () => ({}),
 );
+
+/** What is sent next is meant for the new folder. */
+export const changeFolder = (agentId: string, workspace: string): Promise<void> =>
+  followChange(agentId, useAgentsStore.getState().updateAgent(agentId, { workspace }));
 
 /** How far a choice reaches that is the agent's, though it is made above one of its chats. */
 const FOR_ALL = "for all chats and routines of this agent";
@@ -29,7 +34,7 @@ export async function changeModel(agentId: string, chosen: ModelOption): Promise
     const changing = useAgentsStore
       .getState()
       .rewriteAgent(agentId, ({ config }) => withPrimary(config ?? {}, model.value));
-    await untilKnown(changing, showFailure);
+    await untilKnown(followChange(agentId, changing), showFailure);
     const text = `Model changed to ${model.label}, ${FOR_ALL}`;
     if (isLastChoice()) showToast("change", { text });
   } catch (failure) {

@@ -1,10 +1,9 @@
 import { type FormEvent, useId, useState } from "react";
 import { useWrite } from "../../asking/use-write.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/field.tsx";
-import { sayFolderChanged } from "./changes.ts";
+import { changeFolder, sayFolderChanged } from "./changes.ts";
 
 interface RemoteFolderDialogProps {
   agentId: string;
@@ -24,7 +23,7 @@ export function RemoteFolderDialog({ agentId, folder, onClose }: RemoteFolderDia
   const save = (event: FormEvent) => {
     event.preventDefault();
     run(
-      () => useAgentsStore.getState().updateAgent(agentId, { workspace }),
+      () => changeFolder(agentId, workspace),
       () => {
         onClose();
         sayFolderChanged();

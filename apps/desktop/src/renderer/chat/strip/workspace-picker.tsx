@@ -3,7 +3,6 @@ import { useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { untilKnown } from "../../asking/outcome-unknown.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { useUnderWay } from "../../hq-state/use-under-way.ts";
 import { customWorkspace, splitWorkspacePath } from "../../hq-state/workspace.ts";
@@ -11,7 +10,7 @@ import { api } from "../../lib/api.ts";
 import { holdHq } from "../../lib/hq-store.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showFailure } from "../toasts.tsx";
-import { sayFolderChanged } from "./changes.ts";
+import { changeFolder, sayFolderChanged } from "./changes.ts";
 import { RemoteFolderDialog } from "./remote-folder-dialog.tsx";
 import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 
@@ -29,8 +28,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
     try {
       const workspace = await choose();
       if (workspace !== null && isSameHq()) {
-        const changing = useAgentsStore.getState().updateAgent(agent.id, { workspace });
-        await untilKnown(changing, showFailure);
+        await untilKnown(changeFolder(agent.id, workspace), showFailure);
         sayFolderChanged();
       }
     } catch (failure) {

@@ -1,7 +1,7 @@
 import { Globe, Users } from "lucide-react";
 import { createRef, useEffect } from "react";
 import { create } from "zustand";
-import { onHqReturn } from "../../asking/hq-return.ts";
+import { useHqReturn } from "../../asking/hq-return.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { isReply } from "../../chat-state/projection/replies.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
@@ -130,15 +130,13 @@ function useOffersSwarm({ agentId }: SelectedChat): boolean {
 
 /** Reads the list again when the HQ says that it has changed, or may have unheard. */
 function useSwarmChanges(agentId: string): void {
-  useEffect(() => {
-    const refresh = () => void useChatStore.getState().refreshSubagents();
-    const stopEvents = onHqChange(["swarm:run-changed"], (told) => {
-      if (!told || told.agentId === agentId) refresh();
-    });
-    const stopStatus = onHqReturn(refresh);
-    return () => {
-      stopEvents();
-      stopStatus();
-    };
-  }, [agentId]);
+  const { refreshSubagents } = useChatStore.getState();
+  useHqReturn(true, refreshSubagents);
+  useEffect(
+    () =>
+      onHqChange(["swarm:run-changed"], (told) => {
+        if (!told || told.agentId === agentId) void refreshSubagents();
+      }),
+    [agentId, refreshSubagents],
+  );
 }

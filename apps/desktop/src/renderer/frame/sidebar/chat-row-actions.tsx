@@ -12,9 +12,8 @@ interface ChatRowActionsProps {
 }
 
 export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) {
-  const blocked = archiveBlockReason(chat, {
-    hasPendingWakeUp: useWorkStore((state) => hasPendingWakeUp(state, chat)),
-  });
+  const willWakeUp = useWorkStore((state) => hasPendingWakeUp(state, chat));
+  const blocked = archiveBlockReason(chat, willWakeUp);
   const archived = chat.status === "archived";
   const canArchive = archiveSupported && !archived;
   const canComeBack = archiveSupported && canRestore(chat);

@@ -119,9 +119,7 @@ function isReasonGone(chat: ConversationSummary, refusal: ChatRefusal): boolean 
   const now = rowOf(useChatStore.getState(), chat.id) ?? chat;
   const work = useWorkStore.getState();
   const isWorkUnknown = !(chat.agentId in work.byAgent);
-  return isObstacleGone(refusal, now, {
-    hasPendingWakeUp: isWorkUnknown || hasPendingWakeUp(work, now),
-  });
+  return isObstacleGone(refusal, now, isWorkUnknown || hasPendingWakeUp(work, now));
 }
 
 const isArchived = ({ status }: ConversationSummary): boolean => status === "archived";

@@ -201,8 +201,11 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(screen.getByText('Archived "Plans".')).toBeTruthy();
   expect(screen.queryByRole("button", { name: "Plans" })).toBeNull();
 
+  const heard = vi.fn();
+  document.ariaNotify = heard;
   click("Undo");
-  await after(0);
+  await after(300);
+  expect(heard).toHaveBeenLastCalledWith(expect.stringContaining('Restored "Plans".'));
   visitRow();
   click("Archive chat");
   await after(7_900);

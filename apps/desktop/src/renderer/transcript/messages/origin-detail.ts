@@ -1,7 +1,7 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { textOf } from "../../../shared/records.ts";
 import { localClock, localDay } from "../../words/times.ts";
-import { truncateText } from "../../words/truncate-text.ts";
+import { shorten } from "../../words/truncate-text.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
 export function originLabel(origin: string, detail: OriginDetail | undefined): string {
@@ -49,7 +49,5 @@ function readDetail<Field extends string>(
 const MAX_LABEL_PART = 120;
 
 function labelPart(value: unknown): string | null {
-  const text = textOf(value).trim();
-  if (text.length <= MAX_LABEL_PART) return text || null;
-  return `${truncateText(text, MAX_LABEL_PART - 1)}…`;
+  return shorten(textOf(value).trim(), MAX_LABEL_PART) || null;
 }

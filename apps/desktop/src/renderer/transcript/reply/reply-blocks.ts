@@ -72,7 +72,7 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
   const openCalls = new Map<string, OpenCall>();
   let hasSends = false;
   const clusters = new Map(
-    clusterAdjacent(groupSubagentEvents(events, isLive)).map((groups) => [
+    clusterAdjacent(groupSubagentEvents(events, isLive), events).map((groups) => [
       groups[0]?.anchorIndex,
       groups,
     ]),
