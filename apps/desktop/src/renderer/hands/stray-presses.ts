@@ -63,6 +63,8 @@ function ignoreStrayKeys(page: Window): void {
     else if (isPress && !isInSameText) swallow(press);
   };
   page.addEventListener("keydown", onKey, true);
+  // Whoever has pressed something else with the mouse meanwhile means the key.
+  page.addEventListener("pointerdown", () => (last = null), true);
 }
 
 /** With them a closed drop-down takes another choice, and a page scrolls. */
