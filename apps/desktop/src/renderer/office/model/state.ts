@@ -129,12 +129,14 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
     return state("errored", "conversation", { label: "Interrupted" });
   }
   if (workLine === "Goal blocked") return state("errored", "goal", { label: workLine });
+  // A goal is pursued in many runs, with a rest after each. Another chat's failure waits as during a run.
+  if (isPursuing && failed?.conversationId !== picked?.id) {
+    return state("working", "goal", { workLine });
+  }
   if (failed) return state("errored", "error_frame", failed);
   if (LIMIT_LINES.includes(workLine)) {
     return state("limited", work?.autonomy?.limitReached ? "autonomy" : "goal");
   }
-  // A goal is pursued in many runs, with a rest after each.
-  if (isPursuing) return state("working", "goal", { workLine });
   if (completed) return state("done", "completed_frame", completed);
   if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
   return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
