@@ -53,7 +53,10 @@ const listOf = (ofAreas: readonly Scenario[]) =>
       ([heading, scenarios]) =>
         [
           `### ${heading}\n`,
-          ...scenarios.map(({ command, about }) => `- \`${command}\`: ${about}`),
+          ...scenarios.map(({ command, about }) =>
+            // With numbers or words after it, the description begins with the command itself.
+            about.startsWith(`\`${command} `) ? `- ${about}` : `- \`${command}\`: ${about}`,
+          ),
         ].join("\n"),
     ),
   ].join("\n\n");
