@@ -322,6 +322,18 @@ test("the chat keeps its end while the parts below it grow and shrink as a reply
   }
 });
 
+test("the end stays in sight when a message leaves the chat to wait below it", async () => {
+  const app = await openChat();
+  await send(app, "/stream 400 2000");
+  await endOfReply(app);
+  await send(app, "/wait 3600");
+  await conversation(app).getByText("Let me think about it").waitFor();
+  await send(app, "maybe count the lines");
+  await app.page.getByRole("button", { name: "Follow Up (suggested)" }).waitFor();
+  await app.page.waitForTimeout(NOTICED_MS);
+  expect(await toEnd(app)).toBe(0);
+});
+
 test("who reads a long reply from its beginning isn't taken back there", async () => {
   const app = await openChat();
   const chat = conversation(app);

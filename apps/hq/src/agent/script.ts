@@ -53,7 +53,10 @@ const listOf = (ofAreas: readonly Scenario[]) =>
       ([heading, scenarios]) =>
         [
           `### ${heading}\n`,
-          ...scenarios.map(({ command, about }) => `- \`${command}\`: ${about}`),
+          ...scenarios.map(
+            ({ command, takes, about }) =>
+              `- \`${[command, takes].filter(Boolean).join(" ")}\`: ${about}`,
+          ),
         ].join("\n"),
     ),
   ].join("\n\n");

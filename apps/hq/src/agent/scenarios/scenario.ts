@@ -1,8 +1,10 @@
 import type { Step } from "../steps.ts";
 
 export interface Scenario {
-  /** What the user types; numbers may follow it where `steps` takes them. */
+  /** What the user types. */
   readonly command: string;
+  /** What may follow it, as in "<seconds>". */
+  readonly takes?: string;
   readonly about: string;
   readonly steps:
     | readonly Step[]

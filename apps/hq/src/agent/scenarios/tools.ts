@@ -175,7 +175,8 @@ export const tools: readonly Scenario[] = [
   },
   {
     command: "/step",
-    about: "`/step <seconds>`: a step that runs long, to try “Stop step” and steering",
+    takes: "<seconds>",
+    about: "a step that runs long, to try “Stop step” and steering",
     steps: (seconds = 120) => [
       { say: "This takes a while.\n\n" },
       {

@@ -107,7 +107,8 @@ export const working: readonly Scenario[] = [
   },
   {
     command: "/wait",
-    about: "`/wait <seconds>`: a reply that takes its time, to try Cancel, steering and follow-ups",
+    takes: "<seconds>",
+    about: "a reply that takes its time, to try Cancel, steering and follow-ups",
     steps: (seconds = 60) => [
       { say: `Let me think about it for ${seconds} seconds. ` },
       ...Array.from({ length: seconds }, () => ({ waitMs: 1000 })),

@@ -80,22 +80,26 @@ export const writing: readonly Scenario[] = [
   },
   {
     command: "/stream",
-    about: "`/stream <words> <words per second>`: a reply of any length and speed",
+    takes: "<words> <words per second>",
+    about: "a reply of any length and speed",
     steps: (words = 20_000, wordsPerSecond = 300) => [{ say: longText(words), wordsPerSecond }],
   },
   {
     command: "/stream-code",
-    about: "`/stream-code <lines> <words per second>`: one long block of code",
+    takes: "<lines> <words per second>",
+    about: "one long block of code",
     steps: (lines = 600, wordsPerSecond = 300) => [{ say: longCode(lines), wordsPerSecond }],
   },
   {
     command: "/stream-table",
-    about: "`/stream-table <rows> <words per second>`: one long table",
+    takes: "<rows> <words per second>",
+    about: "one long table",
     steps: (rows = 400, wordsPerSecond = 300) => [{ say: longTable(rows), wordsPerSecond }],
   },
   {
     command: "/stream-list",
-    about: "`/stream-list <items> <words per second>`: one long list",
+    takes: "<items> <words per second>",
+    about: "one long list",
     steps: (items = 500, wordsPerSecond = 300) => [{ say: longList(items), wordsPerSecond }],
   },
   {

@@ -70,7 +70,8 @@ export function openGoals(core: HqCore, limits: Limits): Area {
     scenarios: [
       {
         command: "/goal",
-        about: "`/goal <objective>`: a goal that the agent works through, check by check",
+        takes: "<objective>",
+        about: "a goal that the agent works through, check by check",
         steps: setting((place, objective) => newGoal({ ...place, objective, createdBy: "user" })),
       },
       {

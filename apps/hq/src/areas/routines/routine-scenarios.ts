@@ -81,7 +81,8 @@ export function routineScenarios(
       },
       {
         command: "/wake",
-        about: "`/wake <seconds>`: the agent comes back to this chat later",
+        takes: "<seconds>",
+        about: "the agent comes back to this chat later",
         steps: (seconds = 120) =>
           setting(
             (place) => wakeUp(place, seconds),

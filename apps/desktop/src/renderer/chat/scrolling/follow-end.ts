@@ -65,7 +65,9 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const onScroll = () => {
     const now = placeIn(box);
     const isBack = now.left < seen.left && now.left <= late;
-    const isUp = now.top < seen.top;
+    // Content that gets shorter takes its end along, before the area may get lower too.
+    const wasAtEnd = box.scrollHeight - seen.height - now.top < ROUNDED_PX;
+    const isUp = now.top < seen.top && !wasAtEnd;
     isFollowing = isBack || now.left < ROUNDED_PX || (isFollowing && !isUp);
     seen = now;
     showNews();
@@ -111,8 +113,9 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   };
 }
 
-const placeIn = ({ scrollTop: top, scrollHeight, clientHeight }: HTMLElement) => ({
+const placeIn = ({ scrollTop: top, scrollHeight, clientHeight: height }: HTMLElement) => ({
   top,
+  height,
   /** From the reader's last line to the end. */
-  left: scrollHeight - clientHeight - top,
+  left: scrollHeight - height - top,
 });

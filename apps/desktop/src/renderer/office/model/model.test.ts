@@ -80,6 +80,18 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
   ["Working", "Working on goal · 1 of 3", { ...ended("completed"), ...withGoal("active") }],
+  ["Failed", undefined, { ...ended("failed"), ...withGoal("active") }],
+  [
+    "Working",
+    "Working on goal · 1 of 3",
+    {
+      ...ended("failed"),
+      conversations: [
+        ...withGoal("active").conversations.map((one) => ({ ...one, id: "c2", updatedAt: "2027" })),
+        chat(),
+      ],
+    },
+  ],
   ["Finished", undefined, ended("completed")],
   ["Idle", undefined, { ...ended("failed"), conversations: [chat({ status: "archived" })] }],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],

@@ -109,7 +109,9 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
     return state("errored", { label: "Interrupted" });
   }
   if (goal?.status === "blocked") return state("errored", { label: "Goal blocked" });
-  if (failed) return state("errored", failed);
+  // Between two runs of a goal the failure of another chat waits, as it does while they last.
+  const isElsewhere = failed && failed.conversationId !== picked?.id;
+  if (failed && !(pursuit && isElsewhere)) return state("errored", failed);
   if (isLimited(goal, work)) return state("limited");
   // A goal is pursued in many runs, with a rest after each.
   if (pursuit) return state("working", pursuit);
