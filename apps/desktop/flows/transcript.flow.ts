@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
-import { NOTICED_MS } from "./support/hand.ts";
+import { NOTICED_MS, spotOf } from "./support/hand.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 test("each block of a reply runs in the direction of its script, and code from the left", async () => {
@@ -473,8 +473,9 @@ test("what is opened at the end opens downwards, also while words come", async (
   playTrial(app.home.data, { speed: 20, scenarios });
   const hands = {
     pointer: async (button: Locator) => {
-      await button.hover();
-      await page.mouse.down();
+      // In one go: the next line would move it away from under the pointer.
+      const spot = await spotOf(button);
+      await Promise.all([page.mouse.move(...spot), page.mouse.down()]);
       const moves = await watchMoves(button);
       // As long as a finger takes.
       await page.waitForTimeout(80);
