@@ -123,6 +123,22 @@ test("the shell works by keyboard and has its names", async () => {
   expect(await hasFocus(agent)).toBe(true);
 });
 
+test("what an agent at the end of the list unfolds is brought into view below it", async () => {
+  const app = await openChat(50);
+  await app.page.setViewportSize({ width: 1000, height: 500 });
+  await send(app, "/crewlet");
+  const wren = sidebar(app).getByRole("button", { name: /^Wren/ });
+  await wren.click();
+  const list = sidebar(app).getByRole("list", { name: "Agents", exact: true });
+  const isInSight = () =>
+    list.evaluate((list) => {
+      const [frame, item] = [list, list.lastElementChild].map((at) => at?.getBoundingClientRect());
+      return frame && item && item.top >= frame.top && item.bottom <= frame.bottom;
+    });
+  await sidebar(app).getByRole("list", { name: "Chats with Wren" }).waitFor();
+  await expect.poll(isInSight).toBe(true);
+});
+
 test("the open chat's row is in sight after a start, while agents tell above what they are at", async () => {
   const app = await openChat(50);
   const { page } = app;

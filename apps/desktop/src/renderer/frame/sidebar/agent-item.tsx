@@ -18,6 +18,7 @@ import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { useFocusWhenAsked } from "./focus-next.ts";
 import { useHasUnread } from "./use-has-unread.ts";
 import { useOpenChat } from "./use-open-chat.ts";
+import { useUnfoldedInView } from "./use-scroll-into-view.ts";
 
 interface AgentItemProps {
   agent: AgentRecord;
@@ -37,6 +38,7 @@ export const AgentItem = memo(function AgentItem({
   const canStart = useCanStartChat(agent);
   const { start } = useOpenChat();
   const row = useFocusWhenAsked(agent.id);
+  useUnfoldedInView(row, open);
   // As in the rows of chats: hundreds of buttons that nobody sees would hold up the start.
   const [visited, setVisited] = useState(false);
   const visit = () => setVisited(true);

@@ -311,7 +311,7 @@ test("an agent is marked for its unread chats while these are folded away", asyn
   expect(button(/^Ada/).textContent).toContain("Unread");
 });
 
-test("the list follows to the selected chat, and stays where its agent is unfolded", async () => {
+test("the list follows to the selected chat, but to the whole agent where that is unfolded", async () => {
   const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
   onTestFinished(() => void scroll.mockRestore());
   await openSidebar();
@@ -329,7 +329,7 @@ test("the list follows to the selected chat, and stays where its agent is unfold
   press(/^Ada/);
   press(/^Ada/);
   expect(button("Plans")).toBeTruthy();
-  expect(scroll).toHaveBeenCalledOnce();
+  expect(scroll.mock.contexts.slice(1)).toEqual([button(/^Ada/).closest("li")]);
 });
 
 test("the narrow sidebar opens at the agent that was pressed", async () => {

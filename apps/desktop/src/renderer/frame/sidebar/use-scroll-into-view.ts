@@ -19,10 +19,25 @@ export function useScrollIntoView<T extends Element>(selected: boolean): RefObje
       isFirst = false;
       return keepInSight(row.current);
     }
-    const behavior = prefersReducedMotion() ? "instant" : "smooth";
-    row.current.scrollIntoView({ block: "nearest", behavior });
+    bringToSight(row.current);
   }, [selected]);
   return row;
+}
+
+/**
+ * Shows all that was unfolded at a pressed row, or as much as fits below the row. What opens by itself
+ * doesn't scroll the list.
+ */
+export function useUnfoldedInView(row: RefObject<HTMLElement | null>, isOpen: boolean): void {
+  useEffect(() => {
+    const item = row.current?.closest("li");
+    if (isOpen && item && row.current === document.activeElement) bringToSight(item);
+  }, [row, isOpen]);
+}
+
+function bringToSight(element: Element): void {
+  const behavior = prefersReducedMotion() ? "instant" : "smooth";
+  element.scrollIntoView({ block: "nearest", behavior });
 }
 
 const TOUCHES = ["wheel", "pointerdown", "keydown"];
