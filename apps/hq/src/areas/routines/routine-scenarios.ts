@@ -3,6 +3,7 @@ import { clockOf } from "../../lib/clock.ts";
 import type { Area, HqCore, Place } from "../area.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { MOST_FAILURES, type RoutineWish } from "./routine.ts";
+import { nextRunAfter } from "./schedule.ts";
 
 const HOUR = 3600;
 
@@ -94,14 +95,19 @@ export function routineScenarios(
       add(watch(mira.id));
       const conversationId = openTitledChat(core, otto.id, "The nightly build");
       add(wakeUp({ agentId: otto.id, conversationId }, HOUR / 2));
-      const earlier = inSeconds(-5 * HOUR);
+      const daily = { kind: "daily", at: "08:00", timezone: timezone() } as const;
+      const last = nextRunAfter(daily, new Date(inSeconds(-24 * HOUR)));
       add({
         agentId: juno.id,
         title: "Morning brief",
         instructions: "Sum up today's calendar and the mail that needs an answer.",
-        schedule: { kind: "daily", at: "08:00", timezone: timezone() },
+        schedule: daily,
         notify: "always",
-        lastRun: { status: "ran", scheduledFor: earlier, summary: "Two meetings, one reply due." },
+        lastRun: last && {
+          status: "ran",
+          scheduledFor: last.toISOString(),
+          summary: "Two meetings, one reply due.",
+        },
       });
       add({
         agentId: pablo.id,
