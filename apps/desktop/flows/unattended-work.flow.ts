@@ -25,6 +25,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   await page.keyboard.type("Brief");
   await page.keyboard.press("Enter");
   await routines.getByRole("alert").getByText("Enter the instructions.").waitFor();
+  await focusReaches(routines.getByLabel("Instructions"));
   await routines.getByLabel("Instructions").fill("Sum up the news.");
   playTrial(home.data, { http: [refusal("POST /agents/*/routines", "Too many routines.")] });
   await button(routines, "Create routine").click();

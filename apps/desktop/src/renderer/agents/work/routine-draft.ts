@@ -15,6 +15,12 @@ export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
 /** The HQ sets the next run anew from every schedule that it gets, so an unchanged one stays here. */
 export type RoutineEdit = Omit<RoutineRequest, "schedule"> & Partial<RoutineRequest>;
 
+/** What is missing or wrong, and the field where it can be mended. */
+export interface RoutineFault {
+  readonly field: keyof RoutineFormState;
+  readonly fault: string;
+}
+
 /** What is named beside the fields. It stays as it was when the form was opened. */
 export interface FormUnits {
   /** That of the routine's clock time. */
@@ -71,29 +77,32 @@ export const textsOf = ({ title, instructions, destination, notify }: RoutineFor
   notify,
 });
 
-/** What to send, or the sentence that says what is missing. `initial` is null for a new routine. */
+/** What to send, or what is missing for that. `initial` is null for a new routine. */
 export function routineEdit(
   state: RoutineFormState,
   initial: RoutineFormState | null,
   units: FormUnits,
   now: number,
-): RoutineEdit | string {
+): RoutineEdit | RoutineFault {
   const texts = textsOf(state);
   const { title, instructions } = texts;
-  if (!title) return "Enter a name.";
-  if (!instructions) return "Enter the instructions.";
+  if (!title) return { field: "title", fault: "Enter a name." };
+  if (!instructions) return { field: "instructions", fault: "Enter the instructions." };
   // A field that cuts what is pasted wouldn't say so.
-  if (title.length > 80) return tooLong("name", title, 80);
+  if (title.length > 80) return tooLong("title", title, 80);
   if (instructions.length > 8192) return tooLong("instructions", instructions, 8192);
   if (initial && !scheduleFieldsChanged(state, initial)) return texts;
   const schedule = formSchedule(state, units, now);
-  return typeof schedule === "string" ? schedule : { ...texts, schedule };
+  return "fault" in schedule ? schedule : { ...texts, schedule };
 }
 
-const tooLong = (what: "name" | "instructions", { length }: string, most: number): string =>
-  what === "name"
-    ? `The name has ${length} characters. Shorten it to ${most}.`
-    : `The instructions have ${length} characters. Shorten them to ${most}.`;
+const tooLong = (field: "title" | "instructions", { length }: string, most: number) => ({
+  field,
+  fault:
+    field === "title"
+      ? `The name has ${length} characters. Shorten it to ${most}.`
+      : `The instructions have ${length} characters. Shorten them to ${most}.`,
+});
 
 export const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
   SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));
@@ -102,27 +111,26 @@ function formSchedule(
   { kind, at, days, everyMinutes, onceAt }: RoutineFormState,
   { zone: timezone, localZone, everyUnit }: FormUnits,
   now: number,
-): RoutineSchedule | string {
+): RoutineSchedule | RoutineFault {
   if (kind === "interval") {
     const { min, max } = INTERVAL_MINUTES;
     if (Number.isInteger(everyMinutes) && everyMinutes >= min && everyMinutes <= max) {
       return { kind, everyMinutes };
     }
-    return everyUnit === "hours"
-      ? "Enter a number of hours from 1 to 168."
-      : "Enter a number of minutes from 15 to 10080.";
+    const range = everyUnit === "hours" ? "hours from 1 to 168" : "minutes from 15 to 10080";
+    return { field: "everyMinutes", fault: `Enter a number of ${range}.` };
   }
   if (kind === "once") {
     const [date, time = ""] = onceAt.split("T");
     const instant = instantIn(localZone, `${date}T${typedTime(time)}`);
-    if (Number.isNaN(instant)) return "Enter a date and time.";
+    if (Number.isNaN(instant)) return { field: "onceAt", fault: "Enter a date and time." };
     return instant > now
       ? { kind, at: new Date(instant).toISOString() }
-      : "Choose a time in the future.";
+      : { field: "onceAt", fault: "Choose a time in the future." };
   }
   const clock = { at: typedTime(at), timezone };
-  if (!clock.at) return "Enter a time.";
+  if (!clock.at) return { field: "at", fault: "Enter a time." };
   if (kind !== "weekly") return { kind, ...clock };
-  if (days.length === 0) return "Choose at least one day.";
+  if (days.length === 0) return { field: "days", fault: "Choose at least one day." };
   return { kind, days: days.toSorted((a, b) => a - b), ...clock };
 }

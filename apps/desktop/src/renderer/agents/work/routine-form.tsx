@@ -1,4 +1,5 @@
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type FormEvent, type ReactNode, useId, useState } from "react";
+import { flushSync } from "react-dom";
 import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { bringMadeIntoView } from "../../asking/bring-made-into-view.ts";
 import { useWrite } from "../../asking/use-write.ts";
@@ -69,14 +70,23 @@ export function RoutineForm(props: RoutineFormProps) {
   // A missing field is named from the first try on, until it is filled in.
   const [isTried, setTried] = useState(false);
   const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
-  const fault = isTried && readEdit();
+  const tried = isTried && readEdit();
+  const wrong = tried && "fault" in tried ? tried : null;
+  const faultId = useId();
+  /** Ties the field that is wrong to the line that says so. */
+  const tie = (field: keyof RoutineFormState) =>
+    wrong?.field === field
+      ? ({ "aria-invalid": true, "aria-describedby": faultId } as const)
+      : undefined;
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
 
-  async function submit(event: FormEvent) {
+  async function submit(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
     const edit = readEdit();
-    setTried(typeof edit === "string");
-    if (typeof edit === "string") return;
+    const isWrong = "fault" in edit;
+    const form = event.currentTarget;
+    flushSync(() => setTried(isWrong));
+    if (isWrong) return form.querySelector<HTMLElement>(`[aria-describedby="${faultId}"]`)?.focus();
     if (await run(async () => draft.isEdited && save(edit), onClose)) draft.letGo();
   }
   function save({ schedule: chosen, ...texts }: RoutineEdit): Promise<void> {
@@ -126,12 +136,14 @@ export function RoutineForm(props: RoutineFormProps) {
           label="Name"
           value={state.title}
           onChange={({ target }) => change({ title: target.value })}
+          {...tie("title")}
         />
         <TextArea
           label="Instructions"
           rows={3}
           value={state.instructions}
           onChange={({ target }) => change({ instructions: target.value })}
+          {...tie("instructions")}
         />
         <Choice label="When">
           {schedule?.kind === "cron" ? (
@@ -140,7 +152,7 @@ export function RoutineForm(props: RoutineFormProps) {
               {timeZoneInWords(zone)}). The agent set it; it cannot be changed here.
             </p>
           ) : (
-            <ScheduleFields state={state} {...units} onChange={change} />
+            <ScheduleFields state={state} {...units} tie={tie} onChange={change} />
           )}
         </Choice>
         <Choice label="Results go to">
@@ -161,7 +173,7 @@ export function RoutineForm(props: RoutineFormProps) {
             onChange={(notify) => change({ notify })}
           />
         </Choice>
-        <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
+        <FailureLine id={faultId}>{wrong?.fault ?? failure}</FailureLine>
         <div className="flex justify-end gap-2">
           <Button disabled={isSaving} onClick={cancel}>
             Cancel

@@ -29,7 +29,7 @@ function useEndOfMadeDraft(
     if (isOpen || !draft.isEdited) return;
     const units = { zone, localZone: zone, everyUnit: everyUnitOf(draft.value) };
     const typed = routineEdit(draft.value, null, units, Date.now());
-    if (typeof typed === "string") return;
+    if ("fault" in typed) return;
     if (routines.some((routine) => isRoutineFor(typed, routine))) draft.letGo();
   });
 }

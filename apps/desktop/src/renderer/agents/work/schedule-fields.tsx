@@ -20,11 +20,15 @@ const DAY_LABELS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 
 interface ScheduleFieldsProps extends FormUnits {
   state: RoutineFormState;
+  /** What ties a field to the line that says what is wrong with it; nothing while all is well. */
+  tie: (
+    field: keyof RoutineFormState,
+  ) => Pick<ComponentProps<"input">, "aria-invalid" | "aria-describedby"> | undefined;
   onChange: (change: Partial<RoutineFormState>) => void;
 }
 
 export function ScheduleFields(props: ScheduleFieldsProps) {
-  const { state, zone, localZone, everyUnit, onChange } = props;
+  const { state, zone, localZone, everyUnit, tie, onChange } = props;
   const { kind, days, everyMinutes } = state;
   const unitMinutes = everyUnit === "hours" ? 60 : 1;
   const everyValue = everyMinutes / unitMinutes;
@@ -44,11 +48,18 @@ export function ScheduleFields(props: ScheduleFieldsProps) {
         onChange={(chosen) => onChange({ kind: chosen })}
       />
       {kind === "weekly" && (
-        <fieldset aria-label="Days" className="flex flex-wrap gap-x-3 gap-y-2 [&_label]:gap-1.5">
+        <fieldset
+          aria-label="Days"
+          className={cx(
+            "flex flex-wrap gap-x-3 gap-y-2 [&_label]:gap-1.5",
+            tie("days") && "[&_input]:border-bad",
+          )}
+        >
           {DAY_LABELS.map((label, at) => (
             <Checkbox
               key={label}
               checked={days.includes(at + 1)}
+              describedBy={tie("days")?.["aria-describedby"]}
               onChange={(on) => tick(at + 1, on)}
             >
               {label}
@@ -67,6 +78,7 @@ export function ScheduleFields(props: ScheduleFieldsProps) {
                 onChange({ everyMinutes: (typedNumber(target.value) || 0) * unitMinutes })
               }
               className={cx(inputClass, "h-8 text-ui tabular-nums")}
+              {...tie("everyMinutes")}
             />
           </span>
         </InSentence>
@@ -83,18 +95,20 @@ export function ScheduleFields(props: ScheduleFieldsProps) {
               value={day}
               onChange={({ target }) => onChange({ onceAt: `${target.value}T${time}` })}
               className={cx(inputClass, "scheme-dark h-8 text-ui")}
+              {...tie("onceAt")}
             />
           </span>
           <TimeField
             aria-label="Time"
             value={time}
             onChange={(time) => onChange({ onceAt: `${day}T${time}` })}
+            {...tie("onceAt")}
           />
         </InSentence>
       )}
       {kind !== "interval" && kind !== "once" && (
         <InSentence before="at" after={timeZoneInWords(zone)}>
-          <TimeField value={state.at} onChange={(at) => onChange({ at })} />
+          <TimeField value={state.at} onChange={(at) => onChange({ at })} {...tie("at")} />
         </InSentence>
       )}
     </div>

@@ -161,7 +161,7 @@ test.each<[Partial<RoutineFormState>, unknown]>([
   const initial = stored({ kind: "weekly", at: "07:00", days: [1, 3], timezone: "Asia/Tokyo" });
   const units = { zone: "Asia/Tokyo", localZone: BERLIN, everyUnit: "hours" } as const;
   const edit = routineEdit({ ...initial, ...change }, initial, units, now);
-  expect(typeof edit === "string" ? edit : edit.schedule).toEqual(outcome);
+  expect("fault" in edit ? edit.fault : edit.schedule).toEqual(outcome);
 });
 
 test.each([
