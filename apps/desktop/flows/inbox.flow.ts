@@ -128,6 +128,22 @@ test("the crew brings items of every kind, and an answer that is refused can be 
   await page.getByRole("heading", { name: "Connectors (MCP)", level: 2 }).waitFor();
 });
 
+test("what lies below an email that was sent stays in its place until the hand rests", async () => {
+  const app = await openChat(50);
+  const { page } = app;
+  await send(app, "/held-send");
+  await button(page, "Needs you, 1 item").click();
+  const held = item(app, "Send an email to Ada");
+  const yes = button(held, "Send: Send an email to Ada");
+  await expect.poll(() => yes.isEnabled()).toBe(true);
+  const below = () => button(held, "Open chat").boundingBox();
+  const before = await below();
+  await yes.click();
+  await held.getByText("Sent", { exact: true }).waitFor();
+  expect(await below()).toEqual(before);
+  await held.waitFor({ state: "detached" });
+});
+
 test("a button that slides under the resting pointer isn't pressed in place of another", async () => {
   const app = await openChat(50);
   const { page, home } = app;

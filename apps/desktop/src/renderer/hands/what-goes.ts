@@ -122,9 +122,10 @@ export function keepHeight(card: HTMLElement | null): (() => void) | undefined {
   });
   // Before it is laid out anew: the chat around it would lose its place even by a moment's smaller card.
   const changes = new MutationObserver(() => {
-    if (!untidy || card.style.minHeight) return;
+    if (!untidy) return;
+    if (!card.style.minHeight) untidy.push(() => card.style.removeProperty("min-height"));
+    // Anew each time: it may have grown since, as when what it asks about had to be read first.
     card.style.minHeight = `${height}px`;
-    untidy.push(() => card.style.removeProperty("min-height"));
   });
   measuring.observe(card);
   changes.observe(card, { childList: true, subtree: true });
