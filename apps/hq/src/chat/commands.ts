@@ -13,7 +13,7 @@ import { conflict, Failure, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft, ConversationLog } from "./conversation-log.ts";
-import { deliveryKind } from "./delivery-choice.ts";
+import { deliveryKind } from "./delivery-kind.ts";
 import type { InputQueue } from "./input-queue.ts";
 import { beginRun, postNotice, type Turn } from "./turns.ts";
 

@@ -127,7 +127,7 @@ export function holdShownAgent<Held extends object>(
   return { common, isShown, sayer, ask, reload, refresh, change, remove };
 }
 
-/** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */
+/** Loads what such a store holds of this agent, and never gives what it held of another one. */
 export function useShownAgent<State extends ShownAgent>(
   useStore: UseBoundStore<StoreApi<State>>,
   agentId: string,

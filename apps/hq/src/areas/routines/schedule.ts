@@ -18,21 +18,21 @@ export function nextRunAfter(schedule: RoutineSchedule, after: Date): Date | nul
 /** What comes only once may be late by a day. */
 const ONCE_LATE_MS = 24 * 60 * MINUTE_MS;
 
-/** Half the way from a run to the next one: it belongs to the time that it is nearer to. */
-function halfwayMs(schedule: RoutineSchedule, due: Date): number {
+/** A run may be late by half the way to the next one: it belongs to the time that it is nearer to. */
+function mostLateMs(schedule: RoutineSchedule, due: Date): number {
   const next = nextRunAfter(schedule, due);
   return next ? (next.getTime() - due.getTime()) / 2 : ONCE_LATE_MS;
 }
 
 /**
- * The newest run that is due, when the first was planned for then: how many others lie before it, and
- * the next. It still begins, however late, while it is nearer to its own time than to the next one.
+ * The newest run that is due, where `first` is the oldest: how many others lie before it, and the
+ * next. It still begins, however late, while it is nearer to its own time than to the next one.
  */
 export function dueRun(schedule: RoutineSchedule, first: Date, now: Date) {
   let [due, passed, next] = [first, 0, nextRunAfter(schedule, first)];
   while (next && next <= now)
     [due, passed, next] = [next, passed + 1, nextRunAfter(schedule, next)];
-  const isOver = now.getTime() - due.getTime() >= halfwayMs(schedule, due);
+  const isOver = now.getTime() - due.getTime() >= mostLateMs(schedule, due);
   return { due, passed, next, isOver };
 }
 
@@ -48,9 +48,9 @@ export function plannedAnew(
   begun: string | undefined,
 ): Date {
   if (schedule.kind === "once") return planned;
-  // If the clock was ahead by more than that, it was the run before.
+  // If the clock was ahead by more than a run may be late, it was the run before.
   const hasBegun = (due: Date) =>
-    due.toISOString() === begun && due.getTime() - now.getTime() < halfwayMs(schedule, due);
+    due.toISOString() === begun && due.getTime() - now.getTime() < mostLateMs(schedule, due);
   if (planned > now) {
     const next = nextRunInStep(schedule, planned, now);
     return next && !hasBegun(next) ? next : planned;

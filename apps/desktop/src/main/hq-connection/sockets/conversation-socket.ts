@@ -87,7 +87,7 @@ export function createConversationSocket(deps: {
 
   const isSubscribed = () => link?.subscribed === true && link.socket.readyState === WebSocket.OPEN;
 
-  function forceRebase(next: ChatTarget, sinceSeq: number): Promise<void> {
+  function openAnew(next: ChatTarget, sinceSeq: number): Promise<void> {
     opening?.reject(new Error("Conversation subscription superseded"));
     const started = Promise.withResolvers<void>();
     opening = started;
@@ -273,7 +273,7 @@ export function createConversationSocket(deps: {
     reconnects += 1;
   }
 
-  /** With all that it waited for. */
+  /** Also one that was only planned. */
   function dropLink(): void {
     stopWaiting?.();
     const dropped = link;
@@ -301,8 +301,7 @@ export function createConversationSocket(deps: {
   return {
     /** Resolves once subscribed. Frames that are still at hand come again before it returns. */
     open(next: ChatTarget, sinceSeq: number): Promise<void> {
-      if (!isSubscribed() || lastSeq - sinceSeq > delivered.length)
-        return forceRebase(next, sinceSeq);
+      if (!isSubscribed() || lastSeq - sinceSeq > delivered.length) return openAnew(next, sinceSeq);
       target = next;
       for (const frame of delivered.filter(({ seq }) => seq > sinceSeq)) listeners.onFrame(frame);
       return Promise.resolve();

@@ -119,7 +119,7 @@ function mayLeave(key: ConversationKey, { question, isReading }: OutgoingMessage
 async function carry(key: ConversationKey, message: OutgoingMessage): Promise<void> {
   const errand = { id: message.id };
   leaving.set(key, errand);
-  /** It was taken back, has turned out to be there, or belongs to an HQ that was left. */
+  /** It came back, was taken back, turned out to be there, or belongs to an HQ that was left. */
   const isOver = () => leaving.get(key) !== errand;
   const { makeConversation, openConversation, closeConversation } = useChatStore.getState();
   try {
@@ -204,7 +204,7 @@ const STEERS = "steers";
 const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
 const steersIn = (key: ConversationKey) => readDraft<readonly string[]>(steersKey(key), []);
 
-/** The agent hears a steer after its step. Where the reply ends before, it comes back like any other. */
+/** What the HQ took as a steer comes back if the reply ends before the agent has heard it. */
 async function followSteer(key: ConversationKey, id: string): Promise<void> {
   const { openConversation, closeConversation } = useChatStore.getState();
   const isSameHq = holdHq();

@@ -17,8 +17,8 @@ export interface EndFollower {
 
 /**
  * Keeps the reader's line in its place or, for a reader who is at the very end, the end. The browser
- * can do both, whatever changes above: it only has to be told which. While text is held or selected it
- * stands still, and what comes meanwhile waits below.
+ * can do both, whatever changes above: `FOLLOWED_CLASS` tells it which. While text is held or selected
+ * it stands still, and what comes meanwhile waits below.
  */
 export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const ending = new AbortController();

@@ -45,7 +45,7 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
     };
     window.addEventListener("keydown", onKeyDown);
     const stopMenu = api.onShortcutCommand(run);
-    // The key to what needs the user belongs to its row.
+    // A key that is handled elsewhere, like that of needs-you-row.tsx, closes the list too.
     const stopLeaving = router.subscribe("onBeforeNavigate", ({ pathChanged }) => {
       if (pathChanged) showSheet(false);
     });
