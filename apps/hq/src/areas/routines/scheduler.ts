@@ -47,27 +47,27 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
     const { state, schedule, nextRunAt } = routine;
     if (state !== "active" || !nextRunAt || isToCome(nextRunAt)) return null;
     const { due, passed, next, isOver } = dueRun(schedule, new Date(nextRunAt), now());
-    const moved: Routine = { ...routine, nextRunAt: next?.toISOString() ?? null };
-    return { scheduledFor: due.toISOString(), passed, isOver, moved };
+    const withNextRun: Routine = { ...routine, nextRunAt: next?.toISOString() ?? null };
+    return { scheduledFor: due.toISOString(), passed, isOver, withNextRun };
   }
 
   /** Until a run has begun, or its time is over, it stays due. */
   function attend(routine: Routine): void {
     const run = dueNow(routine);
     if (!run) return;
-    const { scheduledFor, passed, isOver, moved } = run;
+    const { scheduledFor, passed, isOver, withNextRun } = run;
     if (isRunning(routine)) {
       // It fell into a long one, whose outcome stays on show.
-      if (isOver) put(moved);
+      if (isOver) put(withNextRun);
       return;
     }
     const obstacle = obstacleTo(routine);
     if (isOver) {
       const missedCount = routine.missedCount + passed + (obstacle ? 0 : 1);
       const skipReason = obstacle ? OBSTACLES[obstacle] : "hq_off";
-      settle({ ...moved, missedCount }, { status: "skipped", scheduledFor, skipReason });
+      settle({ ...withNextRun, missedCount }, { status: "skipped", scheduledFor, skipReason });
     } else if (!obstacle) {
-      begin({ ...moved, missedCount: passed }, scheduledFor);
+      begin({ ...withNextRun, missedCount: passed }, scheduledFor);
     } else if (passed > 0) {
       // To find the newest of thousands takes its time, so only once.
       put({ ...routine, nextRunAt: scheduledFor, missedCount: routine.missedCount + passed });
@@ -153,7 +153,10 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       if (obstacle) return { status: "skipped", scheduledFor, skipReason: OBSTACLES[obstacle] };
       // It takes the place of one that is due, and of the only one.
       const isOnce = routine.schedule.kind === "once";
-      const left = dueNow(routine)?.moved ?? { ...routine, ...(isOnce && { nextRunAt: null }) };
+      const left = dueNow(routine)?.withNextRun ?? {
+        ...routine,
+        ...(isOnce && { nextRunAt: null }),
+      };
       return begin(left, scheduledFor);
     },
     /** As others see it: a run that is due waits for what is in its way. */
@@ -161,8 +164,8 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       const run = isRunning(routine) ? null : dueNow(routine);
       const waitingReason = run && !run.isOver && obstacleTo(routine);
       if (!waitingReason) return routine;
-      const { scheduledFor, moved } = run;
-      return { ...moved, lastRun: { status: "running", scheduledFor, waitingReason } };
+      const { scheduledFor, withNextRun } = run;
+      return { ...withNextRun, lastRun: { status: "running", scheduledFor, waitingReason } };
     },
     close() {
       isClosed = true;

@@ -43,8 +43,10 @@ export function useChatKeys({ newChat, toggleBrowser }: ChatCommands): void {
         return showTabBeside(1);
       case "previous-tab":
         return showTabBeside(-1);
-      default:
-        return showTabAt(Number(command.slice("tab-".length)));
+      default: {
+        const tab: `tab-${number}` = command;
+        return showTabAt(Number(tab.slice("tab-".length)));
+      }
     }
   });
 

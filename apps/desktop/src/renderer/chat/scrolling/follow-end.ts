@@ -64,11 +64,11 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
 
   const onScroll = () => {
     const now = placeIn(box);
-    const isBack = now.left < seen.left && now.left <= late;
+    const isBackAtEnd = now.left < seen.left && now.left <= late;
     // Content that gets shorter takes its end along, before the area may get lower too.
     const wasAtEnd = box.scrollHeight - seen.height - now.top < ROUNDED_PX;
     const isUp = now.top < seen.top && !wasAtEnd;
-    isFollowing = isBack || now.left < ROUNDED_PX || (isFollowing && !isUp);
+    isFollowing = isBackAtEnd || now.left < ROUNDED_PX || (isFollowing && !isUp);
     seen = now;
     showNews();
     // To settle now would end the hand's scroll.
