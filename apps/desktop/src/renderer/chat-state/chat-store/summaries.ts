@@ -162,7 +162,8 @@ export const takesNewConversations = ({
 
 /** Why nothing can be sent while the follow-ups are held back. */
 export function queuePauseNotice(projection: ConversationProjection | undefined): string | null {
-  if (!projection?.queuePaused) return null;
+  // In an archived chat nobody can resume them.
+  if (!projection?.queuePaused || projection.conversation.status === "archived") return null;
   return newestReply(projection)?.status === "cancelled"
     ? "Response cancelled. Your Follow Ups wait. Resume or remove them before sending."
     : "Follow Ups paused. Resume or remove them before sending.";

@@ -518,14 +518,21 @@ test("who leaves a question of the HQ unanswered gets no message back", async ()
   ]);
 });
 
-test("a message that waits for paused follow-ups doesn't come back", async () => {
-  const chat = await openChat();
+test("a message that waits for paused follow-ups comes back only when its chat is archived", async () => {
+  const chat = await openChat({ chatSend: () => Promise.reject(refusal("validation_failed")) });
   chat.hq.c2 = bootstrap({ queuePaused: true, throughSeq: 3 }, dates);
   await show(dates);
   await say("Hello");
   await after(MESSAGE_PATIENCE_MS * 1.2);
   expect(unsent()?.textContent).toContain("Follow Ups paused");
   expect(screen.queryByRole("button", { name: "Send again" })).toBeNull();
+  const archived = { ...dates, status: "archived" as const, revision: 9 };
+  chat.hq.c2 = bootstrap({ queuePaused: true, throughSeq: 3 }, archived);
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: refOf(dates.id) }));
+  await after(20);
+  const [message] = Object.values(useOutbox.getState()).flat();
+  expect(message?.returned).toBeDefined();
 });
 
 test("a steer that may have arrived goes out again only when the user says so", async () => {
