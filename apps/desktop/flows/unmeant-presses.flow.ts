@@ -171,6 +171,32 @@ test("a mail that comes in above isn't sent in place of the one below, to which 
   expect((await mails(app)).map(({ status }) => status)).toEqual(Array(4).fill("pending"));
 });
 
+test("what stands at the end of a long reply is meant while the rest of it is still being drawn", async () => {
+  const app = await openChat(50);
+  const { page, home } = app;
+  const steps = Array.from({ length: 400 }, (_, at) => [
+    { event: { type: "text_delta", text: `Now part ${at}.` } },
+    { event: { type: "tool_use_start", id: `${at}`, name: "bash", input: { command: "ls" } } },
+  ]);
+  const ask = { question: "Ready?", options: ["Go on"] };
+  playTrial(home.data, {
+    speed: 1,
+    scenarios: { long: [...steps.flat(), { ask }, { say: "Gone on." }] },
+  });
+  await send(app, "long");
+  const answer = mainButton(page, "Go on");
+  const spot = await seenSpotOf(answer);
+  await newChat(app);
+
+  await page.getByRole("tab", { name: "Long" }).click();
+  await answer.waitFor();
+  // Longer than what was pressed before could excuse.
+  await sleep(NOTICED_MS);
+  await pressAt(page, spot);
+  await page.getByText("Gone on.").waitFor();
+  await endOfReply(app);
+});
+
 /**
  * Presses there as soon as another mail's button has come there. In the page itself: a hand takes less
  * time than the way there.

@@ -22,13 +22,14 @@ interface BunchesProps<Item> {
   keyOf?: ((item: Item) => string) | undefined;
   /** Draws one item, and is memoised. */
   View: ComponentType<BunchedProps<Item>>;
-  /** Stands around each bunch, so that the browser can pass over it too. */
+  /** Stands around each bunch, so that the browser can pass over it too: it says how high it is out of sight. */
   Box: ComponentType<BoxProps<Item>>;
 }
 
 /**
  * A long list that changes at its end, in bunches: a change there passes over those above. Both ends are
- * there at once, and what lies between them follows in 32 frames: the page answers meanwhile.
+ * there at once, and what lies between them follows in 32 frames: the page answers meanwhile. Until then its
+ * boxes are empty, and keep their place.
  */
 export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
   const count = Math.ceil(items.length / BUNCH_SIZE);
@@ -47,8 +48,8 @@ export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
   }, [share]);
   const ofEachEnd = AT_ONCE + (share * count) / 2;
   return Array.from({ length: count }, (_, at) => {
-    if (at >= ofEachEnd && at < count - ofEachEnd) return null;
-    const bunch = items.slice(at * BUNCH_SIZE, (at + 1) * BUNCH_SIZE);
+    const isBetween = at >= ofEachEnd && at < count - ofEachEnd;
+    const bunch = isBetween ? [] : items.slice(at * BUNCH_SIZE, (at + 1) * BUNCH_SIZE);
     // biome-ignore lint/suspicious/noArrayIndexKey: a bunch has nothing but its place
     return <Bunch key={at} items={bunch} {...views} />;
   });

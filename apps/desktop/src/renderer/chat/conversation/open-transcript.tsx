@@ -86,7 +86,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       className={`${FOLLOWED_CLASS} @container isolate min-h-[min(4rem,100vh-17rem)] flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
     >
       {/* It lies below the focus ring, which what glides would otherwise cover. */}
-      <div className="relative -z-1 flex flex-col overflow-y-clip">
+      <div className="relative -z-1 flex flex-col">
         {/* What glides is opaque and as wide as the chat: text that stood out of it, as the numbers
             of a long list do, would be kept apart by the browser line by line. */}
         <div

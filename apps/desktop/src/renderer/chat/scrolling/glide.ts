@@ -7,11 +7,15 @@ const WHOLE = 1000;
  * Makes a scroll that has already happened look smooth: the content starts from where it was seen
  * and slides into its place. The browser plays that by itself, so the page has no work between two
  * scrolls, and a busy page doesn't make it stutter.
- *
- * The content's parent must clip it, or the slide would lengthen what can be scrolled.
  */
 export function createGlide(content: HTMLElement) {
   let running: Animation | undefined;
+  /**
+   * Or the slide would lengthen what can be scrolled. Not at rest: of what is clipped, the browser tells that
+   * it moves when it keeps it in its place.
+   */
+  const clip = (isSliding: boolean) =>
+    content.parentElement?.style.setProperty("overflow-y", isSliding ? "clip" : null);
 
   return {
     /** Adds so many pixels to the way that is left, which is never longer than `longest`. */
@@ -28,6 +32,8 @@ export function createGlide(content: HTMLElement) {
       );
       // Left to itself it would begin a frame later, and the motion would halt at every new line.
       running.startTime = document.timeline.currentTime;
+      running.onfinish = () => clip(false);
+      clip(true);
     },
     /** What is held stands still where it is seen, and slides on afterwards. */
     hold(isHeld: boolean): void {
@@ -40,6 +46,7 @@ export function createGlide(content: HTMLElement) {
       const rest = offsetOf(content);
       running.cancel();
       running = undefined;
+      clip(false);
       return rest;
     },
   };

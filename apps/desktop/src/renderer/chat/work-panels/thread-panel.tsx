@@ -101,7 +101,7 @@ function Messages({
       tabIndex={0}
       className={`${FOLLOWED_CLASS} min-h-0 flex-1 -outline-offset-2`}
     >
-      <div className="overflow-y-clip">
+      <div>
         <ol ref={list} className="space-y-4 p-4">
           {messages.map((message) => (
             <ThreadMessage key={message.id} message={message} agentNames={agentNames} />
