@@ -15,7 +15,7 @@ import { median, timeOfStart } from "./support/start-time.ts";
 
 const GOAL = 1.25;
 const STARTS = 5;
-const MESSAGES = 5;
+const MESSAGES = 10;
 const REST_SECONDS = 60;
 
 const FEW = { agents: 5, conversations: 50, messages: 200, questions: 10 };

@@ -182,7 +182,8 @@ async function send(
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      void followSteer(key, inputId);
+      // The HQ may make a steer of what was left to it.
+      if (behavior !== "followUp") void followSteer(key, inputId);
       return;
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
