@@ -10,10 +10,7 @@ const WHOLE = 1000;
  */
 export function createGlide(content: HTMLElement) {
   let running: Animation | undefined;
-  /**
-   * Or the slide would lengthen what can be scrolled. Not at rest: of what is clipped, the browser tells that
-   * it moves when it keeps it in its place.
-   */
+  /** Or the slide would lengthen what can be scrolled. At rest, the browser would misjudge what it clips. */
   const clip = (isSliding: boolean) =>
     content.parentElement?.style.setProperty("overflow-y", isSliding ? "clip" : null);
 

@@ -68,7 +68,6 @@ const BunchOfBlocks = ({ children }: BoxProps) => (
   <div
     data-blocks
     className={cx(
-      // Not painted by itself: of what is clipped, the browser tells that it moves when it keeps it in its place.
       "contain-layout [contain-intrinsic-height:auto_60rem] [overflow-clip-margin:60rem]",
       // The browser shows them a frame or two late, and a chat opens at its end.
       "[&:has(+[data-blocks])]:[content-visibility:auto]",
