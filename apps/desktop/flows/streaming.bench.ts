@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { report } from "./support/bench-report.ts";
 import { conversation, endOfReply, newChat, send, startChat } from "./support/chat.ts";
+import { button } from "./support/controls.ts";
 import { NOTICED_MS } from "./support/hand.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { busyShareOf, memoryOf, watchBusyShare, watchPace } from "./support/page-pace.ts";
@@ -59,6 +60,8 @@ test("Words after 1,000 tool calls", async () => {
   playTrial(home.data, { scenarios });
 
   const busyAfter = async (before: string) => {
+    // Its row goes once the last question is answered, and those below it move up.
+    await button(page, /^Needs you/).waitFor({ state: "detached" });
     await newChat(app);
     await send(app, before);
     // Found before the words, and by its text: a search by role asks for styles that the browser

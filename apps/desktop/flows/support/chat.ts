@@ -25,15 +25,15 @@ async function withChat(app: RunningApp, speed = 20): Promise<RunningApp> {
 export const letHqRoute = ({ api }: RunningApp): Promise<void> =>
   api.credentialsSet("openrouter-api-key:default", "a");
 
-/** Through the agent's row in the sidebar. By key, since it may move just before a click, which then does nothing. */
+/** Through the agent's row in the sidebar. */
 export async function newChat({ page }: RunningApp, agent = "Robin"): Promise<void> {
   // Its name goes on with what the agent does.
   const row = page.getByRole("navigation", { name: "Main" }).getByRole("button", { name: agent });
   await row.first().hover();
-  await button(page, `New chat with ${agent}`).press("Enter");
+  await button(page, `New chat with ${agent}`).click();
 }
 
-/** From its menu in the sidebar, likewise by key. */
+/** From its menu in the sidebar. By key, since a row may move just before a click, which then does nothing. */
 export async function chooseForChat(
   { page }: RunningApp,
   title: string,
