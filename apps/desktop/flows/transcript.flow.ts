@@ -473,9 +473,16 @@ test("what is opened at the end opens downwards, also while words come", async (
   playTrial(app.home.data, { speed: 20, scenarios });
   const hands = {
     pointer: async (button: Locator) => {
-      // In one go: the next line would move it away from under the pointer.
-      const spot = await spotOf(button);
-      await Promise.all([page.mouse.move(...spot), page.mouse.down()]);
+      // The next line may move it away from under the pointer. What is pressed stands still.
+      for (let isPressed = false; !isPressed; ) {
+        await page.mouse.up();
+        const spot = await spotOf(button);
+        await Promise.all([page.mouse.move(...spot), page.mouse.down()]);
+        isPressed = await button.evaluate(
+          (one, point) => one.contains(document.elementFromPoint(...point)),
+          spot,
+        );
+      }
       const moves = await watchMoves(button);
       // As long as a finger takes.
       await page.waitForTimeout(80);

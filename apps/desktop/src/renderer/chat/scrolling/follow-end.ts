@@ -81,9 +81,9 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const onClick = ({ target }: MouseEvent) => {
     if (!isFollowing || !(target as Element).closest("[aria-expanded]")) return;
     follow(false);
-    const { left } = seen;
+    const { scrollHeight } = box;
     requestAnimationFrame(() => {
-      if (placeIn(box).left <= left) follow(true);
+      if (box.scrollHeight <= scrollHeight) follow(true);
     });
   };
   /** The keys that scroll draw no ring around the whole text where a click gave it the focus. */
