@@ -11,8 +11,7 @@ export interface BunchedProps<Item> {
   item: Item;
 }
 
-export interface BoxProps<Item = unknown> {
-  items: readonly Item[];
+export interface BoxProps {
   children: ReactNode;
 }
 
@@ -23,7 +22,7 @@ interface BunchesProps<Item> {
   /** Draws one item, and is memoised. */
   View: ComponentType<BunchedProps<Item>>;
   /** Stands around each bunch, so that the browser can pass over it too: it says how high it is out of sight. */
-  Box: ComponentType<BoxProps<Item>>;
+  Box: ComponentType<BoxProps>;
 }
 
 /**
@@ -57,7 +56,7 @@ export function Bunches<Item>({ items, ...views }: BunchesProps<Item>) {
 
 function BunchView<Item>({ items, keyOf, View, Box }: BunchesProps<Item>) {
   return (
-    <Box items={items}>
+    <Box>
       {items.map((item, index) => (
         <View key={keyOf?.(item) ?? index} item={item} />
       ))}

@@ -11,7 +11,7 @@ export const FOLLOWED_CLASS =
 /**
  * Keeps the end of a content in sight until the reader scrolls up. What grows while `source` stays the
  * same, as a card does that is read late, may stand anywhere: a glide would take along the rows below
- * it. The scroller has `FOLLOWED_CLASS`, and its child has the content.
+ * it. The scroller has `FOLLOWED_CLASS`.
  */
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
