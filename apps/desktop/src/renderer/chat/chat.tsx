@@ -106,7 +106,7 @@ export function Chat() {
                 className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2 *:shrink-1000 [@media(height<30rem)]:overflow-y-auto [@media(height<30rem)]:overflow-x-hidden`}
               >
                 {chat && <PinnedWork key={`work ${chat.key}`} chat={chat} />}
-                {chat && <DisabledAgentNotice key={chat.agentId} agentId={chat.agentId} />}
+                {chat && <DisabledAgentNotice key={`off ${chat.agentId}`} agentId={chat.agentId} />}
                 {chat?.isEditable && <ConnectorBanner key={chat.agentId} agentId={chat.agentId} />}
                 {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} />}
                 <MessageBox chat={chat} />
