@@ -12,9 +12,8 @@ export function useCompactionToast(): void {
   useEffect(() => {
     const before = last.current;
     last.current = now;
-    const { key, event } = now;
-    if (!event || event === before.event || key !== before.key || !before.isOpen) return;
-    const isFailure = event.overflow === true;
+    const { key, latest, isFailure } = now;
+    if (!latest || latest === before.latest || key !== before.key || !before.isOpen) return;
     showToast("compaction", {
       text: isFailure
         ? "Context overflow — older turns summarized"
@@ -27,6 +26,12 @@ export function useCompactionToast(): void {
 function lastCompactionOnShow({ selectedKey: key, projections }: ChatState) {
   const projection = projections[key ?? ""];
   const reply = projection && newestReply(projection);
-  const event = reply?.content.events.findLast(({ type }) => type === "context_compacted");
-  return { key, isOpen: projection !== undefined, event };
+  const all = reply?.content.events.filter(({ type }) => type === "context_compacted") ?? [];
+  return {
+    key,
+    isOpen: projection !== undefined,
+    // A reply that is read again has other events, which tell the same.
+    latest: all.length > 0 && `${reply?.turnId} ${all.length}`,
+    isFailure: all.at(-1)?.overflow === true,
+  };
 }

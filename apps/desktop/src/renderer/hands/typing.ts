@@ -32,7 +32,10 @@ const leadsOn = ({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
  */
 export const isTyping = (): boolean => isWriting;
 
-/** For a shortcut that takes the very field away in which the user has begun a sentence. */
-export function goOnTyping(): void {
-  isWriting = true;
+/**
+ * For what no event of the page tells: a shortcut takes the very field away in which the user has begun a
+ * sentence, or the menu of a Mac, which lies outside of the page, leads on.
+ */
+export function noteTyping(isTyping: boolean): void {
+  isWriting = isTyping;
 }

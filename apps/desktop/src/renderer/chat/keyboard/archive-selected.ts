@@ -3,7 +3,7 @@ import { rowOf } from "../../chat-state/chat-store/summaries.ts";
 import { shownChatKey } from "../../chat-state/coming-chat.ts";
 import { tellArchived } from "../../chat-state/tell-archived.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { goOnTyping } from "../../hands/typing.ts";
+import { noteTyping } from "../../hands/typing.ts";
 import { holdHq } from "../../lib/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { messageBox } from "./keyboard-home.ts";
@@ -16,7 +16,7 @@ export async function archiveSelected(): Promise<void> {
   if (!chat || chat.status === "archived" || chat.status === "deleted") return;
 
   // It may be a slip of the keys, and the rest of the message follows.
-  if (messageBox.current?.matches(":focus:not(:placeholder-shown)")) goOnTyping();
+  if (messageBox.current?.matches(":focus:not(:placeholder-shown)")) noteTyping(true);
   const isSameHq = holdHq();
   const refusal = await store
     .archiveConversation(chat.id, "shortcut")

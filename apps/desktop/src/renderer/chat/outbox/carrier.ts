@@ -50,6 +50,8 @@ const UNSURE = "This message may have arrived. Check the chat before you send it
 
 /** One message at a time leaves a conversation, or they would overtake one another. */
 const leaving = new Map<ConversationKey, { readonly id: string }>();
+/** By a message's id, the reply for which it was written, unless it was to wait for the next one. */
+const writtenFor = new Map<string, string | null>();
 /** When a chat's messages last waited for the user, which is no failure however long it takes. */
 const heldUntil = new Map<ConversationKey, number>();
 onHqSwitch(() => {
@@ -235,6 +237,7 @@ function newCommand(
 ): SentCommand {
   const inputId = crypto.randomUUID();
   const commandId = crypto.randomUUID();
+  if (delivery === "auto") writtenFor.set(inputId, aimedAt);
   // Whether that reply still runs, the HQ knows best.
   if (delivery === "steer" && aimedAt) {
     return { behavior: delivery, inputId, commandId, activeTurnId: aimedAt };
@@ -243,9 +246,14 @@ function newCommand(
   if (activeTurnId === null && !isBusy) {
     return { behavior: "send", inputId, commandId: inputId, activeTurnId };
   }
-  // The user's words aren't meant for a run that began by itself, nor for the one after theirs.
+  // The user's words aren't meant for a run that began by itself, nor for the one after theirs, unless that
+  // answers what was written with them.
   const isUnasked = ["routine", "wake", "agent"].includes(beginningOf(key)?.origin ?? "user");
-  const isNext = Boolean(aimedAt) && aimedAt !== activeTurnId;
+  const begunBy = [activeTurnId, beginningOf(key)?.id];
+  const isNext =
+    Boolean(aimedAt) &&
+    aimedAt !== activeTurnId &&
+    !begunBy.some((id) => writtenFor.get(id ?? "") === aimedAt);
   const behavior = delivery === "auto" && (isUnasked || isNext) ? "followUp" : delivery;
   return { behavior, inputId, commandId, activeTurnId };
 }

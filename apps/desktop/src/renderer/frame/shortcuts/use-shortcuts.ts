@@ -3,6 +3,7 @@ import { type Dispatch, type SetStateAction, useEffect, useEffectEvent } from "r
 import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
 import { isMac } from "../../hands/is-mac.ts";
 import { isPressedAgain } from "../../hands/stray-presses.ts";
+import { noteTyping } from "../../hands/typing.ts";
 import { api } from "../../lib/api.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -44,7 +45,10 @@ export function useShortcuts(showSheet: Dispatch<SetStateAction<boolean>>): void
       if (isStep || !isPressedAgain(event)) run(command);
     };
     window.addEventListener("keydown", onKeyDown);
-    const stopMenu = api.onShortcutCommand(run);
+    const stopMenu = api.onShortcutCommand((command) => {
+      noteTyping(false);
+      run(command);
+    });
     // A key that is handled elsewhere, like that of needs-you-row.tsx, closes the list too.
     const stopLeaving = router.subscribe("onBeforeNavigate", ({ pathChanged }) => {
       if (pathChanged) showSheet(false);

@@ -41,7 +41,8 @@ export function SubagentComposer({
   };
   const sendNext = useEffectEvent(() => {
     setNext("");
-    if (!isRefused) onSend(next);
+    // It still stands there until it leaves, so it may have been changed or taken back.
+    if (!isRefused && text.startsWith(next)) onSend(next);
   });
   useEffect(() => {
     if (next && sending === null) sendNext();
