@@ -22,12 +22,16 @@ export function sayWhatWaits(): () => void {
 const CHAT_FIRST_MS = 1000;
 
 function sayWhoNeedsYou(): () => void {
-  let known: ReadonlySet<string> = new Set();
-  return useNeedsYouStore.subscribe(({ items, snoozedUntil }) => {
-    const shown = visibleNeedsYou(items, snoozedUntil);
-    const news = shown.filter(({ id }) => !known.has(id));
-    known = new Set(shown.map(({ id }) => id));
-    if (news.length > 0) setTimeout(() => sayNeeds(news), CHAT_FIRST_MS);
+  const waiting = () => {
+    const { items, snoozedUntil } = useNeedsYouStore.getState();
+    return visibleNeedsYou(items, snoozedUntil);
+  };
+  let known = new Set(waiting().map(({ id }) => id));
+  return useNeedsYouStore.subscribe((_, before) => {
+    const news = waiting().filter(({ id }) => !known.has(id));
+    known = new Set(waiting().map(({ id }) => id));
+    // What had come before the start stands there.
+    if (before.loaded && news.length > 0) setTimeout(() => sayNeeds(news), CHAT_FIRST_MS);
   });
 }
 

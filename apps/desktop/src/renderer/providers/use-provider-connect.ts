@@ -92,10 +92,10 @@ export function useProviderConnect(
     try {
       const stored = isStored();
       const fault = await nameFault(() => stored);
+      if (fault) return refuse("name", fault);
       const wasStored = await stored.catch(() => true);
       // The key is only for the HQ for which it was typed.
       if (!isSameHq()) throw new Error("You changed to another HQ, so the key was not saved.");
-      if (fault) return refuse("name", fault);
       await untilKnown(saveCredential(secretKey, key, !wasStored), (reason) => fail("key", reason));
       if (!isShown()) tellLateChange();
       onConnected?.();

@@ -47,6 +47,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           <button
             ref={nameButton}
             type="button"
+            aria-description="Click to rename"
             onClick={() => {
               setBefore(agent.name);
               setTyped(agent.name);

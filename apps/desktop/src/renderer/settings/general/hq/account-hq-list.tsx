@@ -20,7 +20,7 @@ async function readOtherHqs(): Promise<AccountHqSummary[]> {
 }
 
 export function AccountHqList() {
-  const { isSignedIn } = useAccountAuth();
+  const { isLoaded, isSignedIn } = useAccountAuth();
   const isAway = useIsAccountAway();
   return (
     <CardPart label={TITLE}>
@@ -30,9 +30,9 @@ export function AccountHqList() {
           Remove an old HQ to revoke its remote access through your account. Local files are kept.
         </p>
       </div>
-      {isSignedIn ? (
-        <OtherHqs />
-      ) : (
+      {isSignedIn && <OtherHqs />}
+      {!isLoaded && <Reading>Checking your account…</Reading>}
+      {isLoaded && !isSignedIn && (
         <p className="text-ink-faint">
           {isAway ? ACCOUNT_AWAY : "Sign in to manage your account HQs."}
         </p>
