@@ -10,7 +10,11 @@ export function isChord({ key, code, shiftKey }: KeyPress, chord: ShortcutChord)
   const { shift = false } = chord;
   const isLatin = key.length === 1 && key <= "~";
   if (/[a-z]/.test(chord.key)) {
-    return shiftKey === shift && (isLatin ? key.toLowerCase() === chord.key : code === chord.code);
+    // Where others have a W, a Hebrew keyboard has an apostrophe. Commas and the like are chords themselves.
+    const countsByKey = /^[a-z,./]$/i.test(key);
+    return (
+      shiftKey === shift && (countsByKey ? key.toLowerCase() === chord.key : code === chord.code)
+    );
   }
   // Many keyboards type a slash or a full stop only with Shift.
   if (!shift && key === chord.key) return true;

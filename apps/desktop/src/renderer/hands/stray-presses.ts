@@ -1,3 +1,4 @@
+import { isComposing } from "./is-composing.ts";
 import { watchWhatComes } from "./what-comes.ts";
 import { focusOwner, leaveFocus } from "./what-goes.ts";
 
@@ -52,8 +53,8 @@ function ignoreStrayKeys(page: Window): void {
   let last: { readonly keys: string; readonly press: KeyboardEvent } | null = null;
   const onKey = (press: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = press;
-    // They are pressed anew with it.
-    if (/^(Control|Shift|Alt|Meta)$/.test(key)) return;
+    // Ctrl and its like are pressed anew with it, and after an input method's Return comes the page's own.
+    if (/^(Control|Shift|Alt|Meta)$/.test(key) || isComposing(press)) return;
     const isPress = key === "Enter" || (key === " " && !closest(press, TAKES_ALL));
     // Ctrl+Return only asks, and Return may answer that at once.
     const keys = [isPress ? "press" : code, ctrlKey, metaKey, altKey, shiftKey].join();

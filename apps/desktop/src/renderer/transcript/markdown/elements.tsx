@@ -264,14 +264,15 @@ const attribute = (token: Token, name: string): string => String(token.attrGet(n
 function Link({ href, children }: { href: string; children?: ReactNode }) {
   const open = (event: MouseEvent) => {
     event.preventDefault();
-    openWebAddress(href);
+    // The other buttons open a menu, or lead back and forward.
+    if (event.button < 2) openWebAddress(href);
   };
   return (
     <a
       href={href}
       title={href}
       onClick={open}
-      onAuxClick={(event) => event.preventDefault()}
+      onAuxClick={open}
       className="text-accent underline decoration-accent/40 underline-offset-2 hover:decoration-accent"
     >
       {children}
