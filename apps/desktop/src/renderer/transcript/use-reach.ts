@@ -79,6 +79,12 @@ export function useReach(
   }, [oldest, timeline[0]]);
 
   const hasOlder = start > 0;
+  // Short ones may not fill the window: those above would then push them down once they have been seen.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
+  useLayoutEffect(() => {
+    const rows = edge.current?.parentElement;
+    if (hasOlder && rows && rows.offsetHeight < innerHeight) addOlder();
+  }, [start]);
   useEffect(() => {
     const container = scrollContainer.current;
     if (!hasOlder || !first || !container || !edge.current) return;
