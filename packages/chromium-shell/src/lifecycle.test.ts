@@ -262,7 +262,7 @@ describe("the life of an application", () => {
     const sha512 = createHash("sha512").update(release).digest("base64");
     const feed = createServer(({ url }, response) => {
       const path = new URL(url ?? "/", "http://feed").pathname;
-      if (path === "/app.AppImage") return response.end(release);
+      if (path === "/app.AppImage") return void response.end(release);
       response.end(
         `version: 2.0.0\nfiles:\n  - url: app.AppImage\n    sha512: ${sha512}\n    size: ${release.length}\n`,
       );

@@ -14,7 +14,7 @@ export function createChatServer(token: string, dependencies: ChatSocketDependen
 
   http.on("upgrade", (request, connection, head) => {
     const url = addressOf(request);
-    if (url.pathname !== "/ws/chat") return connection.destroy();
+    if (url.pathname !== "/ws/chat") return void connection.destroy();
     upgrades.handleUpgrade(request, connection, head, (client) => {
       // A broken frame closes its connection. Unheard, its error would end the process too.
       client.on("error", () => undefined);

@@ -66,7 +66,7 @@ export function createManagementServer(dependencies: {
     if (fault?.loseAnswer) await handle(request, url, asked).catch(refusal);
     if (fault?.drop || fault?.loseAnswer) {
       note("broken off");
-      return request.socket.destroy();
+      return void request.socket.destroy();
     }
 
     const answer =

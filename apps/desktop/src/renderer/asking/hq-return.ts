@@ -9,9 +9,7 @@ const onHqReturn = (run: () => void): (() => void) =>
 /** An HQ that was away needs no click: what failed meanwhile is tried again, or no longer said. */
 export function useHqReturn(isAwaited: boolean, run: () => void): void {
   const onReturn = useEffectEvent(run);
-  useEffect(() => {
-    if (isAwaited) return onHqReturn(onReturn);
-  }, [isAwaited]);
+  useEffect(() => (isAwaited ? onHqReturn(onReturn) : undefined), [isAwaited]);
 }
 
 /** For a store that says why something failed: what failed for the HQ's absence is forgotten after it. */

@@ -156,7 +156,8 @@ function useFocusAfterQuestion(view: PhoneOfferView) {
   const actions = useRef<HTMLDivElement>(null);
   const isAsking = view.kind === "offer" && view.asking;
   useEffect(() => {
-    if (isAsking) return () => actions.current?.querySelector("button")?.focus();
+    if (!isAsking) return;
+    return () => actions.current?.querySelector("button")?.focus();
   }, [isAsking]);
   return actions;
 }

@@ -67,7 +67,7 @@ export async function proveBearer(
   const asked = await lockedHqHealth(hq, run, () =>
     client.proveBearer().catch((error) => {
       if (!(error instanceof GatewayHttpError)) throw error;
-      if (error.status === 401) return error;
+      return error.status === 401 ? error : undefined;
     }),
   );
   if (asked.type !== "answer") throw new HqHangsError(asked.error);

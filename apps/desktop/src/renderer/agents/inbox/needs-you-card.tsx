@@ -141,7 +141,8 @@ function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) 
   const status = action?.status ?? "pending";
   const tellShown = useEffectEvent(onOutcomeShown);
   useEffect(() => {
-    if (PLAIN_OUTCOMES.includes(status)) return onceSeenFor(OUTCOME_SHOWN_MS, () => tellShown());
+    if (!PLAIN_OUTCOMES.includes(status)) return;
+    return onceSeenFor(OUTCOME_SHOWN_MS, () => tellShown());
   }, [status]);
   return action;
 }

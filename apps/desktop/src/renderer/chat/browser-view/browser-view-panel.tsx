@@ -43,9 +43,8 @@ export function BrowserViewPanel({ chat, onClose }: BrowserViewPanelProps) {
     [controller],
   );
   useEffect(() => {
-    if (isDriving && controller && canvas.current) {
-      return readWriting(canvas.current, controller.text);
-    }
+    if (!isDriving || !controller || !canvas.current) return;
+    return readWriting(canvas.current, controller.text);
   }, [isDriving, controller]);
   // Passwords are typed into the agent's browser. When it ends in the middle of one, the rest must not go
   // to the message box.

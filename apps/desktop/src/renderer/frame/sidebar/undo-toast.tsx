@@ -20,7 +20,7 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
 
   useEffect(() => {
     // The window may be hidden when a change fails: the toast waits until it can be read.
-    if (toast) return onceSeenFor(UNDO_TOAST_MS, () => dismiss(toast.id));
+    return toast ? onceSeenFor(UNDO_TOAST_MS, () => dismiss(toast.id)) : undefined;
   }, [toast, dismiss]);
 
   const undo = () => {

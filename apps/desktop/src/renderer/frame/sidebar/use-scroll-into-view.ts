@@ -15,11 +15,9 @@ export function useScrollIntoView<T extends Element>(selected: boolean): RefObje
     // When its list has just been unfolded, scrolling to the row would take what was pressed out of sight.
     const unfolded = document.activeElement?.closest("[aria-expanded=true]")?.closest("li");
     if (!selected || !row.current || unfolded?.contains(row.current)) return;
-    if (isFirst) {
-      isFirst = false;
-      return keepInSight(row.current);
-    }
-    bringToSight(row.current);
+    if (!isFirst) return bringToSight(row.current);
+    isFirst = false;
+    return keepInSight(row.current);
   }, [selected]);
   return row;
 }
