@@ -134,7 +134,7 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       put({ ...routine, nextRunAt: next, ...(isFromAhead && right) });
     }
   }
-  // What was due while the HQ was off has been missed, whatever the clock.
+  // What fell due while the HQ was off stays due, whatever the clock.
   planAnew((planned) => planned > now());
 
   // What an earlier process was running broke off with it.
