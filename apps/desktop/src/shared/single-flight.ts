@@ -4,12 +4,9 @@ export function singleFlight<Args extends readonly unknown[], Result>(
 ): ((...args: Args) => Promise<Result>) & { readonly running: () => Promise<Result> | undefined } {
   let current: Promise<Result> | undefined;
   const joined = (...args: Args): Promise<Result> => {
-    if (!current) {
-      const started = run(...args).finally(() => {
-        if (current === started) current = undefined;
-      });
-      current = started;
-    }
+    current ??= run(...args).finally(() => {
+      current = undefined;
+    });
     return current;
   };
   return Object.assign(joined, { running: () => current });

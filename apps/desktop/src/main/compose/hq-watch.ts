@@ -11,7 +11,10 @@ const NETWORK_LOOK_MS = 3000;
 
 /** Follows the active HQ: what its health means for the pages, the chat, the tray and its process. */
 export function watchHq(
-  deps: Pick<Services, "mainWindow" | "localHq" | "connection" | "tray" | "push">,
+  deps: Pick<Services, "mainWindow" | "localHq" | "connection" | "tray" | "push"> & {
+    /** A page waits for an answer. An HQ that nobody hears meanwhile would pass for dead. */
+    callsRunning: () => boolean;
+  },
 ) {
   const { localHq, tray, push } = deps;
   const { activeHq, runtime } = deps.connection;
@@ -43,7 +46,7 @@ export function watchHq(
     getClient: activeHq.runningClient,
     isSeen() {
       const window = deps.mainWindow.live();
-      return window?.isVisible() === true && !window.isMinimized();
+      return deps.callsRunning() || (window?.isVisible() === true && !window.isMinimized());
     },
     onStatus,
     onConnector: (change) => push(bridge.onMcpStatusChanged, change),

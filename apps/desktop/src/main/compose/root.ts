@@ -64,7 +64,8 @@ export async function registerIpcHandlers(
 
   // What shows the HQ, watches it and keeps it going.
   const tray = createDesktopTray({ ...core, quitFlow: () => quit.flow });
-  const watch = watchHq({ ...core, tray });
+  const callsRunning = () => channels.isAnswering();
+  const watch = watchHq({ ...core, tray, callsRunning });
   const recovery = createStoreRecovery({ ...core, watch });
   const setup = createSetupServices({ ...core, tray, watch, recovery });
   const chatToken = createChatTokenRepair({ ...core, watch, recovery });
@@ -73,7 +74,7 @@ export async function registerIpcHandlers(
 
   // What the user asks for now and then.
   const quit = createQuitServices(running);
-  const update = offerUpdates({ ...running, quit, callsRunning: () => channels.isAnswering() });
+  const update = offerUpdates({ ...running, quit, callsRunning });
   const ownHq = createOwnHqServices({ ...running, quit });
   const phones = createPhoneServices(running);
   const channels = openChannels({ ...running, quit, update, ownHq, phones });

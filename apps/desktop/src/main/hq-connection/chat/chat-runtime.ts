@@ -165,8 +165,7 @@ export function createChatRuntime(deps: {
     noticeSwitch(verified);
     const live = endpointWithCapabilities(endpoint, capabilities);
     install(true, known(verified, clientFor(live)));
-    if (installed) chat.connect(live);
-    else chat.disconnect();
+    chat.connect(live);
     onlineWith = startedAt;
     return true;
   }

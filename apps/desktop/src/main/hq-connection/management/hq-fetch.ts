@@ -84,7 +84,6 @@ export async function askHqOnce(
     ...rest,
     headers: {
       ...sendable({ ...hq.headers, Authorization: `Bearer ${hq.managementToken}` }),
-      ...(body !== undefined && { "Content-Type": "application/json" }),
       ...headers,
     },
     body: JSON.stringify(body),

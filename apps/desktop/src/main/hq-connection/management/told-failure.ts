@@ -105,7 +105,6 @@ const UNEXPECTED = "That did not work. Try again. If it fails again, restart orv
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
   ENOSPC: "The disk is full. Free some space.",
   EDQUOT: "The disk is full. Free some space.",
-
   EROFS: "The folder can't be written to.",
   ENOENT: "The file or folder no longer exists.",
 };

@@ -62,7 +62,7 @@ export function createConversationChatTransport(
   /** Whoever asks, and for whatever reason: the HQ has named the next time. */
   function dial(): WebSocket {
     const { error, until = 0 } = turnedAway ?? {};
-    const retryAfterMs = until - Date.now();
+    const retryAfterMs = until - performance.now();
     if (!error || retryAfterMs <= 0) return defaultSocketFactory(endpoint);
     throw new ChatTransportError(error.kind, error.message, { ...error, retryAfterMs });
   }
@@ -82,7 +82,7 @@ export function createConversationChatTransport(
         sockets.delete(conversationId);
         keep(conversationId, commands);
         if (error.closeCode !== undefined && error.retryAfterMs) {
-          turnedAway = { error, until: Date.now() + error.retryAfterMs };
+          turnedAway = { error, until: performance.now() + error.retryAfterMs };
         }
         listeners.onConnectionError(conversationId, error);
       },
