@@ -8,8 +8,10 @@ export type TextBoxProps = Omit<ComponentProps<"textarea">, "value" | "defaultVa
  * A textarea that undoes what was typed in one go. Given a value, React would also write each letter
  * into the element's default value, after which the browser undoes the letters one by one.
  */
-export function TextBox({ value, ref, ...rest }: TextBoxProps) {
+export function TextBox({ value: written, ref, ...rest }: TextBoxProps) {
   const box = useRef<HTMLTextAreaElement>(null);
+  // As the element has it: set again and again, a text from Windows would take the caret to its end.
+  const value = written.replace(/\r\n?/g, "\n");
   useLayoutEffect(() => {
     if (box.current && box.current.value !== value) replaceText(box.current, value);
   });

@@ -9,6 +9,10 @@ test("colours that span lines are given to each of them", () => {
   ]);
 });
 
+test("a text from Windows has as many lines in colour as without", () => {
+  expect(highlight("a[\r\nb]{}\r\nc", "css")).toHaveLength(3);
+});
+
 test("a word of 100,000 letters stays plain, and holds nothing up", () => {
   const word = "aB3".repeat(33_000);
   const lines = highlight(`const a = 1;\n${word}\nconst b = 2;`, "typescript");

@@ -28,13 +28,15 @@ const shell = createLowlight({ bash });
 const MAX_LENGTH = 200_000;
 /** A word of 60,000 letters holds the page up for 20 s: the time grows with the square of its length. */
 const MAX_LINE_LENGTH = 2000;
-const SAMPLE_LENGTH = 2000;
+/** All languages are tried on it: on four times as much, each change of a text file would take 30 ms. */
+const SAMPLE_LENGTH = 500;
 
 /** The code's lines in colour; null where it stays plain, since that fails or the language is unknown. */
 export function highlight(code: string, language: string | undefined): CodeLine[] | null {
   if (!language || !highlighter.registered(language) || code.length > MAX_LENGTH) return null;
   try {
-    return highlightBetween(code.split("\n"), language);
+    // Some languages take the return before a line's end for a line of its own.
+    return highlightBetween(code.split(/\r?\n/), language);
   } catch {
     return null; // It nests too deep.
   }

@@ -40,7 +40,12 @@ test.each([
     "So:\n$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
     "So:$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
   ],
-  ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$"],
+  ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$, ($$) or $$–$$$, $$$"],
+  [
+    "phrases beside a slash",
+    "**Yes**/**No**, *a*/*b*, in **src/**, **src/**. But lib/**, out/**.",
+    "Yes/No, a/b, in src/, src/. But lib/**, out/**.",
+  ],
   ["comparisons", ">= 18 years\n\n>5 %"],
   [
     "sources",
@@ -63,6 +68,7 @@ test.each([
     "| a | b |\n|-|-|\n| `x | y` | $P(A|B)$ |\n| `z | z` |\n| 1 | 2 | 3 |",
     "a | b | x | y | $P(A|B)$ | z | z |  | 1 | 2 | 3 |",
   ],
+  ["a line below bars", "Phone: 1 | Mail: 2\n---\nText", "Phone: 1 | Mail: 2Text"],
   ["a head's code", "| `a|b` | c |\n|-|-|\n| d \\| e |", "a|b | c | d | e |  |"],
   [
     "what stands right above and below a table",

@@ -28,6 +28,7 @@ test.each([
   ["](x", "](x"],
   ["**[The docs](https://exa", "**The docs**"],
   ["an *important ", "an *important*"],
+  ["**Yes**/**N", "**Yes**/**N**"],
   ["***both*", "***both***"],
   ["**open `x", "**open `x`**"],
   ["all *.ts and 2 * 3", "all *.ts and 2 * 3"],

@@ -74,4 +74,5 @@ function openMarks(line: string): string {
 
 /** Between spaces or within a word asterisks are a power, as in "2 ** 8"; "*.ts" is a pattern, "/_a" a path. */
 const opensPhrase = (mark: string, before: string, after: string): boolean =>
-  !/[\w)\\/]/.test(before) && (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);
+  !(/^\*+\p{L}/u.test(mark + after) ? /[\w)\\]/ : /[\w)\\/]/).test(before) &&
+  (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);

@@ -37,8 +37,8 @@ test.each([
   ["- [x] Tickets\n- [ ] Sun cream!", "Done: Tickets. To do: Sun cream!"],
   ["| a | b |\n|-|-|\n| 1 | 2 |\n| 3 | 4 |\n\nSo:", "Table with 2 columns and 2 rows.\nSo:"],
   [
-    "```ts\nlet a = 1;\n\nlet b;\n```\n\n```\nx\n```",
-    "Code, 3 lines, in typescript.\nCode, 1 line.",
+    "```ts\nlet a = 1;\n\nlet b;\n```\n\n```html\n<p>\n```\n\n```\nx\n```",
+    "Code, 3 lines, in typescript.\nCode, 1 line, in html.\nCode, 1 line.",
   ],
   [
     "> Open:\n> #12\n\nOpen:\n#12 too\n\n---\n\n![A map](a.png)",

@@ -55,7 +55,9 @@ function wordsOf(token: Token): string {
     case "code_block": {
       const [language = ""] = token.info.trim().split(/\s/);
       const lines = plural(token.content.trimEnd().split("\n").length, "line");
-      return `Code, ${lines}${language && `, in ${detectLanguage(`.${language}`) ?? language}`}`;
+      // To the highlighter HTML is XML.
+      const name = (language.length < 3 && detectLanguage(`.${language}`)) || language;
+      return `Code, ${lines}${name && `, in ${name}`}`;
     }
     case "list_item_open": {
       const isDone = taskOf(token);

@@ -42,7 +42,7 @@ export function QuestionBlock({
   const failure = `Answer was not delivered: ${rejected}`;
   useSpoken(isOpen && rejected !== null ? failure : null);
   useEffect(() => {
-    if (attempt?.state === "ended") letGo();
+    if (!isOpen && attempt && attempt.state !== "rejected") letGo();
   });
 
   if (attempt && attempt.state !== "rejected") {
