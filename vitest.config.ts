@@ -29,8 +29,13 @@ const forLinux = [
 
 const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)];
 
-/** Many tests read what their HQ was asked, and need somebody to talk to. */
-const env = { ORVANTA_HQ_REQUEST_LOG: "yes", ORVANTA_HQ_FIRST_AGENT: "Robin" };
+const env = {
+  // Many tests read what their HQ was asked, and need somebody to talk to.
+  ORVANTA_HQ_REQUEST_LOG: "yes",
+  ORVANTA_HQ_FIRST_AGENT: "Robin",
+  // The shell's own may say "production", and no page could be tested.
+  NODE_ENV: "test",
+};
 
 // Many tests start real processes, which takes its time on a busy machine.
 const patience = {

@@ -22,6 +22,8 @@ const node = isNewEnough && isLasting ? process.execPath : await installNode().c
 // What the tools start, they start with the same Node.
 process.env.PATH = [dirname(node), process.env.PATH].join(delimiter);
 Object.assign(process.env, directHere(process.env));
+// Each tool knows its own. By the shell's a page could be built in its slow form for development.
+delete process.env.NODE_ENV;
 
 const wanted = createHash("sha256")
   .update(readFileSync(join(root, "package-lock.json")))

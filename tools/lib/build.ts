@@ -8,17 +8,17 @@ export async function build(env: Readonly<Record<string, string>> = {}): Promise
   if (/[#?]/.test(root)) {
     throw new Error(`orvanta can't be built in a folder with "#" or "?" in its path:\n\n  ${root}`);
   }
-  const earlier = changedAt("apps/desktop/out/main/index.js");
+  // An open window still loads screens of the last build, and none of those before.
+  const last = changedAt("apps/desktop/out/main/index.js");
+  for (const file of globSync("apps/desktop/out/**/*.*", { cwd: root })) {
+    if (changedAt(file) < last - MINUTE_MS) rmSync(join(root, file));
+  }
   await Promise.all([
     step("Built the application", () =>
       runScript(join(root, "apps/desktop/build.ts"), [], { env: { ...process.env, ...env } }),
     ),
     step("Built the development HQ", () => runScript(join(root, "apps/hq/build.mjs"), [])),
   ]);
-  // An open window still loads screens of the build before this one.
-  for (const file of globSync("apps/desktop/out/**/*.*", { cwd: root })) {
-    if (changedAt(file) < earlier - MINUTE_MS) rmSync(join(root, file));
-  }
 }
 
 const MINUTE_MS = 60_000;

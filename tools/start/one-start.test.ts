@@ -34,14 +34,14 @@ const HOLDS = `
   const letGo = holdCheckout();
   const whileOpen = await isCheckoutHeld();
   letGo();
-  console.log(before, whileOpen, await isCheckoutHeld());`;
+  console.log([before, whileOpen, await isCheckoutHeld()].join());`;
 
 test("installations are told of an open window, for as long as it is open", async () => {
   const home = mkdtempSync(join(tmpdir(), "o-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const env = { ...process.env, HOME: home };
   const script = ["--input-type=module", "-e", HOLDS];
-  expect((await capture(process.execPath, script, { env })).output).toBe("false true false\n");
+  expect((await capture(process.execPath, script, { env })).output).toBe("false,true,false\n");
 });
 
 test("a later start is told of one that was suspended", async () => {

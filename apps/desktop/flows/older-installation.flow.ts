@@ -9,7 +9,7 @@ import { newHome, startApp } from "./support/app.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
 
 /** Nothing names a folder, as on a user's computer. */
-const env = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
+const env = { KM_DATA_DIR: "" };
 
 async function homeWith(files: (folder: string) => Record<string, unknown>) {
   const home = await newHome();

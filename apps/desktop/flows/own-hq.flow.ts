@@ -41,12 +41,10 @@ async function comesBackTo(app: RunningApp, cloud: TestCloud, email: string, cha
   return own;
 }
 
-/** With its folders where a user has them. */
-const usualFolders = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };
-
 test("whoever signs in again finds the own HQ, also where the application's folder was cleared", async () => {
   const cloud = await startTestCloud();
-  const env = { ...cloud.applicationEnv, ...usualFolders };
+  // With its folders where a user has them.
+  const env = { ...cloud.applicationEnv, KM_DATA_DIR: "" };
   const first = await startApp({ env });
   await signUp(first.page, cloud);
   await finishSetup(first, "Ada's Mac");

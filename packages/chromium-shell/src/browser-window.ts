@@ -1,5 +1,4 @@
 import { EventEmitter } from "node:events";
-import { pathToFileURL } from "node:url";
 import type {
   BrowserWindowConstructorOptions,
   BrowserWindow as ElectronWindow,
@@ -29,7 +28,6 @@ type Members = Pick<
   | "isFocused"
   | "isMinimized"
   | "isVisible"
-  | "loadFile"
   | "loadURL"
   | "minimize"
   | "restore"
@@ -84,7 +82,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
-  loadFile = (path: string) => this.loadURL(pathToFileURL(path).href);
 
   isVisible = () => this.#visible;
   isMinimized = () => this.#minimized;

@@ -43,7 +43,8 @@ export async function playReply(stage: Stage, steps: readonly Step[]): Promise<v
 
 async function takeSteers(stage: Stage): Promise<void> {
   for (let steer = stage.nextSteer(); steer !== null; steer = stage.nextSteer()) {
-    await say(stage, `Got it, I'll keep that in mind: “${steer}”.\n\n`);
+    const words = steer.trim() && `: “${steer}”`;
+    await say(stage, `Got it, I'll keep that in mind${words}.\n\n`);
   }
 }
 

@@ -25,8 +25,8 @@ export function createRunner(dependencies: StageDependencies & { readonly script
   const earlyStops = new Set<string>();
 
   /**
-   * Plays a run that the conversation's log already holds. Resolves once the conversation rests,
-   * with how this run or the last follow-up after it ended.
+   * Plays a run that the conversation's log already holds. Resolves once the conversation rests, with
+   * how this run ended. A sub-agent's follow-ups belong to its task: there it is how the last one did.
    */
   const start = async (
     conversationId: string,
@@ -66,7 +66,9 @@ export function createRunner(dependencies: StageDependencies & { readonly script
       try {
         const next = end(run, how);
         runs.delete(runId);
-        return next ? start(conversationId, next.turn, { watcher, arrivals: next.arrivals }) : how;
+        if (!next) return how;
+        const rest = start(conversationId, next.turn, { watcher, arrivals: next.arrivals });
+        return rest.then((last) => (watcher ? last : how));
       } catch (error) {
         // Until its end is kept, the conversation takes no other message.
         if (!isDiskFull(error)) throw error;

@@ -19,6 +19,9 @@ const GROUPS: Readonly<Record<string, readonly Scenario[]>> = {
 
 export const SCENARIOS: readonly Scenario[] = Object.values(GROUPS).flat();
 
+/** Of a larger number of words the HQ would run out of memory. */
+const LARGEST = 100_000;
+
 export type Script = (turn: Turn, conversationId: string) => readonly Step[];
 
 /** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
@@ -43,7 +46,8 @@ function builtIn(
   if (steps && "read" in steps)
     return steps.read(text.slice(command.length).trim(), conversationId);
   if (typeof steps !== "function") return steps;
-  return steps(...rest.map(Number).filter((number) => number > 0 && Number.isFinite(number)));
+  const numbers = rest.map(Number).filter((number) => number > 0);
+  return steps(...numbers.map((number) => Math.min(number, LARGEST)));
 }
 
 const listOf = (ofAreas: readonly Scenario[]) =>

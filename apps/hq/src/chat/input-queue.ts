@@ -160,7 +160,6 @@ export function createInputQueue(store: ConversationStore) {
         news: kind === "subagent" ? { kind, requestId: input.inputId } : undefined,
       };
       beginRun(draft, turn, input);
-      draft.announce();
       return turn;
     },
   };

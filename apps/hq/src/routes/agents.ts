@@ -73,7 +73,7 @@ function configOf(body: Body): AgentConfig {
 /** What was asked, as far as a title goes. */
 function titleOf(message: string): string {
   const title =
-    oneLine(message.replace(/[#*`_>/]/g, " "), LONGEST_TITLE).replace(/[.,:;!?]+$/, "") ||
+    oneLine(message.replace(/^[#>*/\s]+|\*\*|`/gm, ""), LONGEST_TITLE).replace(/[.,:;!?]+$/, "") ||
     "New topic";
   return title.charAt(0).toUpperCase() + title.slice(1);
 }

@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { rmSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { browserEnvironment } from "../languages.ts";
 import { isPermitted } from "../session.ts";
@@ -73,7 +74,7 @@ export async function startBrowser(
   const awaitPage = awaitPages(connection, desktop, ended);
   const page = awaitPage(placeholder);
   // Told below, unless the browser has ended before.
-  page.catch(() => {});
+  page.catch(() => rmSync(placeholder.file, { force: true }));
   const answered = connection.send("Target.setDiscoverTargets", { discover: true }).catch(() => {
     throw new Error("Chromium ends as soon as it is started.");
   });

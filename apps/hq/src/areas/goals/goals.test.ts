@@ -48,6 +48,26 @@ test("a goal goes on once a full disk has space again", async () => {
   await expect.poll(summary).toMatchObject({ status: "completed" });
 });
 
+test("a goal goes on after a Follow Up of the user's was stopped", async () => {
+  const { conversation, chat, summary } = await startGoal("/goal Tidy the dates", 50);
+  const { id: conversationId, agentId } = conversation;
+  const { runId } = await chat.frame("accepted", ({ origin }) => origin === "goal");
+  chat.send({
+    type: "enqueue_input",
+    id: randomUUID(),
+    inputId: randomUUID(),
+    agentId,
+    channelId: "kelmora",
+    conversationId,
+    text: "/wait 1000",
+    behavior: "followUp",
+  });
+  await chat.frame("done", (frame) => frame.runId === runId);
+  const { runId: followUp } = await chat.frame("input_delivered");
+  chat.send({ type: "cancel", id: followUp });
+  await expect.poll(summary).toMatchObject({ status: "completed" });
+});
+
 test("a blocked goal needs the user, and commands count once and only for the goal as known", async () => {
   const { conversation, chat, summary, commandFor, post } = await startGoal("/goal-blocked", 5);
   const needsYou = async () =>
