@@ -46,14 +46,14 @@ export function createHqChoiceServices(
   /** An HQ that was started for a choice that fails or is taken back is stopped again. */
   async function chooseThisComputer() {
     const { isLast } = localStarts.begin();
-    const wasRunning = (await servingHq(folder.dir)) !== null;
+    const before = servingHq(folder.dir);
     try {
       return await choose(async () => {
         await localHq.hq.start();
         return localHqProfile();
       });
     } finally {
-      const isForNothing = isLast() && !wasRunning && (await localHq.isHqElsewhere());
+      const isForNothing = isLast() && !(await before) && (await localHq.isHqElsewhere());
       if (isForNothing) inBackground(localHq.supervisor.stop(), "[hq] the HQ did not stop:");
     }
   }

@@ -75,11 +75,11 @@ export async function superviseLocalHq(
   app.on("browser-window-focus", keychainRetry.poke);
 
   const crashRestart = createHqCrashRestart({
-    mayStart() {
+    async mayStart() {
       try {
         gate.assertHqMayStart();
         // The HQ starts as soon as the keychain answers, so no notice says that it didn't.
-        return !supervisor.waitingForKeychain;
+        return !supervisor.waitingForKeychain && (await isActive());
       } catch {
         return false;
       }

@@ -22,7 +22,7 @@ export function createQuitServices(deps: Running) {
     await deps.connection.close();
   };
 
-  const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
+  const hasHqRun = () => existsSync(join(home.folder.dir, "ports.json"));
 
   /** Says what would end with the application, if anything. */
   const losses = () =>
@@ -45,8 +45,10 @@ export function createQuitServices(deps: Running) {
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
     losses,
     hasTray: tray.exists,
-    hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && isHqHere(),
-    isHqHere,
+    hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && hasHqRun(),
+    // The one in use may just be starting. One that was left doesn't come back.
+    isHqHere: async () =>
+      (await localHq.isActive()) ? hasHqRun() : (await localHq.hq.ports()) !== null,
     isHqElsewhere: localHq.isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
     windowExists: () => mainWindow.live() !== undefined,

@@ -21,7 +21,7 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     losses: () => "",
     hasTray: () => true,
     hqRuns: () => true,
-    isHqHere: () => true,
+    isHqHere: async () => true,
     isHqElsewhere: async () => false,
     windowFocused: () => true,
     windowExists: () => true,
@@ -118,7 +118,7 @@ test.each([
   const confirm = vi.fn(async () => false);
   const { flow } = flowWith({
     confirm,
-    isHqHere: () => isHqHere,
+    isHqHere: async () => isHqHere,
     isHqElsewhere: async () => isHqElsewhere,
   });
   await flow.quitHqFromTray();

@@ -48,8 +48,8 @@ export interface QuitFlowDeps {
   readonly losses: () => string;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
-  /** Whether one has been started on this computer, used or not. */
-  readonly isHqHere: () => boolean;
+  /** Whether one runs on this computer, used or not. */
+  readonly isHqHere: () => Promise<boolean>;
   /** Whether the HQ in use is on another computer. */
   readonly isHqElsewhere: () => Promise<boolean>;
   readonly windowFocused: () => boolean;
@@ -87,7 +87,7 @@ export function createQuitFlow(deps: QuitFlowDeps) {
   /** Names the HQ that stops only if there is one. */
   const quitQuestion = async () => {
     const isElsewhere = await deps.isHqElsewhere();
-    const isHere = deps.isHqHere();
+    const isHere = await deps.isHqHere();
     return quitDialog(isHere ? "Quit and stop HQ" : "Quit", [
       isElsewhere && HQ_STAYS_ON,
       isHere && (isElsewhere ? OTHER_HQ_STOPS : QUIT_HQ_DIALOG.detail),
@@ -117,7 +117,7 @@ export function createQuitFlow(deps: QuitFlowDeps) {
     isWantedAgain = false;
     stoppingHq ??= (async () => {
       nextQuit = "waits for the HQ";
-      if (deps.isHqHere()) deps.noticeHqStopping();
+      if (await deps.isHqHere()) deps.noticeHqStopping();
       try {
         await deps.stopHq();
       } catch (error) {

@@ -10,7 +10,7 @@ function restartOf(start: () => Promise<unknown>) {
   const given = { mayStart: true, isGone: true };
   const onGivenUp = vi.fn();
   const restart = createHqCrashRestart({
-    mayStart: () => given.mayStart,
+    mayStart: async () => given.mayStart,
     start,
     isHqGone: async () => given.isGone,
     whyItEnded: async () => "It does not last.",

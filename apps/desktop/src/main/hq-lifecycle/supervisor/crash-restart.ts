@@ -13,8 +13,8 @@ export type CrashRestart = ReturnType<typeof createHqCrashRestart>;
 
 /** Starts the local HQ again when it ended by itself. */
 export function createHqCrashRestart(deps: {
-  readonly mayStart: () => boolean;
-  /** Null where the HQ isn't wanted. */
+  /** Not while the user works with another HQ. */
+  readonly mayStart: () => Promise<boolean>;
   readonly start: () => Promise<unknown>;
   readonly isHqGone: () => Promise<boolean>;
   /** Asked when each start succeeded, and the HQ didn't last. */
@@ -31,10 +31,11 @@ export function createHqCrashRestart(deps: {
     let failure: string | undefined;
     while (tries < HQ_CRASH_RESTART_DELAYS_MS.length) {
       await quietDelay(HQ_CRASH_RESTART_DELAYS_MS[tries] ?? 0);
-      if (!deps.mayStart()) return;
+      if (!(await deps.mayStart())) return;
       tries += 1;
       try {
-        if (await deps.start()) startedAt = performance.now();
+        await deps.start();
+        startedAt = performance.now();
         return;
       } catch (error) {
         failure = errorMessage(error);
@@ -43,7 +44,7 @@ export function createHqCrashRestart(deps: {
     }
     tries = 0;
     givenUpFor = failure ?? (await deps.whyItEnded());
-    if (deps.mayStart()) deps.onGivenUp();
+    if (await deps.mayStart()) deps.onGivenUp();
   });
 
   return {
