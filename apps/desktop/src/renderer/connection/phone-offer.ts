@@ -4,9 +4,9 @@ import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/api.ts";
-import { endOnOurClock } from "./code-life.ts";
 
 const PHONE_POLL_MS = 2000;
+const CODE_LIFE_MS = 5 * 60_000;
 
 export type PhoneOfferView =
   | { readonly kind: "starting" }
@@ -94,6 +94,12 @@ export function createPhoneOffering() {
       };
     },
   };
+}
+
+/** A new code that has ended or lives too long shows that this computer's clock isn't the account's. */
+function endOnOurClock(expiresAt: number): number {
+  const now = Date.now();
+  return expiresAt > now && expiresAt <= now + CODE_LIFE_MS ? expiresAt : now + CODE_LIFE_MS;
 }
 
 const offerIdOf = (view: PhoneOfferView): string | null =>

@@ -31,7 +31,7 @@ function sayWhoNeedsYou(): () => void {
     const news = waiting().filter(({ id }) => !known.has(id));
     known = new Set(waiting().map(({ id }) => id));
     // What had come before the start stands there.
-    if (before.loaded && news.length > 0) setTimeout(() => sayNeeds(news), CHAT_FIRST_MS);
+    if (before.available && news.length > 0) setTimeout(() => sayNeeds(news), CHAT_FIRST_MS);
   });
 }
 

@@ -62,15 +62,15 @@ export function useProviderConnect(
   const isStored = async () => (await api.credentialsList()).includes(secretKey);
 
   /** Why the key can't be kept under its name. */
-  async function nameFault(read = isStored): Promise<string | null> {
+  async function nameFault(): Promise<string | null> {
     const isPlain = KEY_NAME_PATTERN.test(keyName);
     if (!isNew) {
       // Other clients allow more in a name, and a key of theirs must be replaceable here too.
-      return isPlain || (await read().catch(() => false)) ? null : KEY_NAME_ERROR;
+      return isPlain || (await isStored().catch(() => false)) ? null : KEY_NAME_ERROR;
     }
     if (!isPlain) return KEY_NAME_ERROR;
     try {
-      const isTaken = await read();
+      const isTaken = await isStored();
       return isTaken ? `${provider.label} has a key named ${keyName}. Choose another name.` : null;
     } catch (thrown) {
       return plainError(thrown, "The keys could not be read. Try again.");
@@ -90,10 +90,9 @@ export function useProviderConnect(
     setFailure(null);
     tellIfLeft(null);
     try {
-      const stored = isStored();
-      const fault = await nameFault(() => stored);
+      const fault = await nameFault();
       if (fault) return refuse("name", fault);
-      const wasStored = await stored.catch(() => true);
+      const wasStored = !isNew && (await isStored().catch(() => true));
       // The key is only for the HQ for which it was typed.
       if (!isSameHq()) throw new Error("You changed to another HQ, so the key was not saved.");
       await untilKnown(saveCredential(secretKey, key, !wasStored), (reason) => fail("key", reason));

@@ -4,7 +4,7 @@ import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { useIsShown } from "../../asking/use-is-shown.ts";
 import { api } from "../../lib/api.ts";
-import { deployHq, tellFailure } from "../deployment.ts";
+import { deployHq, forgetDeployment, tellFailure, useDeployment } from "../deployment.ts";
 import {
   emptyRelayForm,
   emptyVpsForm,
@@ -85,7 +85,12 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     switchToLocal: () => connect("local", () => api.gatewayConnectionUseLocal()),
     chooseKnown(id: string) {
       setKnownId(id);
-      return connect("known", () => api.hqUseOther(id));
+      return connect("known", async () => {
+        const status = await api.hqUseOther(id);
+        // A new one on a server is among them, and needs no second choice.
+        if (status?.profile.name === useDeployment.getState().deployment?.name) forgetDeployment();
+        return status;
+      });
     },
     deploy: () =>
       connect("vps", async () => {

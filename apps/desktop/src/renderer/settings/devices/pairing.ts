@@ -3,7 +3,6 @@ import type { PairingStart, RelayPairingInfo } from "../../../shared/account.ts"
 import type { FailureKind } from "../../../shared/failure-kinds.ts";
 import { failureKind, ipcErrorMessage } from "../../asking/ipc-error.ts";
 import { tellLateChange } from "../../asking/late-changes.ts";
-import { endOnOurClock } from "../../connection/code-life.ts";
 import { api } from "../../lib/api.ts";
 
 const CHECK_INTERVAL_MS = 2000;
@@ -80,10 +79,7 @@ export function createPairing() {
         const start = await api.pairingGetInfo();
         if (!isCurrent()) return;
         if (start.kind === "ready") enter(start);
-        else {
-          const approvalExpiresAt = endOnOurClock(start.approvalExpiresAt);
-          awaitApproval({ ...start, approvalExpiresAt });
-        }
+        else awaitApproval(start);
       } catch (error) {
         const text = ipcErrorMessage(error, "Failed to load pairing info");
         const kind = failureKind(error);

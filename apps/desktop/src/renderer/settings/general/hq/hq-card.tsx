@@ -44,7 +44,8 @@ export function HqCard() {
   const nameField = useRef<HTMLInputElement>(null);
   useFocusAfter(settingUp, nameField);
   useEffect(() => {
-    if (!settingUp) bringIntoView(nameField.current);
+    if (!settingUp) return;
+    return () => bringIntoView(nameField.current);
   }, [settingUp]);
 
   return (
