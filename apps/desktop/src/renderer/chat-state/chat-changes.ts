@@ -19,8 +19,8 @@ export function onChatChanges(
   const look = () => {
     const { conversations, conversationListGeneration } = useChatStore.getState();
     const isFirstList = lists === 0 && conversationListGeneration > 0;
-    lists = conversationListGeneration;
     if (document.hidden || conversations === seen) return;
+    lists = conversationListGeneration;
     const before = new Map(seen.map((chat) => [chat.id, chat]));
     const now = new Map(conversations.map((chat) => [chat.id, chat]));
     seen = conversations;

@@ -27,7 +27,7 @@ export function bringBackChats(): void {
     openTabKeys: tabs.map(idOf),
     leftChats: chats,
     selectedKey: idOf(selected) || null,
-    unreadConversations: new Set(unread.filter((key) => key !== selected).map(idOf)),
+    unreadConversations: new Set(unread.map(idOf)),
     heardUntil: heardUntil || null,
   });
 }

@@ -23,13 +23,15 @@ export function useCompactionToast(): void {
   }, [now]);
 }
 
-function lastCompactionOnShow({ selectedKey: key, projections }: ChatState) {
-  const projection = projections[key ?? ""];
+function lastCompactionOnShow({ selectedKey, projections, subscribedConversations }: ChatState) {
+  const key = selectedKey ?? "";
+  const projection = projections[key];
   const reply = projection && newestReply(projection);
   const all = reply?.content.events.filter(({ type }) => type === "context_compacted") ?? [];
   return {
     key,
-    isOpen: projection !== undefined,
+    // Until it is live it shows how it was left.
+    isOpen: key in subscribedConversations,
     // A reply that is read again has other events, which tell the same.
     latest: all.length > 0 && `${reply?.turnId} ${all.length}`,
     isFailure: all.at(-1)?.overflow === true,

@@ -1,7 +1,7 @@
 import type { ConversationListResult } from "../../../shared/conversations.ts";
 import { createLatestByName } from "../../../shared/latest.ts";
 import type { ChatContext } from "./context.ts";
-import type { Listing } from "./listing.ts";
+import { endOf, type Listing } from "./listing.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 
 /** Who has put away more chats than these pages hold loads the older ones by hand. */
@@ -14,6 +14,8 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
   const readingsOf = createLatestByName();
   /** The newest change that was known when the whole list began anew: what came since is news. */
   let heardBefore: string | null = null;
+  /** Those who were followed then: the list has left their older rows as they were. */
+  let left: readonly string[] = [];
 
   const goOnAt = (agentId: string, cursor: string | null | undefined) => (state: ChatStore) => ({
     agentCursors: { ...state.agentCursors, [agentId]: cursor },
@@ -40,10 +42,12 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
       const page = await readPage(agentId, undefined, MOST_PAGES_UNASKED);
       if (!isLast()) return;
       if (page.gatewayOnline) {
+        // What the whole list has brought since isn't read again.
+        const end = left.includes(agentId) ? "" : endOf(page);
         listing.takeFirstPage(
           page,
           before,
-          (row) => row.agentId !== agentId,
+          (row) => row.agentId !== agentId || row.updatedAt <= end,
           goOnAt(agentId, page.nextCursor),
           heardBefore,
         );
@@ -74,6 +78,7 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
     isFollowed: (agentId: string) => followed.includes(agentId),
     noteHeard(until: string | null) {
       heardBefore = until;
+      left = [...followed];
     },
 
     actions: {
@@ -92,7 +97,12 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
         });
         // Unless the list has begun anew since.
         if (get().agentCursors[agentId] !== cursor) return;
+        const { length } = get().conversations;
         listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
+        // The whole list may have brought them already.
+        if (page.nextCursor !== null && get().conversations.length === length) {
+          await get().loadOlderChatsOf(agentId);
+        }
       },
     } satisfies Partial<ChatActions>,
   };

@@ -13,7 +13,7 @@ import { busyChat } from "../chat-errors.ts";
 import { comingChatKey, comingKey, requestOf } from "../coming-chat.ts";
 import { type ConversationKey, refOf } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
-import { chatsWithWords, isSentIn } from "../unsent.ts";
+import { chatsWithWords, holdsWords, isSentIn } from "../unsent.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
@@ -58,7 +58,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   function unusedChat(agentId: string): ConversationSummary | undefined {
     const { conversations, projections, openTabKeys } = get();
-    const isOwn = (key: ConversationKey) => begunHere.has(key) || openTabKeys.includes(key);
+    const isOwn = (key: ConversationKey) =>
+      begunHere.has(key) || openTabKeys.includes(key) || holdsWords(key);
     return conversations.find(
       (summary) =>
         summary.agentId === agentId &&

@@ -1,7 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
+import { draftKey, keepDraft } from "../../drafts/drafts.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { refOf } from "../conversation-keys.ts";
+import { draftOwner, refOf } from "../conversation-keys.ts";
 import {
   accepted,
   bootstrap,
@@ -48,6 +49,9 @@ describe("the list", () => {
       ({ id: "a", status: "running", activeTurnId: "r1", revision }) as const;
     expect(mirrorProjectionSummary(held, run(4))).toBe(held);
     expect(mirrorProjectionSummary(held, run(6))).toMatchObject([run(6)]);
+    // Or a chat that is left right after its end would count as unread.
+    const ended = { id: "a", status: "idle", activeTurnId: null, revision: 5, lastSeq: 9 } as const;
+    expect(mirrorProjectionSummary(held, ended)).toMatchObject([ended]);
   });
 
   it("changes only now and then while it finds the chats of hundreds of tabs, though one can't be read", async () => {
@@ -233,6 +237,18 @@ describe("the list", () => {
       await chat.get().loadOlderChatsOf("a1");
       expect(own()).toBe("put-2 put-1 new older oldest");
       expect(chat.get().agentCursors.a1).toBeNull();
+    });
+
+    it("keeps what the whole list has brought, and goes on behind that", async () => {
+      const { chat } = await followed();
+      chat.hq.conversations = Array.from({ length: 9 }, (_, at) => of("late", `l${at}`, 9 - at));
+      await chat.get().loadConversations();
+      for (const _ of ["second", "third"]) await chat.get().loadMoreConversations();
+      chat.get().followChatsOf("late");
+      await settle();
+      expect(chat.get().conversations).toHaveLength(6);
+      await chat.get().loadOlderChatsOf("late");
+      expect(chat.get().conversations).toHaveLength(8);
     });
 
     it("doesn't read the whole list unasked where every chat was put away", async () => {
@@ -472,6 +488,15 @@ describe("changes of a conversation", () => {
       chat.get().closeTab("new");
     }
     expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
+  });
+
+  it("uses an untouched chat in which the user had begun to write before the last start", async () => {
+    const chat = chatHarness();
+    await chat.get().loadConversations();
+    const words = draftKey(draftOwner(c1), "message");
+    keepDraft(words, "Half a thought");
+    await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: c1 });
+    keepDraft(words, undefined);
   });
 
   it.each(["on its way", "just answered"])(

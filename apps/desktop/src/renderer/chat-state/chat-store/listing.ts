@@ -101,5 +101,9 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
 }
 
 /** What was kept of the list while the HQ is away may be less than there is. */
-export const isWhole = ({ nextCursor, gatewayOnline }: ConversationListResult): boolean =>
+const isWhole = ({ nextCursor, gatewayOnline }: ConversationListResult): boolean =>
   nextCursor === null && gatewayOnline;
+
+/** What has changed last before this time lies beyond the page. */
+export const endOf = (page: ConversationListResult): string =>
+  isWhole(page) ? "" : (page.items.at(-1)?.updatedAt ?? "");

@@ -5,7 +5,7 @@ import {
 } from "../../../shared/conversations.ts";
 import { agentLists } from "./agent-lists.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
-import { createListing, isWhole } from "./listing.ts";
+import { createListing, endOf } from "./listing.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import { mergeConversations, rowOf } from "./summaries.ts";
@@ -33,7 +33,7 @@ export function lists(context: ChatContext) {
       const leadsOn = !hasMissedNews && leadsToOlder(get(), page);
       const { conversations, heardUntil } = get();
       if (!leadsOn) agents.noteHeard(heardUntil && newestChange(conversations, heardUntil));
-      const end = isWhole(page) ? "" : (page.items.at(-1)?.updatedAt ?? "");
+      const end = endOf(page);
       listing.takeFirstPage(
         page,
         before,
@@ -79,7 +79,7 @@ export function lists(context: ChatContext) {
     },
 
     async loadMoreConversations() {
-      await whenFirstPageRead();
+      while (reading) await reading;
       const { nextConversationCursor } = get();
       if (nextConversationCursor === null) return;
       const request = firstPage;

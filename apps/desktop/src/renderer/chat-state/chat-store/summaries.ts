@@ -130,12 +130,11 @@ export function mirrorProjectionSummary(
   const { status, activeTurnId, revision } = run;
   const place = conversations.findIndex((summary) => summary.id === run.id);
   const row = conversations[place];
-  if (
-    !row ||
-    (row.status === status && row.activeTurnId === activeTurnId && row.revision >= revision)
-  ) {
-    return conversations;
-  }
+  if (!row) return conversations;
+  // Some frames follow the end of a run: whoever leaves the chat then has seen them.
+  const isSeenFurther = isIdle(run) && (run.lastSeq ?? 0) > row.lastSeq;
+  const isSame = row.status === status && row.activeTurnId === activeTurnId;
+  if (isSame && row.revision >= revision && !isSeenFurther) return conversations;
   // Frames that are still catching up don't bring back a run that the row has seen end.
   if (isIdle(row) && row.revision > revision) return conversations;
   const mirrored = { ...row, ...run, revision: Math.max(row.revision, revision) };

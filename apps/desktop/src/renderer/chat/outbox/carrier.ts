@@ -67,7 +67,9 @@ function look(): void {
   const keys = Object.keys(useOutbox.getState());
   if (keys.length > 0) nextLook = window.setTimeout(look, MESSAGE_PATIENCE_MS / 10);
   for (const key of new Set([...keys, ...leaving.keys()])) {
-    removeOutgoing(key, (message) => hasArrived(key, message));
+    const arrived = outgoing(key).filter((message) => hasArrived(key, message));
+    removeOutgoing(key, (message) => arrived.includes(message));
+    for (const { command } of arrived) if (command) followIfSteer(key, command);
     const next = outgoing(key).find(({ returned }) => returned === undefined);
     if (next?.question && hasWaitedLong(next.sentAt)) {
       // Unanswered it would wait for the reply's end, and all behind it too.
@@ -184,8 +186,8 @@ async function send(
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
       await enqueueInput(key, { ...command, behavior, text, images });
-      // The HQ may make a steer of what was left to it.
-      if (behavior !== "followUp") void followSteer(key, inputId);
+      // Where its chat shows it, it is followed already.
+      if (!isOver()) followIfSteer(key, command);
       return;
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
@@ -206,6 +208,11 @@ async function send(
 const STEERS = "steers";
 const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
 const steersIn = (key: ConversationKey) => readDraft<readonly string[]>(steersKey(key), []);
+
+/** The HQ may make a steer of what was left to it. */
+function followIfSteer(key: ConversationKey, { behavior, inputId }: SentCommand): void {
+  if (behavior === "steer" || behavior === "auto") void followSteer(key, inputId);
+}
 
 /** What the HQ took as a steer comes back if the reply ends before the agent has heard it. */
 async function followSteer(key: ConversationKey, id: string): Promise<void> {
