@@ -143,7 +143,7 @@ testLists("a chat", {
     },
     open: async () => {},
     controls: (page) => button(page, "Discard message"),
-    held: (app) => unsent(app).getByText(/^a\d$/).allInnerTexts(),
+    held: (app) => unsent(app).getByRole("listitem").getByText(/^a\d$/).allInnerTexts(),
   },
   "sub-agents": {
     fill: async (app) => {

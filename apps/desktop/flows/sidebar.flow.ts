@@ -127,6 +127,8 @@ test("what an agent at the end of the list unfolds is brought into view below it
   const app = await openChat(50);
   await app.page.setViewportSize({ width: 1000, height: 500 });
   await send(app, "/crewlet");
+  // It makes the list lower.
+  await sidebar(app).getByRole("button", { name: "Needs you, 7 items" }).waitFor();
   const wren = sidebar(app).getByRole("button", { name: /^Wren/ });
   await wren.click();
   const list = sidebar(app).getByRole("list", { name: "Agents", exact: true });

@@ -130,12 +130,12 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   rows[0]?.remove();
   rows[1]?.remove();
   await Promise.resolve();
-  const shown = () => [...document.querySelectorAll("li")].map(({ style }) => style.visibility);
-  expect(shown()).toEqual(["hidden", "hidden", ""]);
+  const gone = () => [...document.querySelectorAll("li")].map(({ inert }) => inert);
+  expect(gone()).toEqual([true, true, false]);
   expect(document.activeElement).toBe(rows[2]);
   expect(isFocusLost()).toBe(true);
   vi.advanceTimersByTime(3000);
-  expect(shown()).toEqual([""]);
+  expect(gone()).toEqual([false]);
 });
 
 async function turnButton(button: HTMLButtonElement, on: boolean): Promise<void> {

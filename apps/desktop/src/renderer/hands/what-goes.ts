@@ -14,8 +14,8 @@ let resting: Element | null = null;
 let place: HTMLElement | null = null;
 
 /**
- * A row that goes from the list under the hand leaves its place free until the hand rests: it may be on
- * its way to what lies below. The focus passes on to the next row, not to a control, which another Space
+ * A row that goes from the list under the hand keeps its place until the hand rests: that may be on its
+ * way to what lies below. The focus passes on to the next row, not to a control, which another Space
  * would press. A control that was off gets the focus back, unless the user has gone on elsewhere. All
  * else moves as on any page.
  */
@@ -52,8 +52,11 @@ export function mindWhatGoes(page: Document): void {
       for (const row of list === listAtHand() ? removedNodes : []) {
         if (row.isConnected || !(row instanceof HTMLElement && row.querySelector("button")))
           continue;
+        // Only to be seen: neither a hand, a key nor a screen reader finds it.
+        row.inert = true;
+        row.ariaHidden = "true";
+        row.style.opacity = "0.4";
         list.insertBefore(row, next?.parentNode === list ? next : null);
-        leaveOnlySize(row);
         untidy?.push(() => row.remove());
       }
     }
@@ -76,7 +79,7 @@ function heirOf(owner: Element, records: readonly MutationRecord[]): HTMLElement
   if (!parting || owner.matches("input, textarea, canvas")) return null;
   const { target, nextSibling, previousSibling } = parting;
   const row = [nextSibling, previousSibling].find(
-    (one) => one instanceof HTMLElement && one.isConnected && one.matches(ROWS),
+    (one) => one instanceof HTMLElement && one.isConnected && !one.inert && one.matches(ROWS),
   );
   return (row as HTMLElement) ?? (target as Element).closest(ROWS) ?? screenTitle();
 }
@@ -84,13 +87,6 @@ function heirOf(owner: Element, records: readonly MutationRecord[]): HTMLElement
 /** Names the screen on show, and takes the focus where nothing else is left for it. */
 export const screenTitle = (): HTMLElement | null =>
   document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]");
-
-function leaveOnlySize(row: HTMLElement): void {
-  const { width, height } = row.getBoundingClientRect();
-  for (const name of row.getAttributeNames()) if (name !== "class") row.removeAttribute(name);
-  row.style.cssText = `visibility: hidden; flex: none; width: ${width}px; height: ${height}px`;
-  row.replaceChildren();
-}
 
 /** Answers in which list the pointer was last. */
 function followHand(page: Document): () => Element | null {

@@ -109,6 +109,24 @@ it("a change whose outcome is known late ends like any other", async () => {
   vi.useRealTimers();
 });
 
+it("an install that takes long ends without a word of doubt", async () => {
+  vi.useFakeTimers();
+  const installed = Promise.withResolvers<void>();
+  installFakeBridge({
+    skillsList: async () => [],
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsInstall: () => installed.promise,
+  });
+  await store().load("a");
+  const install = store().install("a", "git:o/x");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(store().error).toMatch("We are checking");
+  installed.resolve();
+  await install;
+  expect(store().error).toBeNull();
+  vi.useRealTimers();
+});
+
 it("a saved text is held although the reload fails", async () => {
   const skillsList = vi.fn().mockResolvedValueOnce([{ ...skillOf("x"), content: "old" }]);
   installFakeBridge({

@@ -31,22 +31,21 @@ export const useAgentSkillsStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, 
     ]);
     return { skills, config };
   });
-  const { common, isShown, sayer, ask, reload, refresh, change, remove } = holding;
+  const { common, isShown, ask, reload, refresh, change, remove } = holding;
 
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
-  async function installed(agentId: string, source: string, name?: string): Promise<void> {
+  async function installed(agentId: string, source: string, name?: string): Promise<unknown> {
     const keys = async () => (await api.skillsList(agentId)).map(skillKey);
     // What the page holds may be another agent's, or older than the last install. A list that is read
     // while the install runs may hold its skill already.
     const before = await keys().catch(() => null);
-    const installing = settle(
+    return settle(
       () =>
         api.skillsInstall(agentId, source, name).catch((failure) => {
           throw installFailure(failure, source);
         }),
       async () => before !== null && (await keys()).some((skill) => !before.includes(skill)),
     );
-    await untilKnown(installing, sayer(agentId));
   }
 
   return {
@@ -150,7 +149,8 @@ export const useAgentSkillsStore = createHqStoreWith({ ...NOBODY, ...NOTHING }, 
         if (!isSameHq()) return;
         record(source, { status: "installing" });
         try {
-          await installed(agentId, source);
+          // The picker says that it is being installed, however long that takes.
+          await untilKnown(installed(agentId, source), () => {});
           record(source, { status: "installed" });
         } catch (failure) {
           record(source, { status: "failed", reason: ipcErrorMessage(failure) });

@@ -1,5 +1,6 @@
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
+import { untilKnown } from "../asking/outcome-unknown.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
 import { answerLost, installFakeBridge, refuse } from "../testing/fake-bridge.ts";
 import { agentListStatus, useAgentsStore } from "./agents-store.ts";
@@ -80,4 +81,33 @@ test("an agent is counted as deleted once the HQ has removed it", async () => {
   });
   await getState().removeAgent("a1");
   expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "agentsList", "analyticsTrack"]);
+});
+
+test("of two changes of one list none is lost, however long the first takes", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const slow = Promise.withResolvers<void>();
+  let mcpServers: readonly string[] = [];
+  const held = () => ({ ...agent, config: { mcpServers } });
+  installFakeBridge({
+    agentsList: async () => [held()],
+    async agentsUpdate(_, patch) {
+      if (patch.mcpServers?.length === 1) await slow.promise;
+      mcpServers = patch.mcpServers ?? [];
+      return held();
+    },
+  });
+  const changes = ["x", "y"].map((name) =>
+    untilKnown(
+      getState().rewriteAgent("a1", ({ config }) => ({
+        mcpServers: [...(config?.mcpServers ?? []), name],
+      })),
+      () => {},
+    ),
+  );
+  await vi.advanceTimersByTimeAsync(20_000);
+  slow.resolve();
+  await vi.advanceTimersByTimeAsync(20_000);
+  await Promise.all(changes);
+  expect(mcpServers).toEqual(["x", "y"]);
 });

@@ -35,6 +35,8 @@ export function holdList<Item>({
   const latest = createLatest();
   const inTurn = oneByOne();
   let newestRead = Promise.resolve();
+  /** Ends once it is known what became of a change of the whole list that took too long. */
+  let unsure: Promise<unknown> | undefined;
   let isRead = false;
   let isLoading = false;
   let hasFailed = false;
@@ -122,9 +124,16 @@ export function holdList<Item>({
   function rewrite<Answer>(write: (items: readonly Item[]) => Promise<Answer>): Promise<Answer> {
     const isSameHq = holdHq();
     return inTurn(async () => {
-      const items = await read();
+      let items = await read();
+      if (unsure) {
+        await unsure;
+        items = await read();
+      }
       if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
-      return write(items);
+      return write(items).catch((failure) => {
+        if (failure instanceof OutcomeUnknownError) unsure = failure.outcome.catch(() => {});
+        throw failure;
+      });
     });
   }
 

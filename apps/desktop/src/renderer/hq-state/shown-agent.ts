@@ -42,9 +42,6 @@ export function holdShownAgent<Held extends object>(
   const clearError = () => {
     if (!get().loadFailed) put({ error: null });
   };
-  const sayer = (agentId: string) => (error: string | null) => {
-    if (isShown(agentId)) put({ error, loadFailed: false });
-  };
 
   /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
   async function load(agentId: string) {
@@ -71,7 +68,7 @@ export function holdShownAgent<Held extends object>(
     let said: string | null = null;
     const say = (error: string | null) => {
       said = error;
-      sayer(agentId)(error);
+      if (isShown(agentId)) put({ error, loadFailed: false });
     };
     say(null);
     try {
@@ -124,7 +121,7 @@ export function holdShownAgent<Held extends object>(
 
   /** What every such store offers. */
   const common = { load, refresh, clearError };
-  return { common, isShown, sayer, ask, reload, refresh, change, remove };
+  return { common, isShown, ask, reload, refresh, change, remove };
 }
 
 /** Loads what such a store holds of this agent, and never gives what it held of another one. */

@@ -77,3 +77,19 @@ it("a download goes on in sight once an HQ that was away for long is back", asyn
   await wait();
   expect(screen.getByRole("status").textContent).toBe("Downloading… 75%");
 });
+
+it("says that a check failed, which else would pass for one that found the same", async () => {
+  let isAway = false;
+  installFakeBridge({
+    async browserStatus() {
+      if (isAway) throw new Error("HQ did not answer.");
+      const found = { source: null, unverifiedSource: "chrome", unverifiedPath: "/chrome" };
+      return { ...found, install: { state: "idle" }, sizes: {} } as BrowserStatus;
+    },
+  });
+  await useBrowserStore.getState().loadStatus();
+  render(<BrowserInstallCard onDismiss={() => {}} />);
+  isAway = true;
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Check again" })));
+  expect(screen.getByRole("alert").textContent).toBe("HQ did not answer.");
+});

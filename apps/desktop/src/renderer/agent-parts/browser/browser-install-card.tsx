@@ -32,6 +32,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   const installing = useWrite(["The browser", "installed"]);
   const checking = useWrite(["The browser", "checked"]);
   const place = useHqComputer("this computer");
+  const statusError = useBrowserStore((store) => store.statusError);
 
   const download = () => installing.run(useBrowserStore.getState().install, () => setBegun(true));
   const checkAgain = () => {
@@ -45,7 +46,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
 
   const { source, install, sizes } = status;
   const showsProgress = hasBegun && install.state !== "idle";
-  const failure = <FailureNotice>{installing.failure}</FailureNotice>;
+  const failure = <FailureNotice>{installing.failure ?? statusError}</FailureNotice>;
 
   if (showsProgress ? install.state === "done" : source) {
     const done = (

@@ -32,7 +32,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
   const save = async () => {
     if (action.running) return;
     const name = typed?.trim();
-    if (!name || name === before || name === agent.name) return close();
+    if (!name || name === before || name === agent.name) return cancel();
     const rename = () =>
       useAgentsStore
         .getState()
