@@ -72,8 +72,7 @@ function configOf(body: Body): AgentConfig {
 
 /** What was asked, as far as a title goes. */
 function titleOf(message: string): string {
-  const title =
-    oneLine(message.replace(/^[#>*/\s]+|\*\*|`/gm, ""), LONGEST_TITLE).replace(/[.,:;!?]+$/, "") ||
-    "New topic";
+  const words = message.replace(/^([#>/\s]|\*\s)+|\*\*|`/gm, "");
+  const title = oneLine(words, LONGEST_TITLE).replace(/[.,:;!?]+$/, "") || "New topic";
   return title.charAt(0).toUpperCase() + title.slice(1);
 }

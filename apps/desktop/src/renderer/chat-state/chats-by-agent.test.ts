@@ -42,8 +42,8 @@ test("a preview shows words, whoever wrote them, and however short it was cut", 
   expect(preview('<agent-message id="m1"> Done? </agent-message id="m1">')).toBe("Done?");
   expect(preview('<agent-message id="m1"> Is 2 < 3? </agent-mess')).toBe("Is 2 < 3?");
   expect(
-    preview("## The plan **Two** steps: run `npm test` for issue #7, then 2 ** 3 or 2**3"),
-  ).toBe("The plan Two steps: run npm test for issue #7, then 2 ** 3 or 2**3");
+    preview("## The plan **Two** **API**s: run `npm test` for issue #7, then 2 ** 3 or 2**3"),
+  ).toBe("The plan Two APIs: run npm test for issue #7, then 2 ** 3 or 2**3");
   expect(preview("So: ```ts const a = 1; ``` Then ```b``` too")).toBe(
     "So:  const a = 1;  Then b too",
   );

@@ -138,6 +138,20 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   expect(gone()).toEqual([false]);
 });
 
+test("a row that comes back stands there once", async () => {
+  const [button] = show("<ul><li><button>First</button></li><li>Second</li></ul>");
+  const row = button?.closest("li");
+  const list = row?.parentElement;
+  const copy = row?.cloneNode(true) ?? "";
+  click(button, 20);
+  row?.remove();
+  await Promise.resolve();
+  expect(list?.textContent).toBe("FirstSecond");
+  list?.append(copy);
+  await Promise.resolve();
+  expect(list?.textContent).toBe("SecondFirst");
+});
+
 async function turnButton(button: HTMLButtonElement, on: boolean): Promise<void> {
   button.disabled = !on;
   button.append("…");

@@ -24,6 +24,7 @@ export function mindWhatGoes(page: Document): void {
   /** What has the focus apart from overlays, and what inherits it. */
   let owner: Element | null = null;
   let heir: HTMLElement | null = null;
+  const gone = new Set<HTMLElement>();
   page.addEventListener("focusin", ({ target }) => {
     place = target as HTMLElement;
     if (target !== resting) resting = null;
@@ -57,8 +58,19 @@ export function mindWhatGoes(page: Document): void {
         row.ariaHidden = "true";
         row.style.opacity = "0.4";
         list.insertBefore(row, next?.parentNode === list ? next : null);
-        untidy?.push(() => row.remove());
+        gone.add(row);
+        untidy?.push(() => {
+          gone.delete(row);
+          row.remove();
+        });
       }
+    }
+    // What comes back, as after "Undo", would stand there twice.
+    for (const row of gone) {
+      const isBack = ({ target, addedNodes }: MutationRecord) =>
+        target === row.parentNode &&
+        [...addedNodes].some((one) => one !== row && one.textContent === row.textContent);
+      if (records.some(isBack)) row.remove();
     }
     changes.takeRecords();
     // Last: it has the page laid out, which scrolls where rows lack.

@@ -1,6 +1,6 @@
 /** Of headings, strong words and code, whose language is a mark too. */
 const MARKDOWN_MARKS =
-  /(?<![^\n])#{1,6} |(?<!\w)\*\*(?=\S)|(?<=\S)\*\*(?!\w)|```[\w+#-]*(?!\S)|`+/g;
+  /(?<![^\n])#{1,6} |(?<!\w)\*\*(?=\S)|(?<=\S)\*\*(?!\d)|```[\w+#-]*(?!\S)|`+/g;
 
 /** Also one whose address is still being written. */
 const LINK = /!?\[([^[\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))*(?:\)|$)/g;

@@ -6,7 +6,7 @@ import { isBegun } from "./half-written.ts";
 const PLAIN_SIGNS = new RegExp(
   [
     /(?<=\d)\*+(?=\d)/, // 12*30
-    /(?<=\/)\*+(?=\/|\.\S)|(?<![^\s"'([{,=/|])(?:\*\*(?=\/\*)|\*(?=\.[\w*]))/, // src/**/*.ts
+    /(?<=\/)\*+(?=\/|\.\S)|(?<![\p{L}\p{N}`)])(?:\*\*(?=\/\*)|\*(?=\.[\w*]))/u, // src/**/*.ts
     /(?<=\()\*(?=\))/, // count(*)
     /__[a-z\d]+(?:_[a-z\d]+)*__/, // __init__
     /(?<=[\w)\]])\[(?=[^\]\n]{0,999}\]\((?![a-z]+:))/, // on[name](event)
@@ -16,7 +16,7 @@ const PLAIN_SIGNS = new RegExp(
   ]
     .map(({ source }) => source)
     .join("|"),
-  "y",
+  "yu",
 );
 
 /** Models mean fewer signs as marks than the grammar does. All others stay in the text. */
