@@ -72,7 +72,7 @@ function configOf(body: Body): AgentConfig {
 
 /** What was asked, as far as a title goes. */
 function titleOf(message: string): string {
-  const words = message.replace(/^([#>/\s]|\*\s)+|\*\*|`/gm, "");
+  const words = message.replace(/^([#>*]*[/\s])+|\B\*\*|\*\*\B|`/gm, "");
   const title = oneLine(words, LONGEST_TITLE).replace(/[.,:;!?]+$/, "") || "New topic";
   return title.charAt(0).toUpperCase() + title.slice(1);
 }

@@ -80,7 +80,7 @@ describe("conversations", () => {
       "Please **compare** the three offers, and then tell me.",
       "Please compare the three offers, and then tell me",
     ],
-    ["# *Notes*\n\n* Is C# on call 24/7?", "*Notes* Is C# on call 24/7"],
+    ["# *Notes*\n\n* Is C# on call 24/7? 2**8", "*Notes* Is C# on call 24/7? 2**8"],
     ["東京の天気".repeat(200), `${"東京の天気".repeat(10).slice(0, 49)}…`],
   ])("are named after what was asked, or its beginning", async (text, title) => {
     const [agent] = await hq.client.listAgents();
