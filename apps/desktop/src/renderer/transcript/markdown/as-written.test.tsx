@@ -41,11 +41,11 @@ test.each([
     "So:\n$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
     "So:$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
   ],
-  ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$, ($$) or $$–$$$, $$$"],
+  ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$, $$, ($$) or $$–$$$"],
   [
     "phrases beside a slash",
-    "**Yes**/**No**, *a*/*b*, in **src/**, **src/**. But lib/**, out/**.",
-    "Yes/No, a/b, in src/, src/. But lib/**, out/**.",
+    '**Yes**/**No**, *a*/*b*, **"a"**/**✅**, **src/**, **src/**. But lib/**, out/**, "a/**", "b/**".',
+    'Yes/No, a/b, "a"/✅, src/, src/. But lib/**, out/**, "a/**", "b/**".',
   ],
   ["comparisons", ">= 18 years\n\n>5 %"],
   [

@@ -5,7 +5,7 @@ const IS_UNSPACED =
   /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}\u3000-\u303F\uFF01-\uFFEE]/u;
 
 /** "a*b", "x**2" and "src/**, lib/**". Within a word only two of them begin what is bold. */
-const NO_START = /^(?:[\p{L}\p{N}_)\]]\*(?:[^*]|\*[*\d])|\/\*+[.,;:!?)])/u;
+const NO_START = /^(?:[\p{L}\p{N}_)\]]\*(?:[^*]|\*[*\d])|\/\*+["'”’.]?[\s,;:!?)\]])/u;
 
 /**
  * Tells the asterisks and underscores around a phrase from those that are meant as they stand. Some
@@ -20,7 +20,7 @@ export function emphasis({ inline }: MarkdownIt): void {
       const [after = " "] = this.src.slice(end, end + 2).match(/^./su) ?? [];
       if (canSplitWord && IS_UNSPACED.test(before + after))
         return { ...found, can_open: /\S/.test(after), can_close: /\S/.test(before) };
-      return NO_START.test(before + this.src.slice(start, end + 1))
+      return NO_START.test(before + this.src.slice(start, end + 2))
         ? { ...found, can_open: false }
         : found;
     }

@@ -4,7 +4,7 @@ import { isUnfinished } from "./half-written.ts";
 
 /** Neither "$5 and $10" nor "$$–$$$" is one. */
 export const FORMULA =
-  /(?<!\$)\$\$(?!\))[^$]+\$\$(?!\$)|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$)])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
+  /(?<!\$)\$\$(?![),;*])[^$]+\$\$(?!\$)|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$)])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
 const FORMULA_HERE = new RegExp(FORMULA, "sy");
 
 /** Formulas stand there like code: no sign in them marks anything. */

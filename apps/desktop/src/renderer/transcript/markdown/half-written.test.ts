@@ -28,6 +28,7 @@ test.each([
   ["](x", "](x"],
   ["**[The docs](https://exa", "**The docs**"],
   ["an *important ", "an *important*"],
+  ["**Yes**/**", "**Yes**/"],
   ["**Yes**/**N", "**Yes**/**N**"],
   ["***both*", "***both***"],
   ["**open `x", "**open `x`**"],
@@ -47,7 +48,7 @@ test.each([
   ["| a | b |\n|--", "| a | b |\n|-|-"],
   ["| a | b |\n|-|-|\n| -", "| a | b |\n|-|-|\n| -"],
   ["- Rows:\n\n  | a | b", "- Rows:\n\n  | a | b\n  |-|-"],
-  ["A | b\n-", "A | b"],
+  ["A | b\n---", "A | b"],
   ["So:\n$$\na\n+ *b", "So:\n$$\na\n+ *b\n$$"],
   ["```\n| a\n- **b", "```\n| a\n- **b"],
 ])("the half-written %j reads like %j", (text, closed) => {

@@ -2,7 +2,7 @@ import type { MarkdownIt, StateBlock } from "markdown-it";
 import { type BlockRule, textOfLine } from "./block-rules.ts";
 
 /** The first signs of an item, code or a phrase. They would make a heading of the line above them, say. */
-const BEGUN = /^(?:[-+]{1,2} ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
+const BEGUN = /^(?:[-+]+ ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
 
 /**
  * The end of a text that is still being written reads as it will in a moment: a phrase doesn't show its
@@ -74,5 +74,5 @@ function openMarks(line: string): string {
 
 /** Between spaces or within a word asterisks are a power, as in "2 ** 8"; "*.ts" is a pattern, "/_a" a path. */
 const opensPhrase = (mark: string, before: string, after: string): boolean =>
-  !(/^\*+\p{L}/u.test(mark + after) ? /[\w)\\]/ : /[\w)\\/]/).test(before) &&
+  !/^(?:[\w)\\]|\/(?:_|\*+["'”’/.,;:!?)\]]))/.test(before + mark + after) &&
   (/^[*_]$/.test(mark) ? /^[\p{L}\p{N}"“(]?$/u : /^\S?$/).test(after);

@@ -4,7 +4,7 @@ import { FORMULA } from "./formulas.ts";
 import { isBegun, isUnfinished } from "./half-written.ts";
 
 /** A bare "---" is none, also below "Phone: 1 | Mail: 2". */
-const DELIMITERS = /^(?=.*\|)(?!-\s)\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+const DELIMITERS = /^(?!-\s|-+\s*$)\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 /** Signs in code and in formulas mark nothing. */
 const SPAN = `(?<!\`)(\`+)(?!\`).{0,999}?[^\`]\\1(?!\`)|${FORMULA.source}`;
 const SPANS = new RegExp(SPAN, "g");
