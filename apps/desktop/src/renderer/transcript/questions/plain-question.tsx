@@ -36,14 +36,23 @@ export function QuestionBlock({
   isAnswered,
   onAnswer,
 }: PlainQuestionProps) {
-  const { value: text, write, letGo } = useDraft(draftOwner(conversation), `question ${id}`, "");
+  const owner = draftOwner(conversation);
+  const { value: text, write, letGo } = useDraft(owner, `question ${id}`, "");
+  /** Whoever leaves the chat before the agent goes on finds no attempt there any more. */
+  const sent = useDraft(owner, `answer ${id}`, "");
   const questionId = useId();
   const rejected = attempt?.state === "rejected" ? attempt.answer : null;
   const failure = `Answer was not delivered: ${rejected}`;
   useSpoken(isOpen && rejected !== null ? failure : null);
+  const isTaken = isAnswered && rejected === null && text.trim() === sent.value;
   useEffect(() => {
-    if (!isOpen && attempt && attempt.state !== "rejected") letGo();
+    if (isTaken) letGo();
+    if (isTaken || rejected !== null) sent.letGo();
   });
+  const answer = (words: string) => {
+    onAnswer?.(words);
+    sent.write(words);
+  };
 
   if (attempt && attempt.state !== "rejected") {
     return (
@@ -64,7 +73,7 @@ export function QuestionBlock({
 
   // Answered on another computer, or over: dead controls would tell of an answer that nobody gave.
   if (!isOpen) {
-    const unsent = rejected ?? text;
+    const unsent = rejected ?? (isTaken ? "" : text);
     return (
       <div className={CARD}>
         <p className={LABEL_CLASS}>Question</p>
@@ -80,7 +89,7 @@ export function QuestionBlock({
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim()) onAnswer?.(text.trim());
+    if (onAnswer && text.trim()) answer(text.trim());
   };
 
   return (
@@ -101,7 +110,7 @@ export function QuestionBlock({
                 size="small"
                 aria-label={`Retry answer: ${rejected}`}
                 disabled={!onAnswer}
-                onClick={() => onAnswer?.(rejected)}
+                onClick={() => answer(rejected)}
               >
                 Retry
               </Button>

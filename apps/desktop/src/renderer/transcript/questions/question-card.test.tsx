@@ -103,12 +103,9 @@ test("an answer can be written on while none can be sent", () => {
   fireEvent.submit(field);
   expect(onAnswer.mock.calls).toEqual([["Ada"]]);
 
-  // Once the agent has taken it, a page that is read anew knows nothing of it.
-  const attempt = { runId: "r1", questionId: "q", answer: "Ada", state: "pending" } as const;
-  for (const known of [attempt, undefined]) {
-    const over = { attempt: known, isOpen: false, isAnswered: true, onAnswer: undefined };
-    rerender(<QuestionBlock {...question} {...over} />);
-  }
+  // Whoever comes back to the chat is told nothing of an answer that was taken.
+  const over = { attempt: undefined, isOpen: false, isAnswered: true, onAnswer: undefined };
+  rerender(<QuestionBlock {...question} {...over} />);
   expect(screen.queryByText(/You had written/)).toBeNull();
 });
 
