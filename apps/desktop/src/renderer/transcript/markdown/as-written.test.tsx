@@ -27,7 +27,10 @@ test.each([
     "names and patterns",
     "__init__.py, snake_case_name, *.ts and **/*.ts, src/**/*.ts, test/**/a, *.*, count(*), sum(*)",
   ],
-  ["patterns behind a sign", "report-*.csv, data-*.csv, “*.ts” or “*.js”, app.*.js, web.*.js"],
+  [
+    "patterns behind a sign",
+    "report-*.csv, data-*.csv, “*.ts” or “*.js”, app.*.js, web.*.js, a/**.ts, b/**.ts",
+  ],
   ["paths", "C:\\Users\\ada\\.orvanta, C:\\_new\\[1], \\\\nas\\share, \\\\nas\\_old and D:\\"],
   ["a command over two lines", "docker run \\\n--rm it"],
   [

@@ -32,7 +32,8 @@ test("only web links open, in the system's browser, and no link is followed in t
 test("whose computer has no browser is told so", async () => {
   installFakeBridge({ openExternal: () => Promise.reject(new Error("No program opens it")) });
   render(<Markdown>https://example.org</Markdown>);
-  fireEvent.click(screen.getByRole("link"));
+  const middle = new MouseEvent("auxclick", { button: 1, bubbles: true });
+  fireEvent(screen.getByRole("link"), middle);
   await expect.poll(() => useUndoToastStore.getState().toast?.message).toMatch(/^No browser/);
 });
 
