@@ -69,15 +69,18 @@ export function createHqChoiceServices(
       accountHqs: deps.account.hqs.list,
     }),
     useLocal: chooseThisComputer,
-    returnToRemote: (id: string) =>
-      choose(async () => {
+    async returnToRemote(id: string) {
+      const status = await choose(async () => {
         const profile = (await remoteHqs.list()).find(({ keysId }) => keysId === id);
         if (!profile)
           throw new Error("orvanta no longer knows this HQ. Add it with “Connect existing HQ”.");
         const secrets = await remoteHqs.secrets(profile);
         if (!secrets) throw new Error(KEYS_GONE);
         return (await verifiedHq({ profile, secrets }, remote, KNOWN_HQ_AWAY)).profile;
-      }),
+      });
+      if (status) deployer.taken(status.profile);
+      return status;
+    },
     test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
     save: (input: GatewayRelayInput) =>
       saveGatewayRelayConnection(input, { ...remote, keep, choose }),

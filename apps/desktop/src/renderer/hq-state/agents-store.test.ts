@@ -83,31 +83,32 @@ test("an agent is counted as deleted once the HQ has removed it", async () => {
   expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "agentsList", "analyticsTrack"]);
 });
 
-test("of two changes of one list none is lost, however long the first takes", async () => {
+test("of two changes of one agent none is lost and both are told late, and others don't wait", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const slow = Promise.withResolvers<void>();
-  let mcpServers: readonly string[] = [];
-  const held = () => ({ ...agent, config: { mcpServers } });
+  const held: Record<string, readonly string[]> = { a1: [], a2: [] };
+  const record = (id: string) => ({ ...agent, id, config: { mcpServers: held[id] ?? [] } });
   installFakeBridge({
-    agentsList: async () => [held()],
-    async agentsUpdate(_, patch) {
-      if (patch.mcpServers?.length === 1) await slow.promise;
-      mcpServers = patch.mcpServers ?? [];
-      return held();
+    agentsList: async () => Object.keys(held).map(record),
+    async agentsUpdate(id, { mcpServers = [] }) {
+      if (id === "a1" && mcpServers?.length === 1) await slow.promise;
+      held[id] = mcpServers ?? [];
+      return record(id);
     },
   });
-  const changes = ["x", "y"].map((name) =>
+  const said: string[] = [];
+  const assign = (id: string, name: string) =>
     untilKnown(
-      getState().rewriteAgent("a1", ({ config }) => ({
+      getState().rewriteAgent(id, ({ config }) => ({
         mcpServers: [...(config?.mcpServers ?? []), name],
       })),
-      () => {},
-    ),
-  );
+      () => said.push(name),
+    );
+  const changes = [assign("a1", "x"), assign("a1", "y"), assign("a2", "z")];
   await vi.advanceTimersByTimeAsync(20_000);
+  expect([held, said]).toEqual([{ a1: [], a2: ["z"] }, ["x", "y"]]);
   slow.resolve();
-  await vi.advanceTimersByTimeAsync(20_000);
   await Promise.all(changes);
-  expect(mcpServers).toEqual(["x", "y"]);
+  expect(held.a1).toEqual(["x", "y"]);
 });

@@ -71,7 +71,7 @@ export const useAgentsStore = createHqStoreWith(UNREAD, (set, get) => {
     },
     /** For a patch that sends a whole list back: it is made from the agent as it stands by then. */
     rewriteAgent: (id: string, patchFor: (agent: AgentRecord) => AgentPatch): Promise<void> =>
-      rewrite(async (agents) => {
+      rewrite(id, async (agents) => {
         const agent = agents.find((one) => one.id === id);
         if (!agent) throw new Error("This agent no longer exists.");
         await change(update(id, patchFor(agent)));

@@ -69,6 +69,7 @@ export const useBrowserStore = createHqStoreWith(UNREAD, (set, get) => {
 
     /** With `refresh` the HQ starts the browsers to check them: only when the user asks for it. */
     async loadStatus(options?: { refresh?: boolean }): Promise<void> {
+      if (options?.refresh) set({ statusError: null });
       await fetchStatus(options);
     },
     /** For a read that nobody has asked for: one that fails leaves everything as it is. */
@@ -84,6 +85,7 @@ export const useBrowserStore = createHqStoreWith(UNREAD, (set, get) => {
     },
     /** Resolves when the HQ has taken the request; the poll brings the progress. */
     async install(): Promise<void> {
+      set({ statusError: null });
       const before = pollGeneration;
       const say = (statusError: string) => {
         if (before === pollGeneration) set({ statusError });

@@ -52,7 +52,7 @@ export const useChannelsStore = createHqStoreWith(UNREAD, (set, get) => {
     },
     /** A patch replaces a whole list, so it is made from the channel as it stands by then. */
     updateChannel: (name: string, patchFor: (channel: ChannelRecord) => ChannelPatch) =>
-      rewrite(async (channels) => {
+      rewrite(name, async (channels) => {
         const channel = channels.find((one) => one.name === name);
         if (!channel) {
           load();

@@ -127,7 +127,7 @@ export const useConnectorsStore = createHqStoreWith(UNREAD, (set, get) => {
     ): Promise<void> {
       set({ allowlistError: null });
       return patterns
-        .rewrite(async (stored) => {
+        .rewrite("all", async (stored) => {
           const wanted = patternsFrom(stored);
           await patterns.change({
             send: () => api.mcpSetAllowlist([...wanted]),

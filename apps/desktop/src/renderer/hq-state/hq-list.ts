@@ -1,10 +1,10 @@
 import { createLatest } from "../../shared/latest.ts";
-import { oneByOne } from "../../shared/one-by-one.ts";
+import { type OneByOne, oneByOne } from "../../shared/one-by-one.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
-import { OutcomeUnknownError } from "../asking/outcome-unknown.ts";
+import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
 import { holdHq } from "../lib/hq-store.ts";
 import { reuseList } from "../lib/reuse.ts";
-import { removeUnlessGone, settle } from "./settle.ts";
+import { removeUnlessGone, SILENT_MS, settle } from "./settle.ts";
 
 interface Shown<Item> {
   readonly items?: readonly Item[];
@@ -33,10 +33,8 @@ export function holdList<Item>({
   errorText?: (failure: unknown) => string;
 }) {
   const latest = createLatest();
-  const inTurn = oneByOne();
+  const turns = new Map<string, OneByOne>();
   let newestRead = Promise.resolve();
-  /** Ends once it is known what became of a change of the whole list that took too long. */
-  let unsure: Promise<unknown> | undefined;
   let isRead = false;
   let isLoading = false;
   let hasFailed = false;
@@ -119,21 +117,27 @@ export function holdList<Item>({
 
   /**
    * For changes that send something whole back: each is made from what stands at the HQ when its
-   * turn has come, so that it undoes nothing that was changed meanwhile.
+   * turn has come, so that it undoes nothing that was changed meanwhile. Its turn ends once it is known
+   * what became of it; `what` names the thing.
    */
-  function rewrite<Answer>(write: (items: readonly Item[]) => Promise<Answer>): Promise<Answer> {
+  function rewrite<Answer>(
+    what: string,
+    write: (items: readonly Item[]) => Promise<Answer>,
+  ): Promise<Answer> {
     const isSameHq = holdHq();
-    return inTurn(async () => {
-      let items = await read();
-      if (unsure) {
-        await unsure;
-        items = await read();
-      }
+    const inTurn = turns.get(what) ?? oneByOne();
+    turns.set(what, inTurn);
+    const make = async () => {
+      const items = await read();
       if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
-      return write(items).catch((failure) => {
-        if (failure instanceof OutcomeUnknownError) unsure = failure.outcome.catch(() => {});
-        throw failure;
-      });
+      return write(items);
+    };
+    return new Promise((resolve, reject) => {
+      const tellLate = () => reject(new OutcomeUnknownError(outcome));
+      const outcome = inTurn(() => untilKnown(make(), tellLate));
+      outcome.then(resolve, reject);
+      // It may still be waiting for its turn.
+      setTimeout(tellLate, SILENT_MS);
     });
   }
 

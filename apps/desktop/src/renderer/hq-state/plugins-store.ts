@@ -51,7 +51,7 @@ export const usePluginsStore = createHqStoreWith(UNREAD, (set, get) => {
 
     /** Only what the user has seen: it may have been installed anew meanwhile. */
     trust: (seen: PluginRecord): Promise<void> =>
-      rewrite(async (records) => {
+      rewrite(seen.name, async (records) => {
         if (
           !isEqual(
             records.find(({ name }) => name === seen.name),

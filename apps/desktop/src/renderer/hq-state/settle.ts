@@ -11,6 +11,8 @@ const PAUSES_MS = [0, 1000, 1000, 2000, 4000, 8000];
 const MOST_MISSES = 2;
 const LONGEST_PAUSE_MS = 15_000;
 const PATIENCE_MS = 4000;
+/** How long nothing is said of a change that the HQ is still at. */
+export const SILENT_MS = LATE_MS + PATIENCE_MS;
 
 /** What a look finds: what the change was to bring about, or nothing. */
 type Found<Value> = Value | false | null | undefined;

@@ -64,14 +64,13 @@ export function useProviderConnect(
   /** Why the key can't be kept under its name. */
   async function nameFault(): Promise<string | null> {
     const isPlain = KEY_NAME_PATTERN.test(keyName);
-    if (!isNew) {
-      // Other clients allow more in a name, and a key of theirs must be replaceable here too.
-      return isPlain || (await isStored().catch(() => false)) ? null : KEY_NAME_ERROR;
-    }
-    if (!isPlain) return KEY_NAME_ERROR;
+    if (isNew && !isPlain) return KEY_NAME_ERROR;
+    if (!isNew && isPlain) return null;
     try {
-      const isTaken = await isStored();
-      return isTaken ? `${provider.label} has a key named ${keyName}. Choose another name.` : null;
+      const isFound = await isStored();
+      // Other clients allow more in a name, and a key of theirs must be replaceable here too.
+      if (!isNew) return isFound ? null : KEY_NAME_ERROR;
+      return isFound ? `${provider.label} has a key named ${keyName}. Choose another name.` : null;
     } catch (thrown) {
       return plainError(thrown, "The keys could not be read. Try again.");
     }
@@ -91,7 +90,7 @@ export function useProviderConnect(
     tellIfLeft(null);
     try {
       const fault = await nameFault();
-      if (fault) return refuse("name", fault);
+      if (fault && isSameHq()) return refuse("name", fault);
       const wasStored = !isNew && (await isStored().catch(() => true));
       // The key is only for the HQ for which it was typed.
       if (!isSameHq()) throw new Error("You changed to another HQ, so the key was not saved.");

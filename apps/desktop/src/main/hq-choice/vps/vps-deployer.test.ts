@@ -102,7 +102,7 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
 
 test("a page that begins anew hears of the deployment until its HQ is taken", async () => {
   const ssh = Promise.withResolvers<SshResult>();
-  const { deploy, status, hasNewHq, end, take, settings, keep } = setUp(() => ssh.promise);
+  const { deploy, status, hasNewHq, end, take, taken, settings, keep } = setUp(() => ssh.promise);
   expect([await status(), hasNewHq()]).toEqual([null, false]);
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
@@ -128,6 +128,10 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
 
   await deploy(request);
   expect([await (await startAnew()).status(), hasNewHq()]).toEqual([null, false]);
+  taken({ mode: "relay", managementBaseUrl: "https://other.example" });
+  expect(await status()).toEqual({ name: "vps-1", state: "ready" });
+  taken({ mode: "relay", managementBaseUrl: "https://vps-1.relay.example:8443" });
+  expect(await status()).toBeNull();
 });
 
 test("a computer without ssh says so", async () => {

@@ -1,5 +1,9 @@
 import { stripVTControlCharacters } from "node:util";
-import type { DeploymentStatus, VpsDeployRequest } from "../../../shared/hq.ts";
+import type {
+  DeploymentStatus,
+  GatewayConnectionProfile,
+  VpsDeployRequest,
+} from "../../../shared/hq.ts";
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { quietDelay, timeLeft } from "../../lib/timers.ts";
@@ -115,6 +119,10 @@ export function createVpsDeployer(
         remember(undefined);
       }
       return status;
+    },
+    /** A new HQ is among the known ones too, and may have been chosen there. */
+    taken({ managementBaseUrl }: GatewayConnectionProfile): void {
+      if (ready?.profile.managementBaseUrl === managementBaseUrl) ready = null;
     },
     /** For the end of the application. */
     stop: () => running?.abort(),

@@ -92,4 +92,7 @@ it("says that a check failed, which else would pass for one that found the same"
   isAway = true;
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "Check again" })));
   expect(screen.getByRole("alert").textContent).toBe("HQ did not answer.");
+  fireEvent.click(screen.getByRole("button", { name: /^Download/ }));
+  expect(screen.queryByRole("alert")).toBeNull();
+  await act(async () => {});
 });

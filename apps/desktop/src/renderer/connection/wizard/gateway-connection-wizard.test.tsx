@@ -159,6 +159,21 @@ test("whoever waits for a new HQ gets it, and whoever has left is asked", async 
   expect(screen.queryByText(/is ready/)).toBeNull();
 });
 
+test("a new HQ isn't offered once it was chosen among the known ones, whatever they are called", async () => {
+  const known = ["vps-4", "vps-3"].map((id) => ({ id, name: "vps-3", address: `https://${id}` }));
+  installFakeBridge({
+    gatewayDeployment: async () => ({ name: "vps-3", state: "ready" }),
+    hqOthers: async () => known,
+    hqUseOther: async (gatewayId) => ({ ...status, profile: { mode: "relay", gatewayId } }),
+  });
+  await act(async () => render(<DeploymentBanner onUsed={async () => {}} />));
+  await act(async () => render(<GatewayConnectionWizard onConnected={vi.fn()} />));
+  await press("vps-3 https://vps-4");
+  screen.getByText("vps-3 is ready. Use it?");
+  await press("vps-3 https://vps-3");
+  expect(screen.queryByText(/is ready/)).toBeNull();
+});
+
 test("a page that begins anew says what became of a deployment", async () => {
   const end = Promise.withResolvers<void>();
   installFakeBridge({

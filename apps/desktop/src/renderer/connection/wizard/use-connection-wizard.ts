@@ -88,7 +88,8 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
       return connect("known", async () => {
         const status = await api.hqUseOther(id);
         // A new one on a server is among them, and needs no second choice.
-        if (status?.profile.name === useDeployment.getState().deployment?.name) forgetDeployment();
+        const { deployment } = useDeployment.getState();
+        if (status?.profile.gatewayId === deployment?.name) forgetDeployment();
         return status;
       });
     },

@@ -13,7 +13,9 @@ import { resetHqStores } from "../../lib/hq-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { DeviceSettings } from "./device-settings.tsx";
 
-vi.mock("../../account/use-account-auth.ts", () => ({ useAccountAuth: () => ({ userId: "ada" }) }));
+vi.mock("../../account/use-account-auth.ts", () => ({
+  useAccountAuth: () => ({ isLoaded: true, userId: "ada" }),
+}));
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const click = (button: HTMLElement) => act(async () => fireEvent.click(button));

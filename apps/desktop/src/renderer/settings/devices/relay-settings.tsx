@@ -2,6 +2,7 @@ import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { TitledCard } from "../../ui/card.tsx";
@@ -21,6 +22,7 @@ interface RelaySettingsProps {
 
 /** Whether this HQ can be reached from elsewhere. */
 export function RelaySettings({ status, failure, onRetry, hqName, children }: RelaySettingsProps) {
+  const { isLoaded } = useAccountAuth();
   const isAway = useIsAccountAway();
   const isRemote = useIsRemoteHq();
   const isStopped = useGatewayStatus().status === "unhealthy" && !isRemote;
@@ -33,7 +35,10 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
       {failure !== null && <ReadFailure onRetry={onRetry}>{failure}</ReadFailure>}
       {!status && failure === null && <Reading>Checking this HQ…</Reading>}
       {status?.enrolled === false && <SetUpRemoteAccess />}
-      {status?.enrolled && !status.signedIn && (
+      {status?.enrolled && !status.signedIn && !isLoaded && (
+        <Reading>Checking your account…</Reading>
+      )}
+      {status?.enrolled && !status.signedIn && isLoaded && (
         <p>
           Your phones stay paired.{" "}
           {isAway ? (

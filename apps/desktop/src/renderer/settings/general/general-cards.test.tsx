@@ -35,10 +35,12 @@ import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
 
 let sessionId: string | null = "s1";
+let isLoaded = true;
 vi.mock("../../account/use-account-auth.ts", () => ({
   useAccountEmail: () => "ada@example.test",
   useAccountAuth: () => ({
-    isSignedIn: true,
+    isLoaded,
+    isSignedIn: isLoaded,
     sessionId,
     orgId: "o1",
     signOut: () => Promise.reject(new Error("No network")),
@@ -47,6 +49,7 @@ vi.mock("../../account/use-account-auth.ts", () => ({
 
 afterEach(() => {
   sessionId = "s1";
+  isLoaded = true;
   cleanup();
   vi.useRealTimers();
   vi.restoreAllMocks();
@@ -152,7 +155,8 @@ test("how the set-up of remote access ended is told to whoever has left its card
   expect(screen.queryByText(/not set up for remote access yet/)).toBeNull();
 });
 
-test("the keyboard goes on at the HQ's name once remote access is set up", async () => {
+test("the HQ's name comes into view with the keyboard once remote access is set up, not before", async () => {
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
   const created = Promise.withResolvers<HqCreated>();
   let enrolled = false;
   installFakeBridge({
@@ -163,9 +167,11 @@ test("the keyboard goes on at the HQ's name once remote access is set up", async
   });
   await show(<HqCard />);
   await click(screen.getByRole("button", { name: "Set up remote access" }));
+  expect(scroll).not.toHaveBeenCalled();
   enrolled = true;
   await act(async () => created.resolve({} as HqCreated));
-  expect(document.activeElement).toBe(screen.getByLabelText("Name of this HQ"));
+  const name = screen.getByLabelText("Name of this HQ");
+  expect([document.activeElement, scroll.mock.contexts]).toEqual([name, [name]]);
 });
 
 test.each([
@@ -302,6 +308,11 @@ test("while the account's service is silent nobody who is signed in is told to s
   installFakeBridge({ hqAccountGateways: () => Promise.reject(refusal) });
   await show(<AccountHqList />);
   screen.getByText("Could not load your account HQs. Try again.");
+  cleanup();
+  isLoaded = false;
+  await show(<AccountHqList />);
+  screen.getByText("Checking your account…");
+  expect(screen.queryByText(/^Sign in/)).toBeNull();
 });
 
 test("an HQ that has left the account already counts as removed", async () => {

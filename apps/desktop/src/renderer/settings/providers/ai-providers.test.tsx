@@ -106,6 +106,17 @@ test("a key that is saved while another one is removed stays", async () => {
   screen.getByText("home");
 });
 
+test("an impossible key name is refused before the HQ has listed its keys", async () => {
+  const readKeys = vi.fn(async () => ["zeta-api-key:work"]);
+  await open({ credentialsList: readKeys });
+  readKeys.mockReturnValue(new Promise(() => {}));
+  await press("Add key for Zeta");
+  fireEvent.change(screen.getByLabelText("Key name"), { target: { value: "my key" } });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  screen.getByText(/^Key name must contain only/);
+});
+
 test("a key that is given another name while it is updated replaces none of that name", async () => {
   credentialsList.mockResolvedValue(["zeta-api-key:work", "zeta-api-key:home"]);
   const credentialsSet = vi.fn(async () => {});
