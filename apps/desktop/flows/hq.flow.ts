@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { AFTER_SETUP, type RunningApp, startApp, startedAnew } from "./support/app.ts";
 import { conversation, openChat, send } from "./support/chat.ts";
 import { runningHqs } from "./support/hq-processes.ts";
+import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { sharedApp } from "./support/shared.ts";
 
@@ -116,6 +117,16 @@ test("the window follows an HQ that goes away and comes back", async () => {
   await page.getByRole("img", { name: / · connected$/ }).waitFor();
   await newChat.waitFor({ state: "attached" });
   await page.getByText("HQ offline").waitFor({ state: "detached" });
+});
+
+test("a minimised window leaves the HQ the time that a change takes", async () => {
+  const { api, control, home } = await sharedApp();
+  // The last of what the page reads at first: each answer shows that the HQ is there.
+  await expect.poll(() => hqRequests(home.data, "GET /accounts")).not.toHaveLength(0);
+  playTrial(home.data, { http: [{ route: "POST /plugins/install", delayMs: 12_000 }] });
+  await control.minimizeWindow();
+  const plugin = await api.plugins.install({ source: "git:someone/helper" });
+  expect(plugin).toMatchObject({ name: "helper" });
 });
 
 test("an HQ that hangs is restarted, and the new one tells its version", async () => {

@@ -85,8 +85,7 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
 
 test("an HQ that was left works on until it is told to stop, or crashes", async () => {
   const ada = await startRemoteHq("Ada");
-  const app = await startApp({ settings: AFTER_SETUP, env });
-  const { page, api, home } = app;
+  const { page, api, control, home } = await startApp({ settings: AFTER_SETUP, env });
   await button(page, "Robin").first().waitFor();
   const [robin] = await api.agentsList();
   await api.routineCreate(robin?.id ?? "", {
@@ -134,4 +133,6 @@ test("an HQ that was left works on until it is told to stop, or crashes", async 
   await left.waitFor();
   for (const pid of runningHqs(home.data)) process.kill(pid, "SIGKILL");
   await left.waitFor({ state: "detached" });
+  await control.clickTrayItem("Quit orvanta…");
+  await expect.poll(control.boxes).toMatchObject([{ buttons: ["Cancel", "Quit"] }]);
 });

@@ -53,7 +53,7 @@ export function createHqChoiceServices(
         return localHqProfile();
       });
     } finally {
-      const isForNothing = isLast() && !(await before) && (await localHq.isHqElsewhere());
+      const isForNothing = !(await before) && (await localHq.isHqElsewhere()) && isLast();
       if (isForNothing) inBackground(localHq.supervisor.stop(), "[hq] the HQ did not stop:");
     }
   }

@@ -22,8 +22,6 @@ export function createQuitServices(deps: Running) {
     await deps.connection.close();
   };
 
-  const hasHqRun = () => existsSync(join(home.folder.dir, "ports.json"));
-
   /** Says what would end with the application, if anything. */
   const losses = () =>
     [deps.hqChoice.hasNewHq() && NEW_HQ_IS_LOST, home.drafts.isStuck() && TYPED_IS_LOST]
@@ -45,10 +43,11 @@ export function createQuitServices(deps: Running) {
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
     losses,
     hasTray: tray.exists,
-    hqRuns: () => localHq.gate.blocked === null && watch.status() !== "unhealthy" && hasHqRun(),
-    // The one in use may just be starting. One that was left doesn't come back.
-    isHqHere: async () =>
-      (await localHq.isActive()) ? hasHqRun() : (await localHq.hq.ports()) !== null,
+    hqRuns: () =>
+      localHq.gate.blocked === null &&
+      watch.status() !== "unhealthy" &&
+      existsSync(join(home.folder.dir, "ports.json")),
+    isHqHere: async () => (await localHq.hq.ports()) !== null,
     isHqElsewhere: localHq.isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
     windowExists: () => mainWindow.live() !== undefined,

@@ -63,3 +63,10 @@ test("a reply whose connection breaks goes on without a gap", async () => {
   const numbers = [...first.stream(), ...second.stream()].map(({ seq }) => seq);
   expect(numbers).toEqual(numbers.map((_, at) => at + 1));
 });
+
+test("a reply may be asked for in any length", async () => {
+  const conversation = await hq.newConversation();
+  const chat = await hq.follow(conversation);
+  chat.send(messageTo(conversation, "/wait 5000000000"));
+  await chat.frame("event");
+});
