@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { fireEvent } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
+import { letter } from "../../shared/shortcuts.ts";
 import { focusUnlessWriting } from "./focus-unless-writing.ts";
+import { isChord } from "./is-chord.ts";
 import { ignoreStrayPresses, isPressedAgain } from "./stray-presses.ts";
 import { isFocusLost, mindWhatGoes } from "./what-goes.ts";
 
@@ -118,6 +120,23 @@ test("a key that bounces or is held presses only what it did first", () => {
   // What Ctrl+Return asks is answered as fast as one types.
   press(toggle, "Enter", 50);
   expect(pressed).toEqual(["Disable", "Retire", "Retire", "Disable"]);
+});
+
+test("after an input method's Return comes the page's own", () => {
+  const [save] = show("<button>Save</button>");
+  press(save, "Enter", 300, { isComposing: true });
+  press(save, "Enter", 0);
+  expect(pressed).toEqual(["Save", "Save"]);
+});
+
+test.each([
+  ["French", "w", "KeyZ", true],
+  ["Russian", "ц", "KeyW", true],
+  ["Hebrew", "'", "KeyW", true],
+  ["Dvorak", ",", "KeyW", false],
+  ["one-handed Dvorak", "6", "KeyW", false],
+])("on a %s keyboard %s may close a tab", (_, key, code, closes) => {
+  expect(isChord({ key, code, shiftKey: false }, letter("w"))).toBe(closes);
 });
 
 test("a row that goes leaves its place to the hand, and the focus to the next row", async () => {

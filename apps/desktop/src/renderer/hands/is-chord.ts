@@ -10,8 +10,8 @@ export function isChord({ key, code, shiftKey }: KeyPress, chord: ShortcutChord)
   const { shift = false } = chord;
   const isLatin = key.length === 1 && key <= "~";
   if (/[a-z]/.test(chord.key)) {
-    // Where others have a W, a Hebrew keyboard has an apostrophe. Commas and the like are chords themselves.
-    const countsByKey = /^[a-z,./]$/i.test(key);
+    // Where others have a W, a Hebrew keyboard has an apostrophe.
+    const countsByKey = isLatin && key !== "'";
     return (
       shiftKey === shift && (countsByKey ? key.toLowerCase() === chord.key : code === chord.code)
     );
