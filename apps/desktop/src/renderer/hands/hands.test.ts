@@ -144,6 +144,7 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
     "<ul><li id=a><button>First</button></li><li><button>Second</button></li><li>Third</li></ul>",
   );
   const rows = [...document.querySelectorAll("li")];
+  await Promise.resolve();
   second?.focus();
   click(first);
   rows[0]?.remove();
@@ -157,18 +158,21 @@ test("a row that goes leaves its place to the hand, and the focus to the next ro
   expect(gone()).toEqual([false]);
 });
 
-test("a row that comes back stands there once", async () => {
+test("a row that comes back takes its place again, and another one leaves it free", async () => {
   const [button] = show("<ul><li><button>First</button></li><li>Second</li></ul>");
-  const row = button?.closest("li");
-  const list = row?.parentElement;
-  const copy = row?.cloneNode(true) ?? "";
+  const [first, second] = document.querySelectorAll("li");
+  const list = second?.parentElement;
+  await Promise.resolve();
   click(button, 20);
-  row?.remove();
+  first?.remove();
+  await Promise.resolve();
+  expect(button?.isConnected).toBe(false);
+  second?.after(document.createElement("li"));
   await Promise.resolve();
   expect(list?.textContent).toBe("FirstSecond");
-  list?.append(copy);
+  second?.before("First, a minute ago");
   await Promise.resolve();
-  expect(list?.textContent).toBe("SecondFirst");
+  expect(list?.textContent).toBe("First, a minute agoSecond");
 });
 
 async function turnButton(button: HTMLButtonElement, on: boolean): Promise<void> {

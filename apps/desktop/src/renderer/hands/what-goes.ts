@@ -24,7 +24,8 @@ export function mindWhatGoes(page: Document): void {
   /** What has the focus apart from overlays, and what inherits it. */
   let owner: Element | null = null;
   let heir: HTMLElement | null = null;
-  const gone = new Set<HTMLElement>();
+  const gone = new WeakSet<Node>();
+  const isGone = (row: Node | null): row is ChildNode => row !== null && gone.has(row);
   page.addEventListener("focusin", ({ target }) => {
     place = target as HTMLElement;
     if (target !== resting) resting = null;
@@ -51,26 +52,18 @@ export function mindWhatGoes(page: Document): void {
     // From the last one: what followed a row may have gone with it.
     for (const { target: list, removedNodes, nextSibling: next } of records.toReversed()) {
       for (const row of list === listAtHand() ? removedNodes : []) {
-        if (row.isConnected || !(row instanceof HTMLElement && row.querySelector("button")))
-          continue;
-        // Only to be seen: neither a hand, a key nor a screen reader finds it.
-        row.inert = true;
-        row.ariaHidden = "true";
-        row.style.opacity = "0.4";
+        if (row.isConnected || isGone(row)) continue;
+        if (!(row instanceof HTMLElement && row.querySelector("button"))) continue;
+        leaveOnlyLooks(row);
         list.insertBefore(row, next?.parentNode === list ? next : null);
         gone.add(row);
-        untidy?.push(() => {
-          gone.delete(row);
-          row.remove();
-        });
+        untidy?.push(() => row.remove());
       }
     }
-    // What comes back, as after "Undo", would stand there twice.
-    for (const row of gone) {
-      const isBack = ({ target, addedNodes }: MutationRecord) =>
-        target === row.parentNode &&
-        [...addedNodes].some((one) => one !== row && one.textContent === row.textContent);
-      if (records.some(isBack)) row.remove();
+    // What comes into its place takes it, as it does itself where the HQ refuses to let it go.
+    for (const row of records.flatMap(({ addedNodes }) => [...addedNodes])) {
+      while (isGone(row.previousSibling)) row.previousSibling.remove();
+      while (isGone(row.nextSibling)) row.nextSibling.remove();
     }
     changes.takeRecords();
     // Last: it has the page laid out, which scrolls where rows lack.
@@ -100,14 +93,21 @@ function heirOf(owner: Element, records: readonly MutationRecord[]): HTMLElement
 export const screenTitle = (): HTMLElement | null =>
   document.querySelector<HTMLElement>("main :is(h1, h2)[tabindex]");
 
+/** Neither a hand, a key nor a screen reader finds it, and its own controls have gone from the page. */
+function leaveOnlyLooks(row: HTMLElement): void {
+  row.inert = true;
+  row.ariaHidden = "true";
+  row.style.opacity = "0.4";
+  row.replaceChildren(...row.cloneNode(true).childNodes);
+}
+
 /** Answers in which list the pointer was last. */
 function followHand(page: Document): () => Element | null {
   let list: Element | null = null;
   let rest = 0;
   const leave = () => {
-    const all = untidy ?? [];
+    closeGaps();
     untidy = list = null;
-    for (const tidy of all) tidy();
   };
   const follow = ({ target }: Event) => {
     list = (target instanceof Element && target.closest(LISTS)) || list;
@@ -119,6 +119,11 @@ function followHand(page: Document): () => Element | null {
   page.addEventListener("pointerdown", follow, { capture: true, passive: true });
   page.addEventListener("keydown", leave, { capture: true });
   return () => list;
+}
+
+/** For "Undo": what comes back, maybe elsewhere in its list, would stand there twice. */
+export function closeGaps(): void {
+  for (const tidy of untidy?.splice(0) ?? []) tidy();
 }
 
 /** A ref for a card that gets smaller when it is answered: it stays as high until the hand rests. */

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { onceSeenFor } from "../../asking/while-seen.ts";
-import { screenTitle } from "../../hands/what-goes.ts";
+import { closeGaps, screenTitle } from "../../hands/what-goes.ts";
 import { useSidebarCollapsed } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Button } from "../../ui/button.tsx";
@@ -24,6 +24,7 @@ export function UndoToast({ hasSidebar }: { hasSidebar: boolean }) {
   }, [toast, dismiss]);
 
   const undo = () => {
+    closeGaps();
     dismiss(toast?.id);
     toast?.onUndo?.();
   };
