@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
-import { act, renderHook } from "@testing-library/react";
+import { act, render, renderHook } from "@testing-library/react";
+import { createElement } from "react";
 import { expect, test } from "vitest";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
 import { applyFrames } from "../chat-state/projection/frames.ts";
+import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import {
   bootstrap,
   delivered,
@@ -30,6 +32,20 @@ test("what is in reach stays when a delivered follow-up at its start comes back 
   rerender(projectionFromBootstrap(bootstrap({ messages })));
   expect(result.current).toBe(2);
 });
+
+test("what doesn't fill the window brings what is above it along, hundreds of entries too", () => {
+  const messages = Array.from({ length: 400 }, (_, at) => storedRun(`${at}`, 2 * at)).flat();
+  // None of them has a height here.
+  const { container } = render(
+    createElement(Start, projectionFromBootstrap(bootstrap({ messages }))),
+  );
+  expect(container.textContent).toBe("0");
+});
+
+function Start(projection: ConversationProjection) {
+  const [start, ref] = useReach(projection, { current: null });
+  return createElement("div", null, createElement("div", { ref }), start);
+}
 
 test("who selects all gets the whole conversation", () => {
   const container = { current: document.createElement("div") };

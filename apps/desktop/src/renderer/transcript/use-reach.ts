@@ -37,7 +37,7 @@ export function useReach(
   const first = idAt(start);
   if (first !== oldest) setOldest(first);
 
-  const addOlder = useEffectEvent(() => setOldest(idAt(Math.max(0, start - STEP))));
+  const addOlder = useEffectEvent((count: number) => setOldest(idAt(Math.max(0, start - count))));
   const addAll = () => flushSync(() => setOldest(idAt(0)));
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, target } = event;
@@ -83,14 +83,15 @@ export function useReach(
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
   useLayoutEffect(() => {
     const rows = edge.current?.parentElement;
-    if (hasOlder && rows && rows.offsetHeight < innerHeight) addOlder();
+    // As many again each time: React draws only 50 times in a row, and hundreds may be of no height.
+    if (hasOlder && rows && rows.offsetHeight < innerHeight) addOlder(timeline.length - start);
   }, [start]);
   useEffect(() => {
     const container = scrollContainer.current;
     if (!hasOlder || !first || !container || !edge.current) return;
     const observer = new IntersectionObserver(
       ([entry]) => {
-        if (entry?.isIntersecting) addOlder();
+        if (entry?.isIntersecting) addOlder(STEP);
       },
       { root: container, rootMargin: `${REACH} 0px 0px` },
     );
