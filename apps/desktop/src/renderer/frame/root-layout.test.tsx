@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
-import { act, cleanup, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
+import { isTyping } from "../hands/typing.ts";
 import { useUIStore } from "../lib/ui-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
@@ -279,6 +280,14 @@ test("a slow disk doesn't hold up another HQ, nor close the chat that is opened 
   act(() => history.push("/chat?agentId=a1"));
   await after(1000);
   expect(history.location.href).toBe("/chat?agentId=a1");
+});
+
+test("whoever chooses from the menu bar in the middle of a sentence has gone on, as with a click", async () => {
+  const bridge = await openWindow({ setupStatus: async () => ({ state: "ready" }) });
+  fireEvent.input(document.body);
+  expect(isTyping()).toBe(true);
+  act(() => bridge.emit("onShortcutCommand", "toggle-sidebar"));
+  expect(isTyping()).toBe(false);
 });
 
 test("a screen that fails leaves the rest of the window alone", async () => {
