@@ -30,6 +30,8 @@ export interface OutgoingMessage {
   readonly delivery: DeliveryBehavior;
   /** The reply that was on show when the user sent it. It joins no other. */
   readonly aimedAt: string | null;
+  /** What went before it to the same reply. If that came too late and began another, it joins that one too. */
+  readonly behind?: readonly string[];
   /** Its pictures are still being read. */
   readonly isReading?: boolean;
   /** With which it left. As long as the HQ hasn't answered that, it may have arrived. */
@@ -123,11 +125,20 @@ export function removeOutgoing(key: ConversationKey, isOver: (one: OutgoingMessa
   const over = outgoing(key).filter(isOver);
   if (over.length === 0) return;
   for (const { id } of over) keepPictures(key, id, NO_PICTURES);
+  const others = outgoing(key).filter((message) => !over.includes(message));
   write(
     key,
-    outgoing(key).filter((message) => !over.includes(message)),
+    others.map((message) => ({
+      ...message,
+      behind: [...(message.behind ?? []), ...sentWith(message, over)],
+    })),
   );
 }
+
+const sentWith = ({ aimedAt }: OutgoingMessage, others: Messages): string[] =>
+  others
+    .filter((other) => other.delivery === "auto" && other.aimedAt === aimedAt)
+    .flatMap(({ command }) => command?.inputId ?? []);
 
 export function moveOutgoing(from: ConversationKey, to: ConversationKey): void {
   const messages = outgoing(from);
