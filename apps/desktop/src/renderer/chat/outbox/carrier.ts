@@ -251,7 +251,7 @@ function newCommand(
     return { behavior: "send", inputId, commandId: inputId, activeTurnId };
   }
   // The user's words aren't meant for a run that began by itself, nor for the one after theirs, unless
-  // that answers what was written with them.
+  // what left before them began it.
   const isUnasked = ["routine", "wake", "agent"].includes(beginningOf(key)?.origin ?? "user");
   const begunBy = [activeTurnId, beginningOf(key)?.id];
   const isNext = Boolean(aimedAt) && ![aimedAt, ...behind].some((id) => begunBy.includes(id));

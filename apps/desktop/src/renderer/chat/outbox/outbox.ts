@@ -30,7 +30,7 @@ export interface OutgoingMessage {
   readonly delivery: DeliveryBehavior;
   /** The reply that was on show when the user sent it. It joins no other. */
   readonly aimedAt: string | null;
-  /** What went before it to the same reply. If that came too late and began another, it joins that one too. */
+  /** What left while it waited. It also joins a reply that one of those began, or the next would overtake it. */
   readonly behind?: readonly string[];
   /** Its pictures are still being read. */
   readonly isReading?: boolean;
@@ -125,20 +125,16 @@ export function removeOutgoing(key: ConversationKey, isOver: (one: OutgoingMessa
   const over = outgoing(key).filter(isOver);
   if (over.length === 0) return;
   for (const { id } of over) keepPictures(key, id, NO_PICTURES);
-  const others = outgoing(key).filter((message) => !over.includes(message));
+  const left = over.flatMap(({ delivery, command }) =>
+    delivery === "auto" && command ? command.inputId : [],
+  );
   write(
     key,
-    others.map((message) => ({
-      ...message,
-      behind: [...(message.behind ?? []), ...sentWith(message, over)],
-    })),
+    outgoing(key)
+      .filter((message) => !over.includes(message))
+      .map((message) => ({ ...message, behind: [...(message.behind ?? []), ...left] })),
   );
 }
-
-const sentWith = ({ aimedAt }: OutgoingMessage, others: Messages): string[] =>
-  others
-    .filter((other) => other.delivery === "auto" && other.aimedAt === aimedAt)
-    .flatMap(({ command }) => command?.inputId ?? []);
 
 export function moveOutgoing(from: ConversationKey, to: ConversationKey): void {
   const messages = outgoing(from);
