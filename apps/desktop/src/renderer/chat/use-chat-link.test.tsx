@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tanstack/react-router";
-import { cleanup, render } from "@testing-library/react";
+import { act, cleanup, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
@@ -116,7 +116,15 @@ test("a memory that is condensed while the user looks on is told, not that of an
   await after(150);
   expect(toast()).toBe(true);
   await after(3_500);
+  // As when all is read again.
+  act(() =>
+    useChatStore.setState((state) => ({ projections: structuredClone(state.projections) })),
+  );
   expect(toast()).toBe(false);
+  applyFrame(event("run", 2, compacted));
+  await after(150);
+  expect(toast()).toBe(true);
+  await after(3_500);
 
   const { selectConversation } = useChatStore.getState();
   selectConversation("c2");

@@ -50,8 +50,6 @@ const UNSURE = "This message may have arrived. Check the chat before you send it
 
 /** One message at a time leaves a conversation, or they would overtake one another. */
 const leaving = new Map<ConversationKey, { readonly id: string }>();
-/** By a message's id, the reply for which it was written, unless it was to wait for the next one. */
-const writtenFor = new Map<string, string | null>();
 /** When a chat's messages last waited for the user, which is no failure however long it takes. */
 const heldUntil = new Map<ConversationKey, number>();
 onHqSwitch(() => {
@@ -67,9 +65,7 @@ function look(): void {
   const keys = Object.keys(useOutbox.getState());
   if (keys.length > 0) nextLook = window.setTimeout(look, MESSAGE_PATIENCE_MS / 10);
   for (const key of new Set([...keys, ...leaving.keys()])) {
-    const arrived = outgoing(key).filter((message) => hasArrived(key, message));
-    removeOutgoing(key, (message) => arrived.includes(message));
-    for (const { command } of arrived) if (command) followIfSteer(key, command);
+    letGo(key, (message) => hasArrived(key, message));
     const next = outgoing(key).find(({ returned }) => returned === undefined);
     if (next?.question && hasWaitedLong(next.sentAt)) {
       // Unanswered it would wait for the reply's end, and all behind it too.
@@ -135,7 +131,7 @@ async function carry(key: ConversationKey, message: OutgoingMessage): Promise<vo
     // Nobody else would ask what became of it where the user has left the chat.
     await openConversation(key, "message-box");
     await send(key, message, isOver);
-    if (!isOver()) removeOutgoing(key, ({ id }) => id === message.id);
+    if (!isOver()) letGo(key, ({ id }) => id === message.id);
   } catch (failure) {
     if (isOver()) return;
     const refusal = isRefusal(failure) ? mobileError(failure) : null;
@@ -185,10 +181,7 @@ async function send(
     changeOutgoing(id, { command, question: undefined });
     try {
       if (behavior === "send") return await sendMessage(key, { text, images }, inputId);
-      await enqueueInput(key, { ...command, behavior, text, images });
-      // Where its chat shows it, it is followed already.
-      if (!isOver()) followIfSteer(key, command);
-      return;
+      return await enqueueInput(key, { ...command, behavior, text, images });
     } catch (failure) {
       // An HQ that turns everybody away hasn't looked at it.
       if (!isRefusal(failure) || isTurnedAway(failure)) throw failure;
@@ -204,15 +197,20 @@ async function send(
   }
 }
 
+/** The HQ has taken them. It may make a steer of what was left to it. */
+function letGo(key: ConversationKey, isTaken: (message: OutgoingMessage) => boolean): void {
+  const taken = outgoing(key).filter(isTaken);
+  removeOutgoing(key, (message) => taken.includes(message));
+  for (const { command } of taken) {
+    const maySteer = command?.behavior === "steer" || command?.behavior === "auto";
+    if (maySteer) void followSteer(key, command.inputId);
+  }
+}
+
 /** The steers that the HQ has taken and the agent has yet to hear. They outlive the page. */
 const STEERS = "steers";
 const steersKey = (key: ConversationKey) => draftKey(draftOwner(key), STEERS);
 const steersIn = (key: ConversationKey) => readDraft<readonly string[]>(steersKey(key), []);
-
-/** The HQ may make a steer of what was left to it. */
-function followIfSteer(key: ConversationKey, { behavior, inputId }: SentCommand): void {
-  if (behavior === "steer" || behavior === "auto") void followSteer(key, inputId);
-}
 
 /** What the HQ took as a steer comes back if the reply ends before the agent has heard it. */
 async function followSteer(key: ConversationKey, id: string): Promise<void> {
@@ -239,12 +237,11 @@ async function followSteer(key: ConversationKey, id: string): Promise<void> {
 
 function newCommand(
   key: ConversationKey,
-  { delivery, aimedAt }: OutgoingMessage,
+  { delivery, aimedAt, behind = [] }: OutgoingMessage,
   isBusy = false,
 ): SentCommand {
   const inputId = crypto.randomUUID();
   const commandId = crypto.randomUUID();
-  if (delivery === "auto") writtenFor.set(inputId, aimedAt);
   // Whether that reply still runs, the HQ knows best.
   if (delivery === "steer" && aimedAt) {
     return { behavior: delivery, inputId, commandId, activeTurnId: aimedAt };
@@ -253,14 +250,11 @@ function newCommand(
   if (activeTurnId === null && !isBusy) {
     return { behavior: "send", inputId, commandId: inputId, activeTurnId };
   }
-  // The user's words aren't meant for a run that began by itself, nor for the one after theirs, unless that
-  // answers what was written with them.
+  // The user's words aren't meant for a run that began by itself, nor for the one after theirs, unless
+  // what left before them began it.
   const isUnasked = ["routine", "wake", "agent"].includes(beginningOf(key)?.origin ?? "user");
   const begunBy = [activeTurnId, beginningOf(key)?.id];
-  const isNext =
-    Boolean(aimedAt) &&
-    aimedAt !== activeTurnId &&
-    !begunBy.some((id) => writtenFor.get(id ?? "") === aimedAt);
+  const isNext = Boolean(aimedAt) && ![aimedAt, ...behind].some((id) => begunBy.includes(id));
   const behavior = delivery === "auto" && (isUnasked || isNext) ? "followUp" : delivery;
   return { behavior, inputId, commandId, activeTurnId };
 }

@@ -566,7 +566,7 @@ test("a chat whose link is lost is opened when the HQ wants that, also for a mes
   expect(chatSend).toHaveBeenCalledTimes(2);
 });
 
-test.each(["tells", "shows when its chat is read anew"])(
+test.each(["tells", "tells though its first answer was lost", "shows when its chat is read anew"])(
   "a steer that the reply ended before comes back, as the HQ %s",
   async (how) => {
     let id = "";
@@ -581,10 +581,11 @@ test.each(["tells", "shows when its chat is read anew"])(
     });
     const chatEnqueueInput: Enqueue = async (_, { inputId }) => {
       id = inputId;
-      return frame("input_accepted", 4, "queued");
+      return how.includes("lost") ? new Promise(() => {}) : frame("input_accepted", 4, "queued");
     };
     const chat = await openBusyChat("user", { chatEnqueueInput });
     await say(text);
+    await act(() => useChatStore.getState().applyFrame(frame("input_accepted", 4, "queued")));
     expect(unsent()).toBeNull();
     await show(plans);
     const [steer] = storedRun("steer", 3, text);
@@ -597,7 +598,7 @@ test.each(["tells", "shows when its chat is read anew"])(
     );
     const { applyFrame, invalidateConversation } = useChatStore.getState();
     await act(() =>
-      how === "tells"
+      how.startsWith("tells")
         ? applyFrame(frame("input_failed", 5, "failed"))
         : invalidateConversation({ type: "changed", conversation: refOf(dates.id) }),
     );
@@ -635,3 +636,19 @@ test.each([
     expect(isBack).toBe(choice === "steer");
   },
 );
+
+test("two messages that outlive their reply stay together in the next one", async () => {
+  const chat = await openBusyChat("user");
+  await say("one", "two");
+  const id = chat.enqueue.mock.calls[0]?.[1].inputId ?? "";
+  reload();
+  const [first, reply] = storedRun("next", 3, "one");
+  const messages = [{ ...first, id }, reply];
+  const conversation = { ...dates, ...running, activeTurnId: "next", revision: 9 };
+  chat.hq.c2 = bootstrap({ messages, throughSeq: 5 }, conversation);
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation: refOf(dates.id) }));
+  await after(20);
+  const sent = chat.enqueue.mock.calls.map(([, { text, behavior }]) => [text, behavior]);
+  expect(sent.at(-1)).toEqual(["two", "auto"]);
+});

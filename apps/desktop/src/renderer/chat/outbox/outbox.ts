@@ -30,6 +30,8 @@ export interface OutgoingMessage {
   readonly delivery: DeliveryBehavior;
   /** The reply that was on show when the user sent it. It joins no other. */
   readonly aimedAt: string | null;
+  /** What left while it waited. It also joins a reply that one of those began, or the next would overtake it. */
+  readonly behind?: readonly string[];
   /** Its pictures are still being read. */
   readonly isReading?: boolean;
   /** With which it left. As long as the HQ hasn't answered that, it may have arrived. */
@@ -123,9 +125,14 @@ export function removeOutgoing(key: ConversationKey, isOver: (one: OutgoingMessa
   const over = outgoing(key).filter(isOver);
   if (over.length === 0) return;
   for (const { id } of over) keepPictures(key, id, NO_PICTURES);
+  const left = over.flatMap(({ delivery, command }) =>
+    delivery === "auto" && command ? command.inputId : [],
+  );
   write(
     key,
-    outgoing(key).filter((message) => !over.includes(message)),
+    outgoing(key)
+      .filter((message) => !over.includes(message))
+      .map((message) => ({ ...message, behind: [...(message.behind ?? []), ...left] })),
   );
 }
 

@@ -1,11 +1,16 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, render, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { SubagentComposer } from "./subagent-composer.tsx";
 
-test("what is sent while the message before is on its way goes out after it, as it stood there", async () => {
+afterEach(cleanup);
+
+test.each([
+  ["goes out after it, as it stood there", ["and hurry, or del"], ["Yes", "and hurry"], ", or del"],
+  ["doesn't go out once it was taken back", ["", "and hurry not"], ["Yes"], "and hurry not"],
+])("what is sent while the message before is on its way %s", async (_, changes, told, left) => {
   const { calls } = installFakeBridge({
     draftsWrite: () => undefined,
     subagentResume: async () => ({ ok: true }),
@@ -21,10 +26,10 @@ test("what is sent while the message before is on its way goes out after it, as 
   await act(async () => {
     say("Yes");
     say("Yes\n\nand hurry");
-    fireEvent.change(field, { target: { value: "Yes\n\nand hurry, or del" } });
+    for (const text of changes) fireEvent.change(field, { target: { value: `Yes\n\n${text}` } });
   });
   await act(async () => {});
   const sent = calls.filter(([method]) => method === "subagentResume");
-  expect(sent.map(([, , text]) => text)).toEqual(["Yes", "and hurry"]);
-  expect(field).toHaveProperty("value", ", or del");
+  expect(sent.map(([, , text]) => text)).toEqual(told);
+  expect(field).toHaveProperty("value", left);
 });

@@ -32,6 +32,8 @@ export function SubagentComposer({
   const canSend = !disabled && sending === null && text !== "";
   /** What was sent while the one before it was still on its way. */
   const [next, setNext] = useState("");
+  // Until it leaves it stands in the field. Whoever changes it there, or takes it back, sends it anew.
+  if (!text.startsWith(next)) setNext("");
   const send = () => {
     if (sending !== null) setNext(text);
     if (!canSend) return;
@@ -41,8 +43,7 @@ export function SubagentComposer({
   };
   const sendNext = useEffectEvent(() => {
     setNext("");
-    // It still stands there until it leaves, so it may have been changed or taken back.
-    if (!isRefused && text.startsWith(next)) onSend(next);
+    if (!isRefused) onSend(next);
   });
   useEffect(() => {
     if (next && sending === null) sendNext();
