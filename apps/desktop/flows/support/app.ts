@@ -178,10 +178,6 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       // The HQ runs on the "node" that it finds there.
       PATH: `${dirname(process.execPath)}${delimiter}${process.env.PATH}`,
       HOME: home.folder,
-      // By these a developer's own data may be found.
-      ORVANTA_HOME: "",
-      XDG_CONFIG_HOME: "",
-      XDG_DATA_HOME: "",
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
       DBUS_SESSION_BUS_ADDRESS: home.sessionBus,
