@@ -143,7 +143,8 @@ const mainPageAddress = (control: Control): Promise<URL> =>
 /** Prints what a failed test leaves behind, since a rare failure may not come again. */
 export function describeIfTestFails(app: RunningApp): void {
   onTestFinished(async ({ task }) => {
-    if (task.result?.state === "fail") console.error(await describe(app));
+    // Vitest shows no console of a test that passes at its next try.
+    if (task.result?.state === "fail") process.stderr.write(`\n${await describe(app)}\n`);
   });
 }
 
