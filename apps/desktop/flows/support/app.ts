@@ -224,7 +224,7 @@ export async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
   const data = join(folder, "data");
   whenDone(async () => {
-    await endHqs(data);
+    await endHqs(folder);
     // The browser of an application that started itself anew may still write.
     await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
