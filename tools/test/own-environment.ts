@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { directHere } from "../lib/run.mjs";
 
-/** By these the application, its HQ, its services and its browser find their data. */
+/** Some of these lead the application, its HQ, its services or its browser to their data. */
 const LEADS_TO_DATA = /^(CLOUD|ELECTRON|KM|ORVANTA|XDG|ZELK)_/;
 
 /**
