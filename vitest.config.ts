@@ -63,6 +63,8 @@ class LongestFirst extends BaseSequencer {
 
 export default defineConfig({
   test: {
+    globalSetup: "tools/test/own-environment.ts",
+    silent: "passed-only",
     sequence: { sequencer: LongestFirst },
     // Each waits now and then. More of them would only make each other slower.
     maxWorkers: Math.ceil(availableParallelism() * 1.25),

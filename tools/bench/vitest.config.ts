@@ -9,7 +9,7 @@ export default defineConfig({
     root: join(import.meta.dirname, "../.."),
     include: ["apps/desktop/flows/**/*.bench.ts"],
     fileParallelism: false,
-    globalSetup: "apps/desktop/flows/support/desktop-session.ts",
+    globalSetup: ["tools/test/own-environment.ts", "apps/desktop/flows/support/desktop-session.ts"],
     environment: "./apps/desktop/flows/support/worker.ts",
     testTimeout: 300_000,
     hookTimeout: 90_000,

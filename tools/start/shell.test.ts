@@ -48,7 +48,6 @@ test("Electron opens the windows on every screen, whatever an editor's terminal 
 });
 
 test("where Electron can't be had or started, its own words say why", async () => {
-  vi.stubEnv("ELECTRON_OVERRIDE_DIST_PATH", undefined);
   vi.stubEnv("DISPLAY", ":0");
   const refused = await electronThat(SANDBOX_REFUSED);
   const offline = await electronThat(

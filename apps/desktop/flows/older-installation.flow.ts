@@ -6,14 +6,13 @@ import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { newHome, startApp } from "./support/app.ts";
-import { endHqs, runningHqs } from "./support/hq-processes.ts";
+import { runningHqs } from "./support/hq-processes.ts";
 
 /** Nothing names a folder, as on a user's computer. */
 const env = { KM_DATA_DIR: "" };
 
 async function homeWith(files: (folder: string) => Record<string, unknown>) {
   const home = await newHome();
-  onTestFinished(() => endHqs(home.folder));
   for (const [name, content] of Object.entries(files(home.folder))) {
     const path = join(home.folder, name);
     await mkdir(dirname(path), { recursive: true });

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { pathToFileURL } from "node:url";
 import type {
   BrowserWindowConstructorOptions,
   BrowserWindow as ElectronWindow,
@@ -28,6 +29,7 @@ type Members = Pick<
   | "isFocused"
   | "isMinimized"
   | "isVisible"
+  | "loadFile"
   | "loadURL"
   | "minimize"
   | "restore"
@@ -82,6 +84,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
+  loadFile = (path: string) => this.loadURL(pathToFileURL(path).href);
 
   isVisible = () => this.#visible;
   isMinimized = () => this.#minimized;

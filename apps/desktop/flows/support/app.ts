@@ -143,7 +143,8 @@ const mainPageAddress = (control: Control): Promise<URL> =>
 /** Prints what a failed test leaves behind, since a rare failure may not come again. */
 export function describeIfTestFails(app: RunningApp): void {
   onTestFinished(async ({ task }) => {
-    if (task.result?.state === "fail") console.error(await describe(app));
+    // Vitest shows no console of a test that passes at its next try.
+    if (task.result?.state === "fail") process.stderr.write(`\n${await describe(app)}\n`);
   });
 }
 
@@ -178,10 +179,6 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       // The HQ runs on the "node" that it finds there.
       PATH: `${dirname(process.execPath)}${delimiter}${process.env.PATH}`,
       HOME: home.folder,
-      // By these a developer's own data may be found.
-      ORVANTA_HOME: "",
-      XDG_CONFIG_HOME: "",
-      XDG_DATA_HOME: "",
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
       DBUS_SESSION_BUS_ADDRESS: home.sessionBus,
@@ -227,7 +224,7 @@ export async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
   const data = join(folder, "data");
   whenDone(async () => {
-    await endHqs(data);
+    await endHqs(folder);
     // The browser of an application that started itself anew may still write.
     await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });

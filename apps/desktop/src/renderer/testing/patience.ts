@@ -1,7 +1,7 @@
 // Runs before the tests of each file.
 if (typeof document !== "undefined") {
   const { configure } = await import("@testing-library/react");
-  const { afterEach, expect } = await import("vitest");
+  const { afterAll, afterEach, expect } = await import("vitest");
   // What is bound to appear takes its time on a busy machine.
   configure({ asyncUtilTimeout: 30_000 });
 
@@ -9,10 +9,14 @@ if (typeof document !== "undefined") {
   const complaints: unknown[][] = [];
   const { error } = console;
   console.error = (...said) => {
-    if (String(said[0]).includes("%s")) complaints.push(said);
+    const [, , caller] = String(new Error().stack).split("\n");
+    if (caller?.includes("/node_modules/react")) complaints.push(said);
     error(...said);
   };
-  afterEach(() => expect(complaints.splice(0)).toEqual([]));
+  const expectNone = () => expect(complaints.splice(0)).toEqual([]);
+  afterEach(expectNone);
+  // For what it says while a test's page is taken away.
+  afterAll(expectNone);
 }
 
 export {};

@@ -36,9 +36,9 @@ test.each<[string, (url: string) => Promise<unknown>]>([
 test("an answer without end is given up, and fills no memory", async () => {
   const piece = Buffer.alloc(2 ** 20, " ");
   const endless = createServer(async (_request, response) => {
+    const closed = once(response, "close");
     while (!response.destroyed) {
-      if (!response.write(piece))
-        await Promise.race([once(response, "drain"), once(response, "close")]);
+      if (!response.write(piece)) await Promise.race([once(response, "drain"), closed]);
     }
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void endless.close());
