@@ -14,8 +14,6 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
   const readingsOf = createLatestByName();
   /** The newest change that was known when the whole list began anew: what came since is news. */
   let heardBefore: string | null = null;
-  /** Those who were followed then: the list has left their older rows as they were. */
-  let left: readonly string[] = [];
 
   const goOnAt = (agentId: string, cursor: string | null | undefined) => (state: ChatStore) => ({
     agentCursors: { ...state.agentCursors, [agentId]: cursor },
@@ -42,12 +40,11 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
       const page = await readPage(agentId, undefined, MOST_PAGES_UNASKED);
       if (!isLast()) return;
       if (page.gatewayOnline) {
-        // What the whole list has brought since isn't read again.
-        const end = left.includes(agentId) ? "" : endOf(page);
+        const end = endOf(page);
         listing.takeFirstPage(
           page,
           before,
-          (row) => row.agentId !== agentId || row.updatedAt <= end,
+          (row) => row.agentId !== agentId || (row.updatedAt <= end && !listing.isUnsure(row)),
           goOnAt(agentId, page.nextCursor),
           heardBefore,
         );
@@ -78,7 +75,6 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
     isFollowed: (agentId: string) => followed.includes(agentId),
     noteHeard(until: string | null) {
       heardBefore = until;
-      left = [...followed];
     },
 
     actions: {

@@ -20,6 +20,10 @@ type Changes = (state: ChatStore) => Partial<ChatState>;
 
 /** Reads pages of chats and lays them over what is known. */
 export function createListing({ chat, get, set, inner }: ChatContext) {
+  /** Known from before the whole list began anew, and not read since: they may be gone. */
+  let unsure = new Set<ConversationKey>();
+  const noteRead = (rows: Summaries) => rows.forEach(({ id }) => unsure.delete(id));
+
   /** An open chat that was archived has no live link. It gets one when the first news of its return comes. */
   function reopenRestored(incoming: Summaries): void {
     const state = get();
@@ -33,6 +37,7 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
 
   /** What is new of chats: with their rows changes what depends on how their runs stand. */
   function takeIn(incoming: Summaries, changes: Changes, heardUntil = get().heardUntil): void {
+    noteRead(incoming);
     inner.lookBehindQuietRuns(incoming);
     reopenRestored(incoming);
     set((state) => ({
@@ -44,6 +49,10 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
 
   return {
     takeIn,
+    isUnsure: ({ id }: ConversationSummary): boolean => unsure.has(id),
+    beginAnew() {
+      unsure = new Set(get().conversations.map(({ id }) => id));
+    },
 
     /** Without the chats that were deleted while it was on its way. */
     async readPage(cursor?: string, agentId?: string): Promise<ConversationListResult> {
@@ -91,12 +100,14 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
     },
 
     /** Older chats are no news: scrolling down to them marks none unread. */
-    takeOlder: ({ items }: ConversationListResult, changes: Changes): void =>
+    takeOlder({ items }: ConversationListResult, changes: Changes): void {
+      noteRead(items);
       set((state) => ({
         conversations: mergeConversations(state.conversations, items),
         ...withRunsSettled(state, items),
         ...changes(state),
-      })),
+      }));
+    },
   };
 }
 

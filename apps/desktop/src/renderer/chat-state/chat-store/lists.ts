@@ -32,7 +32,10 @@ export function lists(context: ChatContext) {
       const isBack = isOffline(get()) && page.gatewayOnline;
       const leadsOn = !hasMissedNews && leadsToOlder(get(), page);
       const { conversations, heardUntil } = get();
-      if (!leadsOn) agents.noteHeard(heardUntil && newestChange(conversations, heardUntil));
+      if (!leadsOn) {
+        listing.beginAnew();
+        agents.noteHeard(heardUntil && newestChange(conversations, heardUntil));
+      }
       const end = endOf(page);
       listing.takeFirstPage(
         page,
