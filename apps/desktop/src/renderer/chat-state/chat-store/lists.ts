@@ -54,7 +54,7 @@ export function lists(context: ChatContext) {
         }),
       );
       hasMissedNews = !page.gatewayOnline;
-      offline.afterPage();
+      offline.afterFirstPage();
       if (isBack) void inner.resumeOpenConversations();
       if (page.gatewayOnline) inner.findOpenOnes();
       agents.readFollowed();
@@ -98,7 +98,7 @@ export function lists(context: ChatContext) {
         // Only a first page makes all rows writable again.
         gatewayOnline: state.gatewayOnline && page.gatewayOnline,
       }));
-      offline.afterPage();
+      offline.checkLater();
     },
   } satisfies Partial<ChatActions>;
 
